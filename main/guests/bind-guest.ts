@@ -64,6 +64,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
     presses.noteInput(entry.targetId, input)
     if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // The page has closed.
   })
+  guest.on('inputPlace', (place) => presses.notePlace(entry.targetId, place))
   // The page stays muted until the person has done something in it, or had it opened.
   void guest.mute(true).catch(() => {}) // The page has closed.
   forwardGuestEvents(entry, guest)

@@ -4,7 +4,7 @@ import { createPresses } from './presses.ts'
 test('each press covers one answer of a kind, in the page and in those that it opened', () => {
   const presses = createPresses()
   expect(presses.countAnswer('a', 'download')).toBe(0)
-  presses.noteInput('a', { kind: 'press', at: 1, x: 2, y: 3 })
+  presses.noteInput('a', { kind: 'press', at: 1 })
   presses.passOn('a', 'b')
   expect([presses.countAnswer('a', 'download'), presses.countAnswer('b', 'download'), presses.countAnswer('b', 'link')]).toEqual([1, 2, 1])
   presses.noteInput('b', { kind: 'press', at: 4 })

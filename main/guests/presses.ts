@@ -11,7 +11,7 @@ export type Press = {
   at: number
   /** Where the person clicked, in the page's own pixels. */
   place?: { x: number; y: number }
-  /** The person opened the page, from its address or a link elsewhere. Nobody has pressed anything in it since. */
+  /** The page was opened from its address or a link elsewhere. Nobody has pressed anything in it since. */
   isOpening?: boolean
 }
 type Answered = Press & { answers: Map<Answer, number> }
@@ -30,12 +30,16 @@ export function createPresses() {
 
   return {
     note,
-    noteInput(targetId: BrowserTargetId, { at, isPress, isWriting, kind, x, y }: GuestInput): void {
-      if (kind === 'press') return note(targetId, { by: 'person', at, ...(x !== undefined && y !== undefined && { place: { x, y } }) })
+    noteInput(targetId: BrowserTargetId, { at, isPress, isWriting, kind }: GuestInput): void {
+      if (kind === 'press') return note(targetId, { by: 'person', at })
       if (kind !== 'key') return
       const isOfSentence = isWriting ? !isPress : Boolean(isPress) && at - writtenAt < SENTENCE_MS
       if (isOfSentence) writtenAt = at
       else if (isPress) note(targetId, { by: 'person', at })
+    },
+    notePlace(targetId: BrowserTargetId, { at, x, y }: { at: number; x: number; y: number }): void {
+      const press = latest.get(targetId)
+      if (press?.at === at) press.place = { x, y }
     },
     /** The page has opened another one, which answers the same press. */
     passOn(from: BrowserTargetId, to: BrowserTargetId): void {

@@ -111,7 +111,8 @@ test('listeners are told about each page, and a failing one does not stop pages 
   browser.noteRestore('a', 'http://site.test/')
   await browser.loadPage('a', 'http://site.test/')
   const guest = guestOf('a')!
-  guest.tell('input', { kind: 'press', at: 5, x: 10, y: 20, button: 'left' })
+  guest.tell('input', { kind: 'press', at: 5, button: 'left' })
+  guest.tell('inputPlace', { at: 5, x: 10, y: 20 })
   expect([browser.personInputAt('a'), presses.latest('a')]).toMatchObject([5, { at: 5, by: 'person', place: { x: 10, y: 20 } }])
   await guest.close()
   expect([heard, guests.get(guest.targetId)]).toEqual([['restoring http://site.test/', 'http://site.test/', 'gone'], undefined])

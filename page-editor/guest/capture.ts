@@ -1,6 +1,6 @@
 /** Page to main process: the kinds of devices that the frame is capturing, such as "audio,video". Empty for none. */
 export const PAGE_CAPTURE_CHANNEL = 'page-capture'
-/** Main process to page: ends every track as if its device had been removed. */
+/** Main process to page: ends every track as if its device had been removed. Each frame answers with a report. */
 export const PAGE_CAPTURE_STOP_CHANNEL = 'page-capture-stop'
 /** Main process to page, with a boolean: replaces sound and picture with silence and black, or restores them. */
 export const PAGE_CAPTURE_PAUSE_CHANNEL = 'page-capture-pause'
@@ -49,7 +49,7 @@ const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel
   const held = bare<Held>()
   let last = 0
   let isPaused = false
-  let told = ''
+  let told: string | undefined = ''
 
   function each(work: (one: Held, at: number) => void) {
     for (let at = 1; at <= last; at++) {
@@ -106,12 +106,15 @@ const followCaptures = (names: typeof CHANNELS & { secret: string }) => (channel
   })
   channel.onMessage((message) => {
     const [name, value] = message as CaptureMessage
-    if (name === names.stop)
+    if (name === names.stop) {
       each(({ track }) => {
         apply(stop, track, [])
         // The page gets the same event as if the device had been unplugged.
         apply(dispatch, track, [new OwnEvent('ended')])
       })
+      told = undefined
+      report()
+    }
     if (name !== names.pause || isPaused === Boolean(value) || !told) return
     isPaused = Boolean(value)
     each((one) => {

@@ -1,6 +1,8 @@
 import type { PermissionAnswer } from '@tesselwick/desktop/types/partitions.ts'
 import { CAPTURE_KINDS, type CaptureKind, type CaptureKinds, type PageCapture } from '../../../src/shared/browser/captures.ts'
 
+export type FrameKinds = ReadonlyMap<string, CaptureKinds>
+
 /** What is known about a page's use of the microphone and camera. */
 export type PageCaptureState = {
   /** The open question to the person. Requests from the same site share it. */
@@ -9,11 +11,13 @@ export type PageCaptureState = {
   granted: string
   /** Which devices were granted. A site that may use the microphone may not be allowed the camera. */
   grantedKinds: CaptureKinds
-  /** Devices granted to frames in the page. There is no way to tell when a frame stops using them. */
-  frames: CaptureKinds
+  /** What each frame in the page was granted or reports that it is capturing, by the frame's id. */
+  frames: FrameKinds
   /** What the page reports that it is capturing. */
   using: CaptureKinds
   paused: boolean
+  /** The person stopped the page, and a frame of it hasn't answered in time that it captures nothing any more. */
+  isUnstoppable: boolean
   refused: (CaptureKinds & { origin: string }) | null
   blocked: CaptureKinds | null
   /** The origin that was last given an answer: the page's own, or that of a frame from another site. Empty before the first answer. */
@@ -25,8 +29,8 @@ export type PageCaptureState = {
 type CaptureAsk = {
   origin: string
   types: Set<CaptureKind>
-  /** The devices that a frame in the page asks for. */
-  frameTypes: Set<CaptureKind>
+  /** The devices that each frame in the page asks for, by the frame's id. */
+  frames: FrameKinds
   answers: ((answer: PermissionAnswer) => void)[]
 }
 
@@ -38,15 +42,18 @@ export const either = (one: CaptureKinds, other: CaptureKinds): CaptureKinds => 
   audio: one.audio || other.audio,
   video: one.video || other.video,
 })
+export const withFrames = (one: FrameKinds, other: FrameKinds): FrameKinds =>
+  new Map([...one, ...Array.from(other, ([frame, kinds]) => [frame, either(kinds, one.get(frame) ?? kinds)] as const)])
 export const capturesAnything = (kinds: CaptureKinds): boolean => CAPTURE_KINDS.some((kind) => kinds[kind])
 
 export const createCaptureState = (): PageCaptureState => ({
   ask: null,
   granted: '',
   grantedKinds: kindsOf([]),
-  frames: kindsOf([]),
+  frames: new Map(),
   using: kindsOf([]),
   paused: false,
+  isUnstoppable: false,
   refused: null,
   blocked: null,
   about: '',
@@ -54,7 +61,7 @@ export const createCaptureState = (): PageCaptureState => ({
   visit: 0,
 })
 
-export const usingOf = ({ frames, using }: PageCaptureState): CaptureKinds => either(frames, using)
+export const usingOf = ({ frames, using }: PageCaptureState): CaptureKinds => Array.from(frames.values()).reduce(either, using)
 
 /** The origin of an address. Each local file has one of its own. Empty for pages that can't be recognized later. */
 export function captureOriginOf(address: string): string {

@@ -113,23 +113,23 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
   await vi.waitFor(() => expect(shown()).toBeUndefined())
   expect(await run('[copy.readyState, ended].join()')).toBe('ended,1')
 
-  // Asks for frames without an address too. Only reloading the page reliably ends what they capture.
+  // Asks for frames without an address too, and stops them.
   click()
-  const inFrame = run('await open({ video: true }, fresh).then((stream) => stream.getTracks().length)')
+  const inFrame = run('await open({ video: true }, fresh).then((stream) => (globalThis.seen = stream).getTracks().length)')
   await vi.waitFor(() => expect(shown()).toMatchObject({ ask: { audio: false, video: true }, origin: `http://localhost:${site.port}` }))
   await captures.answerAsk('tab', 'always')
   expect(await inFrame).toBe(1)
   expect(shown()).toMatchObject({ using: { video: true }, pausable: false, settings: { audio: 'ask', video: 'allow' } })
-  const reloaded = finished()
   captures.stopCapture('tab')
-  await reloaded
-  expect(shown()).toBeUndefined()
+  expect(shown()).toMatchObject({ using: { video: true } })
+  await vi.waitFor(() => expect(shown()).toBeUndefined())
+  expect(await run(`seen.getTracks()[0].readyState`)).toBe('ended')
 
   // A site that is always allowed doesn't ask again. A copy that another frame made keeps the mark.
   await run(
     `const again = await open({ video: true }); const { contentWindow: other } = document.body.appendChild(document.createElement('iframe'))`,
   )
   await using(false, true)
-  await run(`const [seen] = again.getTracks(); const kept = other.MediaStreamTrack.prototype.clone.call(seen); seen.stop()`)
+  await run(`const [last] = again.getTracks(); const kept = other.MediaStreamTrack.prototype.clone.call(last); last.stop()`)
   await vi.waitFor(() => expect(shown()).toMatchObject({ using: { video: true }, pausable: false }))
 })

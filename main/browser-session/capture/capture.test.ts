@@ -48,7 +48,7 @@ async function start(services: Partial<PageCaptureServices> = {}) {
     entry,
     guest,
     store,
-    click: (secondsAgo = 0) => guest.tell('input', { kind: 'press', at: Date.now() - secondsAgo * 1000, x: 1, y: 1 }),
+    click: (secondsAgo = 0) => guest.tell('input', { kind: 'press', at: Date.now() - secondsAgo * 1000 }),
     /** The page, or a frame in it, asks for devices. */
     want: (kinds: CaptureKind[], { address = `${CALL}/room`, inFrame = false } = {}): Promise<PermissionAnswer | undefined> =>
       session.permissionFor({ guest, address, kinds, frame: inFrame ? frame : { id: guest.targetId, isMain: true } }),
@@ -156,12 +156,15 @@ test('a page that captures is marked, stays awake, and can be paused and stopped
   say('')
   expect([shown(), reloads(), isBusy(entry)]).toEqual([undefined, 0, false])
 
-  // The tracks of a frame only end with the page.
+  // Only a frame itself knows when it has stopped. One that hangs may still be listening.
   await want(['audio'], { inFrame: true })
   captures.pauseCapture('tab', true)
   expect(shown()).toMatchObject({ using: mic, paused: false, pausable: false })
   captures.stopCapture('tab')
-  expect([shown(), reloads(), sent().length]).toEqual([undefined, 1, 2])
+  expect(shown()).toMatchObject({ using: mic, unstoppable: false })
+  await vi.waitFor(() => expect(shown()).toMatchObject({ using: mic, unstoppable: true }), 2000)
+  say('', true)
+  expect([shown(), reloads(), sent().length]).toEqual([undefined, 0, 3])
   // The page used the microphone without permission.
   say('audio', true)
   expect(shown()).toMatchObject({ using: mic, pausable: false })

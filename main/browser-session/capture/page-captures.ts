@@ -21,7 +21,17 @@ import {
 } from '../../../src/shared/browser/captures.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { guests } from '../../guests/registry.ts'
-import { createCaptureState, either, capturesAnything, kindsOf, captureOriginOf, usingOf, type PageCaptureState } from './capture-state.ts'
+import {
+  createCaptureState,
+  either,
+  capturesAnything,
+  kindsOf,
+  captureOriginOf,
+  usingOf,
+  withFrames,
+  type FrameKinds,
+  type PageCaptureState,
+} from './capture-state.ts'
 import { mediaDecision } from './media-decision.ts'
 import type { SiteCapture, SiteCaptureStore } from './site-captures.ts'
 
@@ -36,10 +46,12 @@ export type PageCaptureServices = {
 }
 
 /** What a page or frame asks for, and the address that asks. */
-type MediaRequest = { securityOrigin: string; mediaTypes?: readonly CaptureKind[]; isMainFrame: boolean }
+type MediaRequest = { securityOrigin: string; mediaTypes?: readonly CaptureKind[]; frame: GuestFrame }
 export type PageCaptures = ReturnType<typeof createPageCaptures>
 
 const DEVICE_FIELDS = { audio: 'audioDevice', video: 'videoDevice' } as const
+/** A frame that isn't busy answers sooner. */
+const STOPPED_WITHIN_MS = 1000
 const ReportSchema = z.tuple([z.literal(PAGE_CAPTURE_CHANNEL), z.string()])
 
 /** Tracks which pages use the microphone and camera and who may use them, and takes them away again. */
@@ -96,8 +108,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     state.granted = origin
   }
 
-  type Granted = { origin: string; types: ReadonlySet<CaptureKind>; frameTypes: Iterable<CaptureKind> }
-  async function grant(guest: Guest, { frameTypes, origin, types }: Granted, answers: ((answer: PermissionAnswer) => void)[]) {
+  type Granted = { origin: string; types: ReadonlySet<CaptureKind>; frames: FrameKinds }
+  async function grant(guest: Guest, { frames, origin, types }: Granted, answers: ((answer: PermissionAnswer) => void)[]) {
     const state = stateOf(guest)
     const { visit } = state
     const refuse = () => answers.forEach((answer) => answer(false))
@@ -113,7 +125,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     state.system = system
     if (system === null) {
       letHave(state, origin, kindsOf(types))
-      Object.assign(state, { about: origin, refused: null, blocked: null, frames: either(state.frames, kindsOf(frameTypes)) })
+      Object.assign(state, { about: origin, refused: null, blocked: null, frames: withFrames(state.frames, frames) })
       sendDevices(answers, origin)
     } else refuse()
     tell()
@@ -121,10 +133,10 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
 
   /** Calls `answer` exactly once, possibly only after the person has answered. */
   function handleMediaRequest(guest: Guest, request: MediaRequest, answer: (answer: PermissionAnswer) => void): void {
-    const { isMainFrame, mediaTypes = [], securityOrigin } = request
+    const { frame, mediaTypes = [], securityOrigin } = request
     const origin = captureOriginOf(securityOrigin)
     const types = new Set(mediaTypes)
-    const frameTypes = isMainFrame ? [] : mediaTypes
+    const frames = new Map(frame.isMain ? [] : [[frame.id, kindsOf(types)]])
     const record = guests.get(guest.targetId)
     if (!record) return answer(false)
     const state = stateOf(guest)
@@ -146,14 +158,14 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     }
     logger.info(['media', decision, ...Object.entries(facts).map(([name, value]) => `${name}=${value}`)].join(' '))
 
-    if (decision === 'allow') return void grant(guest, { origin, types, frameTypes }, [answer])
+    if (decision === 'allow') return void grant(guest, { origin, types, frames }, [answer])
     if (decision === 'ask') {
       const before = state.ask?.origin === origin ? state.ask : null
       if (!before) settleAsk(state, false)
       state.ask = {
         origin,
         types: types.union(before?.types ?? new Set()),
-        frameTypes: new Set([...frameTypes, ...(before?.frameTypes ?? [])]),
+        frames: before ? withFrames(before.frames, frames) : frames,
         answers: [...(before?.answers ?? []), answer],
       }
       return tell()
@@ -177,8 +189,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     const state = stateOf(guest)
     if (!frame.isMain) {
       // A frame's devices were either granted to it or passed on by the page around it.
-      if (!capturesAnything(using)) return
-      state.frames = either(state.frames, using)
+      const others = Array.from(state.frames).filter(([id]) => id !== frame.id)
+      state.frames = new Map(capturesAnything(using) ? [...others, [frame.id, using]] : others)
       return tell()
     }
     if (capturesAnything(using) && captureOriginOf(guest.state().address) !== state.granted) return
@@ -199,9 +211,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       session.onPermission(({ address, frame, guest, kinds }) => {
         const mediaTypes = CAPTURE_KINDS.filter((kind) => kinds.includes(kind))
         if (!mediaTypes.length) return undefined
-        return new Promise((answer) =>
-          handleMediaRequest(guest, { securityOrigin: address, mediaTypes, isMainFrame: frame.isMain }, answer),
-        )
+        return new Promise((answer) => handleMediaRequest(guest, { securityOrigin: address, mediaTypes, frame }, answer))
       })
     },
     watchGuest({ entry, guest }: BoundGuest): void {
@@ -228,7 +238,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       guests.records().flatMap(({ contents, entry }) => {
         const state = states.get(contents.targetId)
         if (!state) return []
-        const { ask, blocked, frames, paused, refused, system } = state
+        const { ask, blocked, frames, isUnstoppable, paused, refused, system } = state
         const using = usingOf(state)
         if (!capturesAnything(using) && !ask && !refused && !blocked && !system) return []
         const { address } = contents.state()
@@ -240,7 +250,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
           site: URL.parse(about)?.host ?? '',
           using,
           paused,
-          pausable: !capturesAnything(frames),
+          pausable: !frames.size,
+          unstoppable: isUnstoppable && capturesAnything(using),
           ask: ask && kindsOf(ask.types),
           refused: refused && { audio: refused.audio, video: refused.video },
           blocked,
@@ -264,7 +275,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     async answerAsk(targetId: string, answer: CaptureAnswer, devices: CaptureDevices = {}): Promise<void> {
       const { guest, state } = known(targetId) ?? {}
       if (!guest || !state?.ask) return
-      const { answers, frameTypes, origin, types } = state.ask
+      const { answers, frames, origin, types } = state.ask
       logger.info(`media answer=${answer} guest=${guest.targetId}`)
       try {
         if (answer !== 'dismiss') {
@@ -284,7 +295,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         } else {
           state.ask = null
           tell()
-          await grant(guest, { frameTypes, origin, types }, answers)
+          await grant(guest, { frames, origin, types }, answers)
         }
       }
     },
@@ -294,21 +305,23 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       if (!guest || !state) return
       state.granted = ''
       state.paused = false
-      if (capturesAnything(state.frames)) {
-        // Only a reload reliably stops what frames capture.
-        state.frames = kindsOf([])
-        logger.info(`media stopped by reload guest=${guest.targetId}`)
-        reload(guest)
-      } else {
-        logger.info(`media stopped guest=${guest.targetId}`)
-        sendToPage(guest, PAGE_CAPTURE_STOP_CHANNEL)
-      }
+      state.isUnstoppable = false
+      logger.info(`media stopped guest=${guest.targetId}`)
+      sendToPage(guest, PAGE_CAPTURE_STOP_CHANNEL)
       tell()
+      // Only the reports of the page's frames clear the mark: a frame that hangs may still be listening.
+      const { visit } = state
+      setTimeout(() => {
+        if (state.visit !== visit || !isCapturing(guest)) return
+        state.isUnstoppable = true
+        logger.info(`media still in use guest=${guest.targetId}`)
+        tell()
+      }, STOPPED_WITHIN_MS).unref()
     },
     /** Gives the page silence and a black picture, without its noticing, until it is resumed. */
     pauseCapture(targetId: string, paused: boolean): void {
       const { guest, state } = known(targetId) ?? {}
-      if (!guest || !state || (paused && capturesAnything(state.frames))) return
+      if (!guest || !state || (paused && state.frames.size)) return
       state.paused = paused
       sendToPage(guest, PAGE_CAPTURE_PAUSE_CHANNEL, paused)
       logger.info(`media paused=${paused} guest=${guest.targetId}`)

@@ -139,7 +139,7 @@ const heardBy = <Name extends keyof GuestEvents>(guest: Guest, name: Name) => {
 
 test('the app is told where the person clicks in a page and what is there, even in a frame of another site', async () => {
   const { window, guest } = await openGuest(`${site.address}/acts`)
-  const [menus, inputs] = [heardBy(guest, 'menu'), heardBy(guest, 'input')]
+  const [menus, inputs, places] = [heardBy(guest, 'menu'), heardBy(guest, 'input'), heardBy(guest, 'inputPlace')]
   await vi.waitFor(async () => {
     await press(window, { x: 130, y: 110, button: 'right' })
     expect(menus.at(-1)).toMatchObject({ x: 130, y: 110, link: { address: `http://other.localhost:${site.port}/next`, text: 'Next' } })
@@ -152,17 +152,18 @@ test('the app is told where the person clicks in a page and what is there, even 
     expect(later(menus).at(-1)).toMatchObject({ link: { address: `${site.address}/next` }, isEditable: false, canPaste: false }),
   )
   await press(window, { x: 300, y: 300, button: 'back' })
-  await vi.waitFor(() => expect(later(inputs).at(-1)).toMatchObject({ kind: 'press', x: 300, y: 300, button: 'back' }))
-  const count = later(inputs).length
+  await vi.waitFor(() => expect(places.at(-1)).toMatchObject({ x: 300, y: 300 }))
+  expect(inputs.at(-1)).toMatchObject({ kind: 'press', at: places.at(-1)?.at, button: 'back' })
+  const count = inputs.length
   await guest.click({ x: 300, y: 300 })
   await guest.pressKey('a')
   await wait(200)
-  expect(later(inputs)).toHaveLength(count)
+  expect(inputs).toHaveLength(count)
 })
 
 test('a click that the browser sends to the window instead of the page still reaches the page', async () => {
   const { window, guest } = await openGuest(`${site.address}/acts`)
-  const [opens, inputs] = [heardBy(guest, 'opens'), heardBy(guest, 'input')]
+  const [opens, inputs, places] = [heardBy(guest, 'opens'), heardBy(guest, 'input'), heardBy(guest, 'inputPlace')]
   await window.run(`(() => {
     const guest = document.querySelector('[data-guest]')
     const { left, top } = guest.getBoundingClientRect()
@@ -170,7 +171,7 @@ test('a click that the browser sends to the window instead of the page still rea
     guest.dispatchEvent(new MouseEvent('auxclick', { ...place, button: 1, detail: 1 }))
   })()`)
   await vi.waitFor(() => expect(opens).toMatchObject([{ address: `${site.address}/next`, placement: 'background' }]))
-  expect(inputs).toMatchObject([{ kind: 'press', x: 10, y: 10, button: 'middle' }])
+  expect([inputs, places]).toMatchObject([[{ kind: 'press', button: 'middle' }], [{ x: 10, y: 10 }]])
 })
 
 test('workers run in a page, including those started by a worker', async () => {

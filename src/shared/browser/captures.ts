@@ -24,6 +24,8 @@ export type PageCapture = {
   paused: boolean
   /** Whether everything that the page captures can be paused. */
   pausable: boolean
+  /** The page didn't stop when the person wanted it to. Reloading it helps. */
+  unstoppable: boolean
   /** What the page is asking the person for. */
   ask: CaptureKinds | null
   /** Refused without asking, since the person hadn't just used the page. */

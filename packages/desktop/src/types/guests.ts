@@ -175,6 +175,8 @@ export type GuestEvents = {
   menu: GuestMenu
   /** The person did something in the page. Input that the app itself sent isn't published. */
   input: GuestInput
+  /** Where the input of that time was, in the page's own pixels, from the upper left corner of its visible part. */
+  inputPlace: { at: number; x: number; y: number }
   /**
    * The person pressed one of the app's chords, such as "Control+t", while the guest had the focus. What they type until the held work is
    * done goes to whatever has the focus then.
@@ -188,15 +190,10 @@ export type GuestEvents = {
   gone: void
 }
 
-/**
- * Positions are in the page's own pixels, from the upper left corner of its visible part. `isWriting` means that the key goes into a text,
- * `isPress` that it may press something, as Enter does.
- */
+/** `isWriting` means that the key goes into a text, `isPress` that it may press something, as Enter does. */
 export type GuestInput = {
   kind: 'key' | 'press' | 'wheel'
   at: number
-  x?: number
-  y?: number
   button?: GuestButton
   isWriting?: boolean
   isPress?: boolean

@@ -164,9 +164,10 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   async function tellInput(part: GuestPart, frame: string, said: GuestPageNews & { kind: 'input' }) {
     const { input: kind, x, y, button, isPress, isWriting } = said
     const at = Date.now()
-    const place = x === undefined || y === undefined ? {} : await placeInPage(one, part, frame, { x, y })
     const use = { ...(isPress && { isPress }), ...(isWriting && { isWriting }) }
-    news.publish('input', { kind, at, ...place, ...(button !== undefined && { button: BUTTONS[button] }), ...use })
+    // What the page does in answer may be reported before the place in it has been looked up.
+    news.publish('input', { kind, at, ...(button !== undefined && { button: BUTTONS[button] }), ...use })
+    if (x !== undefined && y !== undefined) news.publish('inputPlace', { at, ...(await placeInPage(one, part, frame, { x, y })) })
   }
 
   return {

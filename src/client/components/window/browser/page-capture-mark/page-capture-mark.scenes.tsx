@@ -14,6 +14,7 @@ const AT_REST: PageCapture = {
   using: none,
   paused: false,
   pausable: true,
+  unstoppable: false,
   ask: null,
   refused: null,
   blocked: null,

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import { CAPTURE_SETTINGS, type CaptureKind, type CaptureKinds, type PageCapture } from '../../../../../shared/browser/captures.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
-import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { Button } from '../../../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx'
@@ -77,11 +77,14 @@ const refusedOf = ({ blocked, refused, system }: PageCapture): CaptureKinds =>
 
 /** What to say about a page's capture, most urgent first. */
 function standingOf(capture: PageCapture): { headline: string; text?: string } {
-  const { ask, blocked, refused, site, system, using } = capture
+  const { ask, blocked, refused, site, system, unstoppable, using } = capture
   const page = site || 'This page'
   if (ask) return { headline: `${page} wants to use your ${deviceWords(ask)}` }
   if (isUsing(using))
-    return { headline: `${page} ${isSilent(capture) ? 'is getting nothing from' : 'is using'} your ${deviceWords(using)}` }
+    return {
+      headline: `${page} ${isSilent(capture) ? 'is getting nothing from' : 'is using'} your ${deviceWords(using)}`,
+      ...(unstoppable && { text: 'It didn’t stop. Reload the page to end it.' }),
+    }
   if (system)
     return { headline: `Tesselwick isn’t allowed to use your ${system}`, text: 'Allow it in the system’s settings, then reload the page.' }
   if (blocked)
@@ -98,7 +101,7 @@ function standingOf(capture: PageCapture): { headline: string; text?: string } {
 
 /** Shows what the page is doing, how to stop it, and what its site may do in future. */
 function Panel({ capture, targetId }: MarkProps) {
-  const { origin, pausable, paused, refused, using } = capture
+  const { origin, pausable, paused, refused, unstoppable, using } = capture
   const { headline, text } = standingOf(capture)
   const { allowPageCapture, pausePageCapture, stopPageCapture } = rpcClient.browser
   return (
@@ -109,9 +112,15 @@ function Panel({ capture, targetId }: MarkProps) {
       </div>
       {isUsing(using) ? (
         <div className="flex gap-2">
-          <Button onClick={() => act(stopPageCapture.call({ targetId }))} size="sm" type="button">
-            Stop
-          </Button>
+          {unstoppable ? (
+            <Button onClick={() => getGuest(targetId)?.reload()} size="sm" type="button">
+              Reload
+            </Button>
+          ) : (
+            <Button onClick={() => act(stopPageCapture.call({ targetId }))} size="sm" type="button">
+              Stop
+            </Button>
+          )}
           {(pausable || paused) && (
             <Button onClick={() => act(pausePageCapture.call({ paused: !paused, targetId }))} size="sm" type="button" variant="outline">
               {paused ? 'Resume' : 'Pause'}

@@ -18,6 +18,7 @@ import { keepVersion } from '../file-versions/keep-version.ts'
 import { restoreFileVersion } from '../file-versions/restore.ts'
 import type { VersionRecord } from '../file-versions/version-records.ts'
 import { createActionsIn } from '../files/actions/actions-in.fixture.ts'
+import { trashIn } from '../files/actions/trash/system-trash.fixture.ts'
 import { thisDisk } from '../files/disk/disk.ts'
 import { holdPage } from '../files/local-pages.ts'
 import { addFile } from '../files/text/add-file.ts'
@@ -137,10 +138,11 @@ const WAYS: [string, string, Way][] = [
   [
     'memories',
     'Tesselwick/Memory',
-    ({ try: count }) => {
+    async () => {
       saveMemory(memoryFolder(), { name: 'a', text: 'own' })
-      restoreMemory(memoryFolder(), { name: `b${count}`, written: 'own', at: 0 })
-      return forgetMemories(memoryFolder(), ['a'])
+      const forgotten = await forgetMemories(memoryFolder(), ['a'])
+      for (const memory of forgotten) await restoreMemory(memoryFolder(), memory)
+      return forgotten
     },
   ],
   [
@@ -222,7 +224,7 @@ test.skipIf(process.platform !== 'linux').each(WAYS)(
   'a program that replaces a folder with a link cannot redirect %s',
   async (_what, folder, way) => {
     const disk = createChatDisk()
-    setWorkspaceConfig({ ...getWorkspaceConfig(), deviceId: newDeviceId() })
+    setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { deviceId: newDeviceId(), trashItem: trashIn(disk.root) }))
     const [given, closed] = [disk.at(folder), disk.at('.config/autostart')]
     const names = ['a.md', 'a.txt', 'page.html', 'AGENTS.md', '.tesselwick-project', 'deep/a.txt', 'tea/SKILL.md', 'Trip/AGENTS.md']
     for (const name of names) disk.write(path.join(closed, name), SECRET)

@@ -3,12 +3,14 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync
 import os from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
+import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
-import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { trashIn } from '../files/actions/trash/system-trash.fixture.ts'
 import { memories } from '../projects/procedures.ts'
 import { undoMemoryChanges } from '../agent/turn-changes/undo-setup-changes.ts'
 import { moveMemoryFrontMatterToStore } from './earlier-memories.ts'
@@ -25,7 +27,8 @@ beforeEach(() => {
   dir = path.join(root, 'Memory')
   mkdirSync(path.join(root, '.tesselwick'))
   mkdirSync(dir)
-  setWorkspaceConfig({ deviceId: device, rootDir: root, userDataDir: path.join(root, 'user-data') } as unknown as WorkspaceConfig)
+  const userDataDir = path.join(root, 'user-data')
+  setWorkspaceConfig({ deviceId: device, rootDir: root, trashItem: trashIn(root), userDataDir } as unknown as WorkspaceConfig)
 })
 afterEach(() => {
   setWorkspaceConfig(undefined)
@@ -101,6 +104,20 @@ test('a memory stays while another program locks the file that would record its 
   expect(readdirSync(dir)).toEqual(['tea.md'])
 })
 
+test('a forgotten memory that has left the trash is named, and without a trash it stays until the person agrees', async () => {
+  for (const name of ['tea', 'coffee']) put(`${name}.md`, name)
+  const context = {} as ProcedureContext
+  const [tea] = await call(memories.forget, { names: ['tea'] }, { context })
+  rmSync(path.join(root, 'data-home'), { recursive: true })
+  await expect(call(memories.putBack, { memories: [tea] }, { context })).rejects.toThrow('no longer in the trash')
+  const trashItem = () => Promise.reject(new NoTrashError('the disk it is on has no trash'))
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))
+  await expect(call(memories.forget, { names: ['coffee'] }, { context })).rejects.toMatchObject({ code: 'NO_TRASH' })
+  expect(readdirSync(dir)).toEqual(['coffee.md'])
+  await call(memories.forget, { names: ['coffee'], forGood: true }, { context })
+  expect(readdirSync(dir)).toEqual([])
+})
+
 test('a deleted memory is restored unchanged, whatever its file is called, and never replaces another', async () => {
   const files = {
     'Trailing .md': 'one',
@@ -119,7 +136,7 @@ test('a deleted memory is restored unchanged, whatever its file is called, and n
   await call(memories.putBack, { memories: forgotten }, { context })
   expect(read('Trailing .md')).toBe('newer')
   for (const name of ['../AGENTS', '.hidden', 'a/b']) {
-    await expect(call(memories.putBack, { memories: [{ at: 0, name, written: 'x' }] }, { context })).rejects.toThrow(
+    await expect(call(memories.putBack, { memories: [{ ...forgotten[0], name }] }, { context })).rejects.toThrow(
       'No memory can have the name',
     )
   }

@@ -1,12 +1,13 @@
-import { readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { publisher } from '../base/publisher.ts'
+import { identityOf, type FileIdentity } from '../files/actions/identity.ts'
+import { backFromTrash, moveToSystemTrash } from '../files/actions/trash/system-trash.ts'
 import { holdShared } from '../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../shell/file-system/told-text.ts'
 import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
@@ -148,43 +149,53 @@ export async function memoryNamed(dir: string, name: string): Promise<Memory | u
   return found && readMemoryFile(dir, found.name, await readMemoryRecords(dir))
 }
 
-/** A memory with its file's whole text, which may contain more than the memory. */
-type ForgottenMemory = Memory & { written: string }
-
-/** Deletes the memories with these names, and returns their contents. */
-export async function forgetMemories(dir: string, names: readonly string[]): Promise<ForgottenMemory[]> {
-  const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
-  const memories = await Promise.all(
-    found
-      .filter((memory) => memory !== undefined)
-      .map(async (memory) => ({ ...memory, written: (await toldText(memory.path)) ?? memory.text })),
-  )
-  if (!memories.length) return []
-  // Write the records first, because once the files are deleted, their text exists only in this function's result.
-  writeMemoryRecords(
-    dir,
-    memories.map((memory) => ({ file: path.basename(memory.path) })),
-  )
-  using folder = holdMemories(dir)
-  for (const memory of memories) rmSync(folder.at(path.basename(memory.path)), { force: true })
-  publisher.publish('memory.changed', null)
-  return memories
-}
+/** A memory whose file went to the trash, and what identifies the file there. */
+type ForgottenMemory = Memory & { identity: FileIdentity }
 
 /**
- * Restores a forgotten memory exactly, even under a name that the app wouldn't allow now. Doesn't replace a newer memory with the same
- * name.
+ * Moves the memories with these names to the trash, or deletes them `forGood`, and returns what they were. Rejects with a `NoTrashError` if
+ * there is no trash for them.
  */
-export function restoreMemory(dir: string, { at, chat, name, written }: Omit<ForgottenMemory, 'path' | 'text'>): void {
-  const file = `${name}${ENDING}`
-  if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
+export async function forgetMemories(dir: string, names: readonly string[], { forGood = false } = {}): Promise<ForgottenMemory[]> {
+  const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
+  const memories = found.filter((memory) => memory !== undefined)
+  if (!memories.length) return []
+  const forgotten: ForgottenMemory[] = []
   using folder = holdMemories(dir)
   try {
-    writeFileSync(folder.at(file), written, { flag: 'wx' })
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') return
-    throw error
+    for (const memory of memories) {
+      const file = path.basename(memory.path)
+      const at = folder.at(file)
+      // If this can't be recorded, the memory stays.
+      writeMemoryRecords(dir, [{ file }])
+      try {
+        const identity = forGood ? await identityOf(at) : await moveToSystemTrash(at)
+        if (forGood) rmSync(at, { force: true })
+        if (identity) forgotten.push({ ...memory, identity })
+      } catch (error) {
+        writeMemoryRecords(dir, [{ file, record: recordOf(memory) }])
+        throw error
+      }
+    }
+  } finally {
+    publisher.publish('memory.changed', null)
   }
-  writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(new Date(at)) } }])
+  return forgotten
+}
+
+const recordOf = ({ at, chat }: Pick<Memory, 'at' | 'chat'>): MemoryRecord => ({ ...(chat && { chat }), updated: utcStamp(new Date(at)) })
+
+/**
+ * Puts a forgotten memory back from the trash, as it was. Doesn't replace a newer memory with the same name. Throws if it is no longer in
+ * the trash.
+ */
+export async function restoreMemory(dir: string, { identity, name, ...memory }: Omit<ForgottenMemory, 'path' | 'text'>): Promise<void> {
+  const file = `${name}${ENDING}`
+  if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
+  if (!(await backFromTrash({ from: path.join(dir, file), identity }))) {
+    if (await memoryNamed(dir, name)) return
+    throw new Error('It is no longer in the trash')
+  }
+  writeMemoryRecords(dir, [{ file, record: recordOf(memory) }])
   publisher.publish('memory.changed', null)
 }

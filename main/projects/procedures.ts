@@ -1,6 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -9,6 +10,7 @@ import { z } from 'zod'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { startWatching } from '@tesselwick/workspace/lib/records/arrivals/start-watching.ts'
 import { hearDisks, isOnSilentDisk } from '../base/disks/silent-disks.ts'
+import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
@@ -16,6 +18,8 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
+import { toSentence } from '../files/actions/file-actions.ts'
+import { whyFailed } from '../files/actions/why-failed.ts'
 import { forgetMemories, listMemories, restoreMemory } from '../memories/memories.ts'
 import type { Memory } from '../memories/memory.ts'
 import { listMemorySources } from '../memories/memory-sources.ts'
@@ -87,6 +91,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   create: procedure.input(z.object({ name: text, ...looks, instructions: text.optional() })).handler(async ({ errors, input }) => {
     const { project, was } = refusable(errors.INVALID_INPUT, () => createProjectNow(input))
     if (was === 'in use') throw errors.INVALID_INPUT({ message: `There is already a project called “${project.name}”`, cause: undefined })
+    announcePersonsFile({ at: path.join(projectsFolderIn(getWorkspaceConfig().rootDir), project.name) })
     return (await projectOf(project.id)) ?? listed(project)
   }),
   update: changing
@@ -173,7 +178,17 @@ const MEMORIES_RECHECK_MS = 60_000
 /** The person may edit memories in any program. */
 const onMemoryFiles: Subscribe = (told) => startWatching(memoryFolder(), { depth: 0, recheckMs: MEMORIES_RECHECK_MS }, told)
 
-const ForgottenSchema = z.object({ name: text, written: text, at: z.number(), chat: ChatIdSchema.optional() })
+const ForgottenSchema = z.object({
+  name: text,
+  at: z.number(),
+  chat: ChatIdSchema.optional(),
+  identity: z.object({
+    dev: z.number(),
+    ino: text,
+    born: text.optional(),
+    file: z.object({ size: z.number(), written: z.number() }).optional(),
+  }),
+})
 
 /** How much of a memory Settings shows. Texts written by the person can be longer. */
 const SHOWN_LENGTH = 4000
@@ -189,11 +204,21 @@ export const memories = {
       return distinct(liveRead({ changes, read, signal }))
     }),
   },
-  /** Returns the deleted memories, so that they can be restored. */
-  forget: procedure.input(z.object({ names: z.array(text) })).handler(({ input: { names } }) => forgetMemories(memoryFolder(), names)),
+  /** Moves memories to the trash, or deletes them `forGood` after that was refused. Returns them, so that they can be put back. */
+  forget: procedure
+    .input(z.object({ names: z.array(text), forGood: z.boolean().optional() }))
+    .handler(async ({ errors, input: { forGood, names } }) => {
+      try {
+        return await forgetMemories(memoryFolder(), names, { forGood })
+      } catch (error) {
+        const noTrash = noTrashIn(error)
+        if (!noTrash) throw error
+        throw errors.NO_TRASH({ message: toSentence(await whyFailed(noTrash, memoryFolder())), cause: error })
+      }
+    }),
   /** If a name has been used again since, the newer memory stays. */
-  putBack: procedure
-    .input(z.object({ memories: z.array(ForgottenSchema) }))
-    .handler(({ input }) => input.memories.forEach((memory) => restoreMemory(memoryFolder(), memory))),
+  putBack: procedure.input(z.object({ memories: z.array(ForgottenSchema) })).handler(async ({ input }) => {
+    for (const memory of input.memories) await restoreMemory(memoryFolder(), memory)
+  }),
   sources: procedure.handler(() => listMemorySources()),
 }

@@ -21,6 +21,7 @@ import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { updateChatPermissions } from '../../permissions/settings.ts'
 import { forgetMemories, saveMemory } from '../../memories/memories.ts'
 import { createProjectNow } from '../../projects/projects/change-projects.ts'
+import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
 import { setupChangesOfTurns } from '../turn-changes/of-turns.ts'
 import { recordMemoryChange, recordSetupTouch } from '../../base/turns/setup-changes.ts'
 import { killBackgroundProcess, promoteBackgroundProcess } from '../../shell/processes/background/background-processes.ts'
@@ -47,6 +48,7 @@ beforeEach(async () => {
     ...getWorkspaceConfig(),
     runtimeDir: at('runtime'),
     systemSkillsDir: at('system-skills'),
+    trashItem: trashIn(rootDir),
     userDataDir: at('user-data'),
     workFoldersDir: at('work'),
     workspaceMachineDir: at('machine'),

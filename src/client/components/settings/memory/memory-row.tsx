@@ -1,3 +1,4 @@
+import { ORPCError } from '@orpc/client'
 import { Ellipsis } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { useSetAtom } from 'jotai'
@@ -5,6 +6,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Memory } from '../../../../../main/memories/memory.ts'
 import { settingsModalAtom } from '../../../atoms/settings-modal.ts'
 import { rpcClient } from '../../../rpc/client.ts'
+import { askToDeleteForGood } from '../../delete-for-good/ask-to-delete.ts'
 import { Button } from '../../ui/button.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from '../../ui/dropdown-menu.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -69,6 +71,7 @@ export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: st
 
 async function forget(name: string): Promise<void> {
   const { forget: forgetNamed, putBack } = rpcClient.workspace.memories
+  const forGood = async () => void (await forgetNamed.call({ names: [name], forGood: true }))
   try {
     const memories = await forgetNamed.call({ names: [name] })
     // The memory has already been forgotten elsewhere.
@@ -76,6 +79,8 @@ async function forget(name: string): Promise<void> {
     const undo = () => void putBack.call({ memories }).catch((cause: unknown) => toast.error(`Couldn’t bring back “${name}”`, { cause }))
     toast(`Forgot “${name}”`, { action: { label: 'Undo', onClick: undo } })
   } catch (cause) {
+    if (cause instanceof ORPCError && cause.code === 'NO_TRASH')
+      return askToDeleteForGood({ names: [name], reason: cause.message, onDelete: forGood })
     toast.error(`Couldn’t forget “${name}”`, { cause })
   }
 }

@@ -1,4 +1,5 @@
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
+import { saveCutOffSetups } from '../turn-changes/of-turns.ts'
 import { startRatingCards } from './rating-cards.ts'
 import { startNextMessageSuggestions, type SuggestionOptions } from './next-message.ts'
 import { startKeepingProgramFolders } from './program-folders.ts'
@@ -7,6 +8,7 @@ import { startReapingWorkFolders } from './work-folders.ts'
 
 /** Starts everything that happens after a chat settles. Returns a function that stops it. */
 export function startAfterTurn({ workspaceRef, ...suggesting }: SuggestionOptions & { workspaceRef: WorkspaceActorRef }): () => void {
+  void saveCutOffSetups()
   const stops = [
     startTitles(),
     startNextMessageSuggestions(suggesting),

@@ -1,93 +1,123 @@
-import { isSameName } from '@tesselwick/shared/folder-names.ts'
 import { existsSync } from 'node:fs'
-import { readdir, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
 import { writtenBy } from '@tesselwick/workspace/lib/chat-list/message-facts.ts'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { memoryFolder, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { AgentsInstructions, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import type { EndedTurn, TurnHook } from '../../base/turns/turn-hook.ts'
-import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
-import { currentSkills } from '../request/recorded-values.ts'
+import { z } from 'zod'
+import { captureFor } from '../../base/capture-exception.ts'
 import { turnKey, withTurnContext } from '../../base/turns/call-context.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
-import { hostPathOf } from '../../shell/paths/spelling.ts'
-import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
-import { isMemoryFileName, listMemories, memoryNamed } from '../../memories/memories.ts'
-import { memoryDigest } from '../../memories/memory.ts'
-import { PROJECTS_FOLDER_NAME, type Project } from '../../projects/projects/project.ts'
-import { readProjects } from '../../projects/projects/read-projects.ts'
 import {
   consumeSetupChanges,
   recordLikelyMemoryChange,
   recordMemoryChange,
   recordProjectChange,
   recordSetupTouch,
-  type MemoryTexts,
+  resumeSetupChanges,
 } from '../../base/turns/setup-changes.ts'
+import { addToSetupNote, beginSetupNote, cutOffSetups, endSetupNote, forgetSetupNote } from '../../base/turns/setup-notes.ts'
+import type { EndedTurn, TurnHook } from '../../base/turns/turn-hook.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { memoryDigest } from '../../memories/memory.ts'
+import { isProjectInTrash } from '../../projects/projects/bring-back.ts'
+import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { hostPathOf } from '../../shell/paths/spelling.ts'
+import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
+import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
+import { currentSkills } from '../request/recorded-values.ts'
 import { noteAgentsInstructions, noteWorkOnInstructions, workspaceInstructionsText } from './agents-instructions.ts'
+import { followPersonsSetup } from './persons-changes.ts'
+import { pairsOf, readSetup, SetupSchema, type Setup } from './setup.ts'
 
 // Agents also create and edit projects, memories and skills as plain files. Such changes are shown on the turn's card, like those made by
 // commands.
 
-/** The person's setup when a turn began. */
-type Setup = { instructions: string | null; projects: Project[]; memories: Map<string, string>; skills: Set<string> }
-const setups = new Map<string, Promise<Setup>>()
-
-async function readSetup(): Promise<Setup> {
-  const [instructions, projects, memories, skills] = await Promise.all([
-    workspaceInstructionsText(),
-    readProjects(getWorkspaceConfig().rootDir),
-    listMemories(memoryFolder()),
-    skillFolders(),
-  ])
-  return { instructions, projects, memories: new Map(memories.map(({ name, text }) => [name, text])), skills }
-}
-
-/** Returns the names of the workspace's own skills. */
-async function skillFolders(): Promise<Set<string>> {
-  // The folder doesn't exist before the first skill.
-  const entries = await readdir(workspaceSkillsDir(getWorkspaceConfig()), { withFileTypes: true }).catch(() => [])
-  return new Set(entries.flatMap((entry) => (entry.isFile() ? [] : [entry.name])))
-}
+/** What a turn found, and what the person has changed there meanwhile, each as its place in the workspace's folder. */
+type Running = { setup: Promise<Setup>; persons: Set<string>; leave: () => void }
+const running = new Map<string, Running>()
+const PersonsSchema = z.object({ persons: z.string() })
+const capture = captureFor('turn-changes')
 
 export const setupChangesOfTurns: TurnHook = {
   async begins(turn) {
+    await saveCutOffSetups(turn.sessionId)
+    const persons = new Set<string>()
+    const leave = followPersonsSetup((place) => {
+      persons.add(place)
+      addToSetupNote(turn, { persons: place })
+    })
     const setup = readSetup()
-    setups.set(turnKey(turn), setup)
-    await Promise.all([setup, noteWorkOnInstructions(() => true)])
+    running.set(turnKey(turn), { setup, persons, leave })
+    await Promise.all([setup.then((found) => beginSetupNote(turn, found)), noteWorkOnInstructions(() => true)])
   },
   async ends(turn) {
-    const { chatId, lastStep, sessionId } = turn
-    const before = await setups.get(turnKey(turn))
-    setups.delete(turnKey(turn))
-    const [now, skills] = await Promise.all([readProjects(getWorkspaceConfig().rootDir), skillFolders()])
-    const likely = before ? await recordTouched(turn, before, { projects: now, skills }) : new Set<string>()
-    const changes = await consumeSetupChanges(turn, ({ kind, name }) => {
-      if (kind === 'project') return now.some((project) => isSameName(project.name, name))
-      if (kind === 'skill') return skills.has(name)
-      return true
-    })
-    const instructions = before && (await instructionsChangedIn(turn, before))
-    await noteWorkOnInstructions(() => setups.size > 0 || hasLeftPrograms())
-    if ((!changes.length && !instructions) || !lastStep) return
-    // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
-    const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
-    const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
-    const saved = await ChatWrites.savePart(
-      { type: 'data-setupChanges', data: { changes, ...(instructions && { instructions }), ...(await toldBy(known, turn)) }, metadata },
-      chatId,
-    )
-    if (!saved.ok) throw saved.error
+    const begun = running.get(turnKey(turn))
+    begun?.leave()
+    running.delete(turnKey(turn))
+    let isTold = false
+    try {
+      await tellChanges(turn, begun && { ...(await begun.setup), persons: begun.persons })
+      isTold = true
+    } finally {
+      await endSetupNote(turn, { isTold })
+    }
   },
+}
+
+/**
+ * Adds to the replies of turns that were cut off what these had changed: of one session, before it gets another reply, or of all. Never
+ * rejects; whatever fails is tried again next time.
+ */
+export async function saveCutOffSetups(only?: SessionId): Promise<void> {
+  for (const { found, lines, turn } of await cutOffSetups(only)) {
+    await inTurn(`cut-off setup ${turn.sessionId}`, async () => {
+      const setup = SetupSchema.safeParse(found).data
+      const messages = setup && resolveChat(turn.chatId) ? unwrap(await ChatReads.history(turn)) : []
+      const reply = stepsOf(messages).findLast(({ role }) => role === 'assistant')
+      if (setup && reply && !reply.parts.some(({ type }) => type === 'data-setupChanges')) {
+        resumeSetupChanges(turn, lines)
+        const persons = new Set(lines.flatMap((line) => PersonsSchema.safeParse(line).data?.persons ?? []))
+        await tellChanges({ ...turn, lastStep: reply.id, messages }, { ...setup, persons })
+      }
+      await forgetSetupNote(turn)
+    }).catch((error: unknown) => capture(error, { sessionId: turn.sessionId }))
+  }
+}
+
+type Before = Setup & { persons: ReadonlySet<string> }
+
+/** Saves what the turn changed to its last reply. */
+async function tellChanges(turn: EndedTurn, before: Before | undefined): Promise<void> {
+  const { chatId, lastStep, sessionId } = turn
+  const now = await readSetup()
+  const likely = before ? await withTurnContext(turn, () => recordFound(turn, before, now)) : new Set<string>()
+  const changes = await consumeSetupChanges(turn, ({ kind, name, project }) => {
+    if (kind === 'project') return now.projects.some(({ id }) => id === project?.id)
+    if (kind === 'skill') return now.skills.some((skill) => skill.name === name)
+    return true
+  })
+  const instructions = before && (await instructionsChangedIn(turn, before))
+  await noteWorkOnInstructions(() => running.size > 0 || hasLeftPrograms())
+  if ((!changes.length && !instructions) || !lastStep) return
+  // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
+  const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
+  const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
+  const saved = await ChatWrites.savePart(
+    { type: 'data-setupChanges', data: { changes, ...(instructions && { instructions }), ...(await toldBy(known, turn)) }, metadata },
+    chatId,
+  )
+  if (!saved.ok) throw saved.error
 }
 
 /** Returns what the agent knows because it did it, so that its next message needn't say so. */
@@ -113,30 +143,6 @@ async function toldBy(
 }
 
 const stepsOf = (messages: readonly SessionMessage[]) => messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
-
-/**
- * Returns the projects that the turn created. Creating a folder creates a project, and an empty folder doesn't show up among changed files.
- * Others may create projects meanwhile, so a step must mention the name.
- */
-function madeIn(messages: readonly SessionMessage[], before: Setup, now: readonly Project[]): Project[] {
-  const made = now.filter(({ id }) => !before.projects.some((project) => project.id === id))
-  return made.length ? made.filter(({ name }) => isNamedIn(messages, name)) : []
-}
-
-/**
- * Returns the memories that the turn probably changed, although no step is known to have written them: a script may have, or the whole
- * folder was removed. The person or another chat could also have changed them.
- */
-async function likelyMemories(messages: readonly SessionMessage[], before: Setup): Promise<[name: string, MemoryTexts][]> {
-  const now = new Map((await listMemories(memoryFolder())).map(({ name, text }) => [name, text]))
-  const isFolderGone = !existsSync(memoryFolder()) && isNamedIn(messages, MEMORY_FOLDER_NAME)
-  return [...new Set([...before.memories.keys(), ...now.keys()])].flatMap((name) => {
-    const texts = { before: before.memories.get(name) ?? null, after: now.get(name) ?? null }
-    if (texts.after === texts.before) return []
-    const isLikely = texts.after === null ? isFolderGone || isNamedIn(messages, name) : isNamedIn(messages, `${name}.md`)
-    return isLikely ? [[name, texts]] : []
-  })
-}
 
 /** Whether the input of one of the turn's steps mentions this name. */
 const isNamedIn = (messages: readonly SessionMessage[], name: string) =>
@@ -179,34 +185,49 @@ async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): 
   return change
 }
 
-/** Records the changes of the turn's steps. Returns the memories that the turn only probably changed. */
-async function recordTouched(turn: EndedTurn, before: Setup, now: Pick<Setup, 'projects' | 'skills'>): Promise<Set<string>> {
-  const { messages } = turn
-  for (const made of madeIn(messages, before, now.projects)) {
-    withTurnContext(turn, () => recordProjectChange({ after: made, id: made.id }, []))
+/**
+ * Records what is different from before the turn, as far as the turn did it: its steps wrote it or name it, and the person didn't change it
+ * in the app meanwhile. Returns the memories that the turn only probably changed.
+ */
+async function recordFound(turn: EndedTurn, before: Before, now: Setup): Promise<Set<string>> {
+  const written = new Set((await touchedIn(turn)).map((steps) => steps.join('/')))
+  const isNamed = (name: string) => isNamedIn(turn.messages, name)
+  const isPersons = (place: string) => before.persons.has(place)
+  const isWrittenIn = (place: string) => Array.from(written).some((file) => file === place || file.startsWith(`${place}/`))
+  const likely = new Set<string>()
+
+  for (const { is, latest: project, was } of pairsOf(before.projects, now.projects)) {
+    const place = `${PROJECTS_FOLDER_NAME}/${project.name}`
+    const isMoved = was?.name !== is?.name && !isPersons(place) && (isNamed(project.name) || isWrittenIn(place))
+    // Files that are merely added to a project's folder don't change the project.
+    const isDescribed = is && [was, is].some((each) => each && written.has(`${PROJECTS_FOLDER_NAME}/${each.name}/${PROJECT_FILE_NAME}`))
+    if (!isMoved && !isDescribed) continue
+    // If somebody else made or renamed the project, it was so before.
+    const found = isMoved ? was : project
+    const fields = found && found.name !== project.name ? [{ field: 'name' as const, before: found.name, after: project.name }] : []
+    const gone = is ? undefined : was?.identity
+    const trashed = gone && (await isProjectInTrash({ ...project, identity: gone })) ? gone : undefined
+    recordProjectChange({ id: project.id, after: project, ...(found && { before: found }), ...(trashed && { trashed }) }, fields)
   }
-  for (const [folder, name, ...rest] of await touchedIn(turn)) {
-    if (!name) continue
-    if (folder === PROJECTS_FOLDER_NAME) {
-      const was = before.projects.find((project) => project.name === name)
-      const is = now.projects.find((project) => project.name === name)
-      const after = is ?? was
-      // Files that are merely added to a project's folder don't change the project.
-      const isChanged = !is || !was || rest.join('/') === PROJECT_FILE_NAME
-      if (after && isChanged) withTurnContext(turn, () => recordProjectChange({ after, id: after.id, ...(was && { before: was }) }, []))
-    }
-    if (folder === MEMORY_FOLDER_NAME && !rest.length && isMemoryFileName(name)) {
-      const memory = name.slice(0, -'.md'.length).normalize('NFC')
-      const after = (await memoryNamed(memoryFolder(), memory))?.text ?? null
-      withTurnContext(turn, () => recordMemoryChange(memory, { after, before: before.memories.get(memory) ?? null }))
-    }
-    if (folder === SKILLS_FOLDER_NAME) {
-      withTurnContext(turn, () => recordSetupTouch({ existedBefore: before.skills.has(name), kind: 'skill', name }))
-    }
+
+  const isFolderGone = !existsSync(memoryFolder()) && isNamed(MEMORY_FOLDER_NAME)
+  for (const { is, latest, was } of pairsOf(before.memories, now.memories)) {
+    const { name } = latest
+    const file = `${name}.md`
+    if ((is?.text === was?.text && is?.name === was?.name) || isPersons(`${MEMORY_FOLDER_NAME}/${file}`)) continue
+    const isWritten = written.has(`${MEMORY_FOLDER_NAME}/${file}`)
+    if (!isWritten && !isNamed(is ? file : name) && !(isFolderGone && !is)) continue
+    const renamedFrom = is && was && is.name !== was.name ? { renamedFrom: was.name } : {}
+    const texts = { before: was?.text ?? null, after: is?.text ?? null, ...renamedFrom }
+    if (isWritten) recordMemoryChange(name, texts)
+    else if (recordLikelyMemoryChange(name, texts)) likely.add(name)
   }
-  for (const name of now.skills.difference(before.skills)) {
-    if (isNamedIn(messages, name)) withTurnContext(turn, () => recordSetupTouch({ existedBefore: false, kind: 'skill', name }))
+
+  for (const { is, latest, was } of pairsOf(before.skills, now.skills)) {
+    const { name } = latest
+    const place = `${SKILLS_FOLDER_NAME}/${name}`
+    const isMoved = was?.name !== is?.name && isNamed(name) && !isPersons(place)
+    if (isMoved || isWrittenIn(place)) recordSetupTouch({ existedBefore: was !== undefined, kind: 'skill', name })
   }
-  const likely = await likelyMemories(messages, before)
-  return new Set(likely.flatMap(([name, texts]) => (withTurnContext(turn, () => recordLikelyMemoryChange(name, texts)) ? name : [])))
+  return likely
 }

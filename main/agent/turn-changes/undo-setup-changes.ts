@@ -1,8 +1,14 @@
+import path from 'node:path'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { isSameName } from '@tesselwick/shared/folder-names.ts'
 import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { placeNow } from '../../base/files/moves.ts'
+import { realPathThroughMissing } from '../../base/files/moves/moved-path.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { forgetMemories, memoryNamed, putMemory } from '../../memories/memories.ts'
+import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
+import { bringProjectBack } from '../../projects/projects/bring-back.ts'
 import { followingRename, ProjectNameError, updateProjectNow, type ProjectChange } from '../../projects/projects/change-projects.ts'
 import type { Project } from '../../projects/projects/project.ts'
 import { readProjects } from '../../projects/projects/read-projects.ts'
@@ -27,7 +33,11 @@ const isOf =
   (candidate: Project) =>
     project ? candidate.id === project.id : isSameName(candidate.name, name)
 
-async function undoOne(project: Project | undefined, { change, fields = [] }: SetupChange): Promise<Undone> {
+async function undoOne(project: Project | undefined, { change, fields = [], name, project: known }: SetupChange): Promise<Undone> {
+  if (change === 'removed') {
+    const isBack = !project && known?.trashed !== undefined && (await bringProjectBack({ id: known.id, name, identity: known.trashed }))
+    return { undone: Number(isBack), skipped: Number(!isBack) }
+  }
   if (change === 'added') {
     const isUndone = project !== undefined && !project.retired && updateProjectNow(project.id, { retired: true })
     return { undone: Number(isUndone), skipped: Number(!isUndone) }
@@ -54,21 +64,34 @@ const valueOf = (project: Project, field: ProjectFieldChange['field']) =>
 /** Returns the change that restores one field. An empty text removes the value. */
 const putBack = ({ before, field }: ProjectFieldChange): ProjectChange => ({ [field]: before ?? '' })
 
+type MemoryChange = { name: string } & NonNullable<SetupChange['memory']>
+
 /** Undone one after another, because several changes can concern one memory. */
-export async function undoMemoryChanges(
-  changes: readonly { name: string; before: string | null; after: string | null }[],
-  dir = memoryFolder(),
-): Promise<Undone> {
+export async function undoMemoryChanges(changes: readonly MemoryChange[], dir = memoryFolder()): Promise<Undone> {
   const sum: Undone = { undone: 0, skipped: 0 }
-  for (const { after, before, name } of changes) {
-    const now = (await memoryNamed(dir, name))?.text ?? null
-    if (now !== after) {
+  for (const { after, before, name, renamedFrom } of changes) {
+    const is = nameNow(dir, name)
+    const now = (await memoryNamed(dir, is))?.text ?? null
+    if (now !== after || (renamedFrom !== undefined && (await memoryNamed(dir, renamedFrom)))) {
       sum.skipped++
       continue
     }
-    if (before === null) await forgetMemories(dir, [name])
-    else putMemory(dir, { name, text: before })
+    if (renamedFrom !== undefined) await renameExclusive(path.join(dir, `${is}.md`), path.join(dir, `${renamedFrom}.md`))
+    if (before !== null) putMemory(dir, { name: renamedFrom ?? is, text: before })
+    else await forgetMemories(dir, [is]).catch((error: unknown) => forgetForGood(error, dir, is))
     sum.undone++
   }
   return sum
+}
+
+/** Without a trash, the chat still has the text. */
+async function forgetForGood(error: unknown, dir: string, name: string) {
+  if (!noTrashIn(error)) throw error
+  await forgetMemories(dir, [name], { forGood: true })
+}
+
+/** The person may have renamed the memory's file since. */
+function nameNow(dir: string, name: string): string {
+  const place = placeNow(path.join(dir, `${name}.md`))
+  return path.dirname(place) === realPathThroughMissing(dir) ? path.basename(place, '.md') : name
 }

@@ -1,39 +1,41 @@
-import type { ProjectFieldChange, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import {
+  SetupChangeSchema,
+  type ProjectFieldChange,
+  type SetupChange,
+} from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { z } from 'zod'
 import { getTurnContext, turnKey } from './call-context.ts'
+import { addToSetupNote } from './setup-notes.ts'
+import type { OfSession } from './turn-hook.ts'
 
 // Tracks what running turns change in the person's setup. A card sums up the turn, from before its first change to after its last.
 
-type Kind = SetupChange['kind']
 type ProjectLook = NonNullable<SetupChange['project']>['after']
-type Looks = NonNullable<SetupChange['project']>
-type Touch = { existedBefore: boolean; kind: Kind; name: string }
-export type MemoryTexts = NonNullable<SetupChange['memory']>
+type MemoryTexts = NonNullable<SetupChange['memory']>
 
-type Tracker = {
-  touched: Map<string, Touch>
-  fields: Map<string, ProjectFieldChange[]>
-  looks: Map<string, Looks>
-  /** The old names of renamed items, which are reported only under the new name. */
-  renamedFrom: Set<string>
-  memoryTexts: Map<string, MemoryTexts>
+const TrackedSchema = SetupChangeSchema.omit({ change: true }).extend({ existedBefore: z.boolean() })
+/** What a turn has done to one thing so far. */
+type Tracked = z.infer<typeof TrackedSchema>
+type Touch = Pick<Tracked, 'existedBefore' | 'kind' | 'name'>
+const NotedSchema = z.object({ id: z.string(), tracked: TrackedSchema })
+
+/** By turn, then by the kind and id of the thing. Projects have ids of their own; everything else has its name. */
+const turns = new Map<string, Map<string, Tracked>>()
+const idOf = (kind: Tracked['kind'], id: string) => `${kind}:${id}`
+
+function track(kind: Tracked['kind'], ownId: string, change: (before: Tracked | undefined) => Tracked): void {
+  const turn = getTurnContext()
+  if (!turn) return
+  const id = idOf(kind, ownId)
+  const changes = turns.get(turnKey(turn)) ?? new Map<string, Tracked>()
+  const tracked = change(changes.get(id))
+  turns.set(turnKey(turn), changes.set(id, tracked))
+  addToSetupNote(turn, { id, tracked })
 }
 
-const trackers = new Map<string, Tracker>()
-const touchKey = (kind: Kind, name: string) => `${kind}:${name}`
-
-function runningTracker(): Tracker | undefined {
+const isTracked = (kind: Tracked['kind'], ownId: string): boolean => {
   const turn = getTurnContext()
-  if (!turn) return undefined
-  const key = turnKey(turn)
-  const tracker = trackers.get(key) ?? {
-    touched: new Map(),
-    fields: new Map(),
-    looks: new Map(),
-    renamedFrom: new Set(),
-    memoryTexts: new Map(),
-  }
-  trackers.set(key, tracker)
-  return tracker
+  return turn !== undefined && turns.get(turnKey(turn))?.has(idOf(kind, ownId)) === true
 }
 
 const lookOf = ({ color, emoji, icon, name }: ProjectLook): ProjectLook => ({
@@ -43,44 +45,31 @@ const lookOf = ({ color, emoji, icon, name }: ProjectLook): ProjectLook => ({
   ...(icon && { icon }),
 })
 
-/** `before` is absent if the command created the project. */
-type ProjectLooks = { id: string; before?: ProjectLook; after: ProjectLook }
+/** `before` is absent if the turn created the project. `trashed` identifies its folder if the turn moved that to the trash. */
+type ProjectLooks = { id: string; before?: ProjectLook; after: ProjectLook; trashed?: NonNullable<SetupChange['project']>['trashed'] }
 
-export function recordProjectChange(given: ProjectLooks, changes: readonly ProjectFieldChange[]): void {
-  const [after, before, id] = [lookOf(given.after), given.before && lookOf(given.before), given.id]
-  const tracker = runningTracker()
-  if (!tracker) return
-  const { fields, looks, renamedFrom, touched } = tracker
-  const nameBefore = before?.name ?? after.name
-  const taken = looks.get(nameBefore)
-  const merged = new Map((fields.get(nameBefore) ?? []).map((change) => [change.field, change]))
-  for (const change of changes) {
-    merged.set(change.field, { ...change, before: merged.has(change.field) ? merged.get(change.field)!.before : change.before })
-  }
-  fields.delete(nameBefore)
-  looks.delete(nameBefore)
-  fields.set(after.name, Array.from(merged.values()))
-  const first = taken ? taken.before : before
-  looks.set(after.name, { id, ...(first && { before: first }), after })
-
-  const touchBefore = touched.get(touchKey('project', nameBefore))
-  if (nameBefore !== after.name) {
-    touched.delete(touchKey('project', nameBefore))
-    renamedFrom.add(nameBefore)
-    renamedFrom.delete(after.name)
-  }
-  const key = touchKey('project', after.name)
-  const existedBefore = touchBefore?.existedBefore ?? before !== undefined
-  if (!touched.has(key)) touched.set(key, { existedBefore, kind: 'project', name: after.name })
+export function recordProjectChange({ after, before, id, trashed }: ProjectLooks, changes: readonly ProjectFieldChange[]): void {
+  track('project', id, (known) => {
+    const fields = new Map((known?.fields ?? []).map((change) => [change.field, change]))
+    for (const change of changes) fields.set(change.field, { ...change, before: (fields.get(change.field) ?? change).before })
+    const first = known ? known.project?.before : before && lookOf(before)
+    return {
+      kind: 'project',
+      name: after.name,
+      existedBefore: known?.existedBefore ?? before !== undefined,
+      fields: Array.from(fields.values()),
+      project: { id, ...(first && { before: first }), after: lookOf(after), ...(trashed && { trashed }) },
+    }
+  })
 }
 
-export function recordMemoryChange(name: string, { after, before }: MemoryTexts): void {
-  const tracker = runningTracker()
-  if (!tracker) return
-  const texts = { before: tracker.memoryTexts.has(name) ? tracker.memoryTexts.get(name)!.before : before, after }
-  tracker.memoryTexts.set(name, texts)
-  const key = touchKey('memory', name)
-  if (!tracker.touched.has(key)) tracker.touched.set(key, { existedBefore: texts.before !== null, kind: 'memory', name })
+export function recordMemoryChange(name: string, texts: MemoryTexts): void {
+  track('memory', name, (known) => ({
+    kind: 'memory',
+    name,
+    existedBefore: known?.existedBefore ?? texts.before !== null,
+    memory: { ...texts, before: known?.memory ? known.memory.before : texts.before },
+  }))
 }
 
 /**
@@ -88,52 +77,38 @@ export function recordMemoryChange(name: string, { after, before }: MemoryTexts)
  * whether it was recorded.
  */
 export function recordLikelyMemoryChange(name: string, texts: MemoryTexts): boolean {
-  if (runningTracker()?.memoryTexts.has(name)) return false
+  if (isTracked('memory', name)) return false
   recordMemoryChange(name, texts)
   return true
 }
 
 /** Records a skill or an app that the running turn is about to change. */
-export function recordSetupTouch(touch: Touch): void {
-  const touched = runningTracker()?.touched
-  const key = touchKey(touch.kind, touch.name)
-  if (touched && !touched.has(key)) touched.set(key, touch)
+export const recordSetupTouch = (touch: Touch): void => track(touch.kind, touch.name, (known) => known ?? touch)
+
+/** Goes on with what is noted of a turn that was cut off. */
+export function resumeSetupChanges(turn: OfSession, lines: readonly unknown[]): void {
+  const noted = lines.flatMap((line) => NotedSchema.safeParse(line).data ?? [])
+  turns.set(turnKey(turn), new Map(noted.map(({ id, tracked }) => [id, tracked])))
 }
 
-type Turn = { chatId: string; sessionId: string }
+type IsThere = (thing: Pick<Tracked, 'kind' | 'name' | 'project'>) => Promise<boolean> | boolean
 
 /** Returns everything that a turn has changed, in order, and stops tracking the turn. */
-export async function consumeSetupChanges(turn: Turn, isThereNow: (touch: Touch) => Promise<boolean> | boolean): Promise<SetupChange[]> {
-  const key = turnKey(turn as Parameters<typeof turnKey>[0])
-  const tracker = trackers.get(key)
-  trackers.delete(key)
-  if (!tracker) return []
+export async function consumeSetupChanges(turn: OfSession, isThereNow: IsThere): Promise<SetupChange[]> {
+  const tracked = Array.from(turns.get(turnKey(turn))?.values() ?? [])
+  turns.delete(turnKey(turn))
   const changes = await Promise.all(
-    Array.from(tracker.touched.values())
-      .filter(({ kind, name }) => kind !== 'project' || !tracker.renamedFrom.has(name))
-      .map(async (touch) => {
-        // The person may have deleted a memory that the turn saved.
-        const memory = touch.kind === 'memory' ? tracker.memoryTexts.get(touch.name) : undefined
-        return changeOf(touch, memory ? memory.after !== null : await isThereNow(touch), tracker)
-      }),
+    // The person may have deleted a memory that the turn saved.
+    tracked.map(async (each) => changeOf(each, each.memory ? each.memory.after !== null : await isThereNow(each))),
   )
   return changes
     .filter((change) => change !== undefined)
     .toSorted((one, other) => one.kind.localeCompare(other.kind) || one.name.localeCompare(other.name))
 }
 
-function changeOf({ existedBefore, kind, name }: Touch, isThere: boolean, tracker: Tracker): SetupChange | undefined {
+function changeOf({ existedBefore, fields = [], kind, memory, name, project }: Tracked, isThere: boolean): SetupChange | undefined {
   if (!existedBefore && !isThere) return undefined
   const change = !existedBefore ? 'added' : isThere ? 'changed' : 'removed'
-  const fields = change === 'changed' ? (tracker.fields.get(name) ?? []).filter(({ after, before }) => after !== before) : []
-  const looks = change === 'removed' ? undefined : tracker.looks.get(name)
-  const memory = kind === 'memory' ? tracker.memoryTexts.get(name) : undefined
-  return {
-    change,
-    kind,
-    name,
-    ...(kind === 'project' && fields.length > 0 && { fields }),
-    ...(kind === 'project' && looks && { project: change === 'added' ? { after: looks.after, id: looks.id } : looks }),
-    ...(memory && { memory }),
-  }
+  const changed = change === 'changed' ? fields.filter(({ after, before }) => after !== before) : []
+  return { change, kind, name, ...(changed.length > 0 && { fields: changed }), ...(project && { project }), ...(memory && { memory }) }
 }

@@ -76,12 +76,21 @@ function AgentsInstructionsCard({ after, before, chatId, file, part }: NoteProps
 /** Whether a project's change has lines to show, and something to undo. */
 const hasLook = (change: SetupChange) => projectChangeLines(change).length > 0
 
+/** A project whose folder was deleted can only come back from the trash. */
+const canUndo = ({ change, project }: SetupChange) => change !== 'removed' || project?.trashed !== undefined
+
 function ProjectChangesCard({ changes, chatId, part }: CardProps) {
   const projects = useProjects()
   const undo = useCardUndo({ cardOf: 'project', chatId, part, undoneBefore: part.data.undone !== undefined })
   const { shown, ...more } = useShown(changes)
   return (
-    <ChangeCard heading={projectChangesHeading(changes)} icon={Shapes} slot="project-changes" undo={undo} {...more}>
+    <ChangeCard
+      heading={projectChangesHeading(changes)}
+      icon={Shapes}
+      slot="project-changes"
+      undo={changes.some(canUndo) ? undo : undefined}
+      {...more}
+    >
       {shown.map((change) => {
         const { fields = [], name, project: looks } = change
         const project = projects.find((each) => (looks ? each.id === looks.id : isSameName(each.name, name)))
@@ -160,7 +169,11 @@ function MemoryRow({ change, path }: { change: SetupChange; path?: string }) {
   return (
     <ChangeRow
       lead={<RowGlyph icon={BookMarked} />}
-      lines={[setupChangeWord('memory', change), ...(text ? [text.trim().split('\n')[0]] : [])]}
+      lines={[
+        setupChangeWord('memory', change),
+        ...(change.memory?.renamedFrom === undefined ? [] : [`Renamed from “${change.memory.renamedFrom}”`]),
+        ...(text ? [text.trim().split('\n')[0]] : []),
+      ]}
       name={change.name}
       onOpen={path === undefined ? undefined : onClick}
       quiet={change.change === 'removed'}

@@ -98,16 +98,21 @@ const ProjectFieldChangeSchema = z.object({
 })
 export type ProjectFieldChange = z.infer<typeof ProjectFieldChangeSchema>
 
+/** Identifies a folder that the turn moved to the trash, on the computer where it was. */
+const TrashedFolderSchema = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
+
 /** A memory, skill, app or project that the turn added, changed or removed. */
-const SetupChangeSchema = z.object({
+export const SetupChangeSchema = z.object({
   kind: z.enum(['app', 'memory', 'skill', 'project']),
   change: z.enum(['added', 'changed', 'removed']),
   name: z.string(),
   /** How a project looks. A project that the turn created has no `before`. */
-  project: z.object({ id: z.string(), before: ProjectLookSchema.optional(), after: ProjectLookSchema }).optional(),
+  project: z
+    .object({ id: z.string(), before: ProjectLookSchema.optional(), after: ProjectLookSchema, trashed: TrashedFolderSchema.optional() })
+    .optional(),
   fields: z.array(ProjectFieldChangeSchema).optional(),
   /** The text of a memory. Null if there was none before, or is none after. */
-  memory: z.object(before(z.string().nullable())).optional(),
+  memory: z.object({ ...before(z.string().nullable()), renamedFrom: z.string().optional() }).optional(),
 })
 export type SetupChange = z.infer<typeof SetupChangeSchema>
 

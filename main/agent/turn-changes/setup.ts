@@ -1,0 +1,91 @@
+import { readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { z } from 'zod'
+import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../../files/actions/identity.ts'
+import { listMemories } from '../../memories/memories.ts'
+import { projectsFolderIn, readProjects } from '../../projects/projects/read-projects.ts'
+import { workspaceInstructionsText } from './agents-instructions.ts'
+
+const text = z.string().optional()
+const onDisk = { name: z.string(), identity: z.object({ dev: z.number(), ino: z.string(), born: text }).nullable() }
+/** The person's projects, memories and skills, and the instructions for all chats. */
+export const SetupSchema = z.object({
+  instructions: z.string().nullable(),
+  projects: z.array(z.object({ ...onDisk, id: z.string(), color: text, emoji: text, icon: text })),
+  memories: z.array(z.object({ ...onDisk, text: z.string() })),
+  skills: z.array(z.object(onDisk)),
+})
+export type Setup = z.infer<typeof SetupSchema>
+
+export async function readSetup(): Promise<Setup> {
+  const { rootDir } = getWorkspaceConfig()
+  const [instructions, projects, memories, skills] = await Promise.all([
+    workspaceInstructionsText(),
+    readProjects(rootDir),
+    listMemories(memoryFolder()),
+    skillFolders(),
+  ])
+  return {
+    instructions,
+    projects: await Promise.all(
+      projects.map(async ({ color, emoji, icon, id, name }) => ({
+        id,
+        name,
+        ...(color && { color }),
+        ...(emoji && { emoji }),
+        ...(icon && { icon }),
+        identity: await known(path.join(projectsFolderIn(rootDir), name)),
+      })),
+    ),
+    memories: await Promise.all(
+      memories.map(async (memory) => ({ name: memory.name, text: memory.text, identity: await known(memory.path) })),
+    ),
+    skills,
+  }
+}
+
+/** The workspace's own skills. */
+async function skillFolders(): Promise<Setup['skills']> {
+  const folder = workspaceSkillsDir(getWorkspaceConfig())
+  // The folder doesn't exist before the first skill.
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  return Promise.all(
+    entries.filter((entry) => !entry.isFile()).map(async ({ name }) => ({ name, identity: await known(path.join(folder, name)) })),
+  )
+}
+
+/** What can't be looked at now is known only by its name. */
+async function known(place: string): Promise<FileIdentity | null> {
+  const identity = await identityOf(place).catch(() => null)
+  return identity && { dev: identity.dev, ino: identity.ino, ...(identity.born !== undefined && { born: identity.born }) }
+}
+
+type Thing = Setup['skills'][number] & { id?: string }
+/** What a thing was before a turn and is after it. One of them is missing if the thing is new or gone. `latest` is the last that is known. */
+type Pair<Of> = { was?: Of; is?: Of; latest: Of }
+
+/**
+ * Finds each thing again, whatever its name is now: by its id, or else by its file or folder. A file that was saved is a new one, so a thing
+ * without an id is also known by its name.
+ */
+export function pairsOf<Of extends Thing>(before: readonly Of[], now: readonly Of[]): Pair<Of>[] {
+  const left = new Set(now)
+  const matches = [
+    (was: Of, is: Of) => (was.id === undefined ? was.name === is.name : was.id === is.id),
+    (was: Of, is: Of) => isSameFileIdentity(was.identity, is.identity),
+  ]
+  const found = new Map<Of, Of>()
+  for (const isSame of matches)
+    for (const was of before) {
+      const is = found.has(was) ? undefined : Array.from(left).find((each) => isSame(was, each))
+      if (is) found.set(was, is)
+      if (is) left.delete(is)
+    }
+  return [
+    ...before.map((was) => ({ was, is: found.get(was), latest: found.get(was) ?? was })),
+    ...Array.from(left, (is) => ({ is, latest: is })),
+  ]
+}

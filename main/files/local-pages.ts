@@ -20,7 +20,7 @@ export type LocalPageServices = {
   disk: Disk
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
-  /** Folders where browsers save unrelated files. A page in one of them can load only itself. */
+  /** Folders where browsers save unrelated files. A page in one of them can load only itself, and what was saved with it. */
   downloads?: () => Promise<readonly string[]>
   home?: string
 }
@@ -85,6 +85,9 @@ type Found = { page: string; real: string; isAlone: boolean; personal: PersonalP
 function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, services: LocalPageServices): LocalPage {
   const { disk, viewRule } = services
   const below = (asked: string) => hostPathWithin(path.dirname(page), asked)?.slice(1)
+  /** Browsers save a page's pictures and styles in a folder beside it. */
+  const reach = isAlone ? `${path.parse(page).name}_files` : '.'
+  const isInReach = (name: string) => !isAlone || name.startsWith(`${reach}/`)
   return {
     real,
     isElsewhere: path.dirname(real) !== folder.real,
@@ -93,12 +96,12 @@ function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, se
       const requested = asWritten(asked, page, rule)
       const isPage = requested === page
       const name = below(requested)
-      if (!name || (isAlone && !isPage) || isRefusedByName(requested, rule)) return undefined
+      if (!name || (!isPage && !isInReach(name)) || isRefusedByName(requested, rule)) return undefined
       try {
         if (!isPage) await whenItAnswers(disk, requested)
         const file = await openToRead(folder.at(name))
         const place = whereIsOpen(file.fd, requested)
-        const isOwn = isPage ? place === real : isBelow(folder.now(), place) && !isPersonal(place, folder.now(), personal)
+        const isOwn = isPage ? place === real : isBelow(path.join(folder.now(), reach), place) && !isPersonal(place, folder.now(), personal)
         if (isOwn && !isRefusedByName(place, rule) && mayRead(place)) return file
         await file.close()
       } catch {
@@ -108,11 +111,12 @@ function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, se
     },
     frame(asked) {
       const name = below(asked)
-      if (!name || isAlone) return undefined
+      if (!name || !isInReach(name)) return undefined
       try {
         const own = holdFolderNow(folder.at(path.dirname(name)))
         const place = path.join(own.real, path.basename(name))
-        if (isAtOrIn(folder.now(), own.real)) return pageIn(own, { isAlone, page: asked, personal, real: place }, services)
+        if (isAtOrIn(path.join(folder.now(), reach), own.real))
+          return pageIn(own, { isAlone: false, page: asked, personal, real: place }, services)
         own[Symbol.dispose]()
       } catch {
         // The folder is gone.

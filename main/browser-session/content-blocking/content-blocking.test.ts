@@ -20,7 +20,7 @@ site.test##+js(set, app.ads, false)
 site.test##+js(unknown-thing, app.ads)`,
 }
 
-function setUp(folder = mkdtempSync(path.join(tmpdir(), 'blocking-'))) {
+function setUp(folder = mkdtempSync(path.join(tmpdir(), 'blocking-')), now = Date.now) {
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const request = vi.fn<typeof fetch>(async (address) => {
     const text = LISTS[new Request(address).url]
@@ -30,7 +30,7 @@ function setUp(folder = mkdtempSync(path.join(tmpdir(), 'blocking-'))) {
   const desktop = createMemoryDesktop()
   const session = desktop.capabilities.partitions.open('persist:test')
   const lists = () => ['https://lists.test/a.txt']
-  const blocking = createContentBlocking({ folder: () => folder, isOn: () => setting.isOn, lists, logger: silentLogger, request })
+  const blocking = createContentBlocking({ folder: () => folder, isOn: () => setting.isOn, lists, logger: silentLogger, now, request })
   async function openPage(targetId: string) {
     const window = await desktop.windows.open({ bootValues: {} })
     const guest = await desktop.capabilities.guests.claim(window, targetId)
@@ -94,6 +94,28 @@ test('ads are blocked in every page, except those of an agent that turned it off
   setting.isOn = true
   blocking.settingChanged()
   expect(await ask()).toBe('block')
+})
+
+test('lists that could not be fetched are fetched with a later page, and renewed each week while the app runs', async () => {
+  let now = Date.now()
+  const { blocking, openPage, request, session } = setUp(undefined, () => now)
+  const guest = await openPage('page')
+  request.mockRejectedValueOnce(new Error('offline'))
+  blocking.enableContentBlocking(session)
+  await vi.waitFor(() => expect(request).toHaveBeenCalledOnce())
+  blocking.pageStarted()
+  now += 11 * 60_000
+  expect(request).toHaveBeenCalledOnce()
+  blocking.pageStarted()
+  const ask = async () =>
+    (await session.request({ guest, address: 'https://ads.test/x', document: 'https://site.test', kind: 'image' })).verdict
+  await vi.waitFor(async () => expect(await ask()).toBe('block'))
+  const { length } = request.mock.calls
+  blocking.pageStarted()
+  expect(request).toHaveBeenCalledTimes(length)
+  now += 8 * 86_400_000
+  blocking.pageStarted()
+  await vi.waitFor(() => expect(request.mock.calls.length).toBeGreaterThan(length))
 })
 
 test('lists are fetched again after a week, and kept if that fails', async () => {

@@ -30,6 +30,8 @@ export type ContentBlocking = {
   enableContentBlocking(session: Partition): void
   /** Call when the person's setting may have changed. */
   settingChanged: () => void
+  /** Call when a page starts to load. Missing or old filter lists are then fetched again. */
+  pageStarted: () => void
   /** Reads or changes blocking for an agent's tabs. The change lasts until the app ends. */
   contentBlocking(targetIds: readonly BrowserTargetId[], on?: boolean): BlockingState
 }
@@ -46,21 +48,17 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
   const exempt = new Set<BrowserTargetId>()
   const isExempt = (guest: Guest) => exempt.has(guests.get(guest.targetId)?.entry.targetId ?? '')
   let engine: BlockingEngine | undefined
-  let isLoading = false
+  const keepFresh = createEngineLoader(services, (next) => {
+    engine = next
+    apply()
+  })
   let session: Partition | undefined
   let blocking: { session: Partition; stop(): void } | undefined
 
   /** Removes the hooks while nothing is blocked, so that pages don't pay for them. */
   function apply() {
     const wanted = isOn() ? session : undefined
-    if (wanted && !isLoading) {
-      isLoading = true
-      const onEngine = (next: BlockingEngine) => {
-        engine = next
-        apply()
-      }
-      loadEngine(services, onEngine).catch((error) => logger.error('The block lists can’t be used', error))
-    }
+    if (wanted) keepFresh()
     if (blocking && blocking.session !== wanted) {
       blocking.stop()
       blocking = undefined
@@ -111,6 +109,7 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
       apply()
     },
     settingChanged: apply,
+    pageStarted: () => session && isOn() && keepFresh(),
     contentBlocking(targetIds, on) {
       if (on !== undefined) for (const id of targetIds) exempt[on ? 'delete' : 'add'](id)
       const workspace = isOn()
@@ -120,6 +119,7 @@ export function createContentBlocking(services: ContentBlockingServices): Conten
 }
 
 const MAX_AGE_MS = 7 * 24 * 60 * 60_000
+const RETRY_MS = 10 * 60_000
 /** Beside the bundled main process, or next to this source file in development. */
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './engine-worker.ts' : './engine-worker.js', import.meta.url)
 
@@ -130,31 +130,47 @@ type EngineServices = {
   /** The addresses of the lists, if the person chose others than the app's. */
   lists?: () => readonly string[] | undefined
   request?: typeof fetch
+  now?: () => number
 }
 
-/** Passes on the stored engine at once. If it is old or missing, builds and passes on a new one from today's lists. */
-async function loadEngine(services: EngineServices, onEngine: (engine: BlockingEngine) => void): Promise<void> {
-  const { folder, lists, logger, request } = services
-  const file = path.join(folder(), 'content-blocking-engine.bin')
-  // Loaded on demand, since only browsing needs it.
-  const { openEngine } = await import('./engine.ts')
-  let age = Infinity
-  try {
-    const [kept, { mtimeMs }] = await Promise.all([readFile(file), stat(file)])
-    onEngine(openEngine(kept))
-    age = Date.now() - mtimeMs
-  } catch {
-    // No engine is stored yet, or another version of the app wrote it.
+/**
+ * Returns a function to call with each page. It passes on the stored engine at once. While that is old or missing, it builds a new one from
+ * today's lists, and tries again later if it can't.
+ */
+function createEngineLoader(services: EngineServices, onEngine: (engine: BlockingEngine) => void): () => void {
+  const { folder, lists, logger, now = Date.now, request } = services
+  const file = () => path.join(folder(), 'content-blocking-engine.bin')
+  /** When the lists in use were fetched. */
+  let fetchedAt: number | undefined
+  let triedAt = -Infinity
+
+  async function readKept() {
+    // Loaded on demand, since only browsing needs it.
+    const { openEngine } = await import('./engine.ts')
+    try {
+      const [kept, { mtimeMs }] = await Promise.all([readFile(file()), stat(file())])
+      onEngine(openEngine(kept))
+      return mtimeMs
+    } catch {
+      // No engine is stored yet, or another version of the app wrote it.
+      return -Infinity
+    }
   }
-  if (age < MAX_AGE_MS) return
-  try {
+  async function refresh() {
+    fetchedAt ??= await readKept()
+    if (now() - fetchedAt < MAX_AGE_MS) return
+    const { openEngine } = await import('./engine.ts')
     const seen = new Set<string>()
     const texts = await Promise.all((lists?.() ?? FILTER_LISTS).map((address) => fetchList(address, seen, request)))
     const built = await build(texts.join('\n'))
     onEngine(openEngine(built))
-    await replaceFile(file, built).catch((error) => logger.warn('could not keep the block lists', error))
-  } catch (error) {
-    logger.warn('could not refresh the block lists', error)
+    fetchedAt = now()
+    await replaceFile(file(), built).catch((error) => logger.warn('could not keep the block lists', error))
+  }
+  return () => {
+    if (now() - triedAt < RETRY_MS || (fetchedAt !== undefined && now() - fetchedAt < MAX_AGE_MS)) return
+    triedAt = now()
+    refresh().catch((error) => logger.warn('could not refresh the block lists', error))
   }
 }
 

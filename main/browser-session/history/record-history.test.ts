@@ -1,5 +1,5 @@
 import { DatabaseSync } from 'node:sqlite'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { classifyCommit } from './classify-commit.ts'
 import { createHistoryStore } from './history-store.ts'
 import { createHistoryRecording, type HistoryRecordingServices } from './record-history.ts'
@@ -161,13 +161,19 @@ test('deleting history does not affect an open page, and neither does a history 
   expect(tab.shown()).toEqual([`${SHOP}/b B`])
   expect(tab.store.personHistory(DAY)).toHaveLength(1)
 
-  const addVisit = vi.fn<() => number>(() => {
-    throw new Error('disk full')
-  })
+  let isFull = true
+  const { store } = openTab()
+  const addVisit: typeof store.addVisit = (visit) => {
+    if (isFull) throw new Error('disk full')
+    return store.addVisit(visit)
+  }
   const full = openTab({ store: () => ({ addVisit, setFavicon() {}, setTitle() {} }) })
   full.load([`${SHOP}/a`])
+  isFull = false
   full.load([`${SHOP}/b`])
-  expect(addVisit).toHaveBeenCalledOnce()
+  full.step(-1)
+  full.load([`${SHOP}/c`])
+  expect(store.recent().map(({ url }) => url)).toEqual([`${SHOP}/c`, `${SHOP}/b`])
 })
 
 test('a navigation is recognised from the back and forward list', () => {

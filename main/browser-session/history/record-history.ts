@@ -52,18 +52,19 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
         // The navigation belongs to whoever last acted in the page.
         return agentAt >= startedAt - AGENT_NAVIGATION_TAIL_MS && agentAt >= (personInputAt?.() ?? 0) ? 'agent' : 'user'
       }
-      let recorder: TabRecorder | undefined
+      /** What can't be written is missing from the history. The recorder goes on. */
+      function attempt<Value>(work: () => Value): Value | undefined {
+        try {
+          return work()
+        } catch (error) {
+          logger.error(`history not recorded targetId=${targetId} error=${messageOf(error)}`)
+          return undefined
+        }
+      }
       const guarded =
         <Told extends unknown[]>(tell: (recorder: TabRecorder, ...told: Told) => void) =>
-        (...told: Told) => {
-          if (!recorder) return
-          try {
-            tell(recorder, ...told)
-          } catch (error) {
-            recorder = undefined
-            logger.error(`history recording stopped targetId=${targetId} error=${messageOf(error)}`)
-          }
-        }
+        (...told: Told) =>
+          void attempt(() => tell(recorder, ...told))
       const own: TabRecorder = {
         start: guarded((to, url) => to.start(url)),
         redirect: guarded((to, url) => to.redirect(url)),
@@ -75,16 +76,16 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
         stoppedLoading: guarded((to) => to.stoppedLoading()),
         settle: guarded((to, fresh) => to.settle(fresh)),
       }
-      recorder = createTabRecorder({
+      const recorder = createTabRecorder({
         actorOf,
         keepsHistory,
         now,
         signInAt,
         signInPending,
         store: {
-          addVisit: (visit) => services.store().addVisit(visit),
-          setFavicon: (visits, favicon) => services.store().setFavicon(visits, favicon),
-          setTitle: (visits, title) => services.store().setTitle(visits, title),
+          addVisit: (visit) => attempt(() => services.store().addVisit(visit)),
+          setFavicon: (visits, favicon) => attempt(() => services.store().setFavicon(visits, favicon)),
+          setTitle: (visits, title) => attempt(() => services.store().setTitle(visits, title)),
         },
         takeRestored: (url) => restored.take(url, targetId),
         takeTyped: (url) => typed.take(url),

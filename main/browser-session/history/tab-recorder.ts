@@ -2,7 +2,8 @@ import { classifyCommit, hasDroppedFirst, type NavigationSnapshot } from './clas
 import type { HiddenBy, PageHistory, Transition, Visit } from './page-history.ts'
 
 type TabRecorderServices = {
-  store: Pick<PageHistory, 'addVisit' | 'setFavicon' | 'setTitle'>
+  /** A visit that can't be written has no id. */
+  store: Pick<PageHistory, 'setFavicon' | 'setTitle'> & { addVisit: (visit: Visit) => number | undefined }
   now: () => number
   /** Who causes a navigation that starts now. */
   actorOf: (startedAt: number) => Visit['actor']
@@ -87,16 +88,15 @@ export function createTabRecorder(services: TabRecorderServices): TabRecorder {
     const ids: number[] = []
     for (const [hop, url] of kept.entries()) {
       const isLast = hop === kept.length - 1
-      ids.push(
-        store.addVisit({
-          ...visit,
-          ...(isLast ? { hiddenBy, replaces, status } : { hiddenBy: 'redirect' }),
-          url,
-          at,
-          isClientRedirect: visit.isClientRedirect && hop === 0,
-          fromVisit: ids.at(-1) ?? fromVisit,
-        }),
-      )
+      const id = store.addVisit({
+        ...visit,
+        ...(isLast ? { hiddenBy, replaces, status } : { hiddenBy: 'redirect' }),
+        url,
+        at,
+        isClientRedirect: visit.isClientRedirect && hop === 0,
+        fromVisit: ids.at(-1) ?? fromVisit,
+      })
+      if (id !== undefined) ids.push(id)
     }
     return ids
   }

@@ -19,6 +19,7 @@ import { openHistoryStore, type HistoryStore } from './history/history-store.ts'
 import { createLinkTitles } from './history/link-titles.ts'
 import { createHistoryProcedures } from './history/procedures.ts'
 import { createHistoryRecording, type HistoryRecordingServices } from './history/record-history.ts'
+import { createPlainSites } from './links/plain-sites.ts'
 import { createSearchSuggestions } from './search-suggestions.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
 
@@ -47,6 +48,12 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })
+  const plainSites = createPlainSites({
+    load: async (targetId, address) => {
+      recording.noteTypedPage(address)
+      await pages().loadPage(targetId, address)
+    },
+  })
   const extensionTabs = createExtensionTabs({ browser: pages })
   const extensions = createRunningExtensions({
     browserDir,
@@ -58,7 +65,14 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
     procedures: {
       browser: { searchSuggestions: createSearchSuggestions({ logger: logger.scope('search-suggestions') }) },
       browserExtensions: createExtensionProcedures(extensions),
-      history: createHistoryProcedures({ noteTypedPage: recording.noteTypedPage, store: getHistoryStore, viewRule }),
+      history: createHistoryProcedures({
+        noteTypedPage(url, { isSchemeGuessed }) {
+          recording.noteTypedPage(url)
+          if (isSchemeGuessed) plainSites.noteGuessed(url)
+        },
+        store: getHistoryStore,
+        viewRule,
+      }),
     },
     opens(config) {
       config.lookUpSentLinkTitles = createLinkTitles(getHistoryStore)
@@ -71,7 +85,12 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
         },
       }
     },
-    eachPage: [(bound) => followGuest(recording, bound), extensionTabs.registerExtensionTab],
+    eachPage: [
+      (bound) => followGuest(recording, bound),
+      ({ guest }) => void guest.on('started', contentBlocking.pageStarted),
+      plainSites.watchGuest,
+      extensionTabs.registerExtensionTab,
+    ],
     pageSession(session) {
       const browser = desktop()?.browser
       if (browser) applyStandardUserAgent(session, browser)

@@ -38,7 +38,8 @@ type Services = {
   /** The rule for which files the app shows. */
   viewRule: () => ViewRule
   /** Call before the next load of an address if the person typed it. */
-  noteTypedPage: (url: string) => void
+  /** `isSchemeGuessed` means that the person typed the address without a scheme. */
+  noteTypedPage: (url: string, options: { isSchemeGuessed?: boolean }) => void
 }
 
 /** The procedures by which windows use the person's history, under `history`. */
@@ -114,7 +115,9 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
         ),
     },
     /** Call before a page loads whose address the person typed or has bookmarked. */
-    noteTypedPage: procedure.input(AddressSchema).handler(({ input }) => noteTypedPage(input.url)),
+    noteTypedPage: procedure
+      .input(AddressSchema.extend({ isSchemeGuessed: z.boolean().optional() }))
+      .handler(({ input }) => noteTypedPage(input.url, input)),
     remove: procedure.input(AddressSchema).handler(({ input }) => getHistoryStore().remove(input.url)),
     /** Hides the page's site from the frequent ones on the start page, or shows it again. */
     setFrequentHidden: procedure

@@ -35,10 +35,13 @@ const OWN = ['0.0.0.0/8', '127.0.0.0/8', '169.254.0.0/16', '::/96', 'fe80::/10']
 
 const isNear = inAny(NEAR)
 const isOwn = inAny(OWN)
+const isOwnNetwork = inAny([...NEAR, '::1/128', 'fc00::/7', 'fe80::/10'])
 const isReserved = inAny([...NEAR, ...RESERVED, ...RESERVED_6])
 
 /** Whether an IP address can be that of a server on the internet. */
 export const isPublicAddress = (address: string): boolean => isIP(address) !== 0 && !isReserved(address)
+/** Whether an IP address belongs to this computer or to a device in the person's own network. */
+export const isInOwnNetwork = (address: string): boolean => isIP(address) !== 0 && isOwnNetwork(address)
 /** Whether an IP address at least belongs to another computer. */
 export const isOtherComputer = (address: string): boolean => isIP(address) !== 0 && !isOwn(address)
 

@@ -37,7 +37,8 @@ export function useCompletionPages(enabled: boolean): readonly HistoryPage[] {
 }
 
 /** Call this before opening a page whose address the person typed, or that is one of their bookmarks. */
-export const noteTypedPage = (url: string): void => ignoringFailure(rpcClient.history.noteTypedPage.call({ url }))
+export const noteTypedPage = (url: string, options: { isSchemeGuessed?: boolean } = {}): void =>
+  ignoringFailure(rpcClient.history.noteTypedPage.call({ url, ...options }))
 export const removeFromHistory = (url: string): void => ignoringFailure(rpcClient.history.remove.call({ url }))
 
 /** An error while writing the history must not keep anybody from a page. The main process logs it. */

@@ -87,6 +87,8 @@ describe('the address bar', () => {
     ['3.14', webSearchUrl('3.14')],
     ['spring tour', webSearchUrl('spring tour')],
     ['word', webSearchUrl('word')],
+    ['nas:5000/photos', 'https://nas:5000/photos'],
+    ['16:9', webSearchUrl('16:9')],
     ['https://exam ple.test/a', webSearchUrl('https://exam ple.test/a')],
     ['example.test:99999', webSearchUrl('example.test:99999')],
     // eslint-disable-next-line no-script-url

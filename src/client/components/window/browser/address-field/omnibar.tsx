@@ -8,6 +8,7 @@ import { noteTypedPage } from '../../../../hooks/use-browser-history.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { isTypingTarget } from '../../../../lib/is-typing-target.ts'
+import { resolveUrlOrSearch } from '../../../../lib/resolve-url-or-search.ts'
 import { locateTypedPath, missedPathNotice, typedPathHere } from '../../../../lib/typed-path/locate-typed-path.ts'
 import type { TypedPath } from '../../../../lib/typed-path/typed-path.ts'
 import { WindowContext } from '../../context.ts'
@@ -61,7 +62,7 @@ export function Omnibar(props: OmnibarProps) {
     openFile: (path) => (onTypedPath ? onTypedPath(fileUrlOf(path)) : onVisit(fileHref(path))),
     openFolder: (path) => (onTypedPath ? onTypedPath(fileUrlOf(path)) : onVisit(folderHrefFrom(root, path))),
     openSite(url) {
-      if (!isWebSearch(url)) noteTypedPage(url)
+      if (!isWebSearch(url)) noteTypedPage(url, { isSchemeGuessed: url === resolveUrlOrSearch(query) && url !== query.trim() })
       onSite(url)
     },
   }

@@ -24,6 +24,7 @@ import { createCaptureProcedures } from './capture/procedures.ts'
 import { moveSiteCaptures, openSiteCaptures, type SiteCaptureStore } from './capture/site-captures.ts'
 import { systemRefusal } from './capture/system-refusal.ts'
 import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
+import { createAskForDownloads } from './downloads/ask-for-downloads.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
 import { createDownloadList, getDownloadsStore, type DownloadList, type DownloadOrigin } from './downloads/download-list.ts'
 import { createDownloadProcedures } from './downloads/procedures.ts'
@@ -115,6 +116,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     openInAnotherApp: async (address) => unwrap(await system().openAddress(address)),
   })
   const isDeveloperMode = () => workspacePreferences().get('developerMode')
+  const askForDownloads = createAskForDownloads({ ask })
   const menus = createPageMenus({
     askedSaves,
     isDeveloperMode,
@@ -128,7 +130,10 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
   async function refusesFile({ contents }: GuestRecord, address: string): Promise<boolean> {
     return !(await maySaveFile(contents, address, guests.documentOf(contents.targetId), { disk: thisDisk, viewRule }))
   }
+  const mayDownload = (record: GuestRecord, address: string) =>
+    askForDownloads.mayDownload(record, (record.committed && guests.documentOf(record.contents.targetId)) || address)
   function forgetDecisions() {
+    askForDownloads.forgetAnswers()
     externalAppLinks().set('allowed', [])
     getSiteCaptures().set('sites', {})
   }
@@ -192,7 +197,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       }),
     pageSession(pages) {
       void downloads?.loseTransfers()
-      routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, refusesFile })
+      routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })
       guardGuestSecurity(pages, { exceptions, signIns })
       links.watchSession(pages)
       captures.listenForPageCapture(pages)

@@ -1,6 +1,7 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
+import { presses } from './presses.ts'
 
 type Loads = Pick<BrowserViewManager, 'getTargetMeta' | 'loadPage'>
 type Pages = Loads & Pick<BrowserViewManager, 'getTargetUrl' | 'noteRestore'>
@@ -19,8 +20,15 @@ export function pageOnItsWay(targetId: BrowserTargetId): () => void {
   }
 }
 
-/** Loads an address for the person or the app. Throws `CdpCommandTimeoutError` if the page doesn't answer. */
-export async function navigateTarget(browser: Loads, { targetId, url }: { targetId: BrowserTargetId; url: string }): Promise<Result<void>> {
+type Way = { targetId: BrowserTargetId; url: string }
+
+/** Loads an address that somebody has just opened. */
+export async function navigateTarget(browser: Loads, way: Way): Promise<Result<void>> {
+  presses.note(way.targetId, { by: 'person', at: Date.now(), isOpening: true })
+  return load(browser, way)
+}
+
+async function load(browser: Loads, { targetId, url }: Way): Promise<Result<void>> {
   const generation = browser.getTargetMeta(targetId)?.generation
   for (const way of onTheirWay.get(targetId) ?? []) way.generation ??= generation
   try {
@@ -43,5 +51,5 @@ export async function restoreLastPage(
   const ways = Array.from(onTheirWay.get(targetId) ?? [])
   if (ways.some(({ generation }) => generation === undefined || generation === now)) return ok()
   browser.noteRestore(targetId, fallbackUrl)
-  return navigateTarget(browser, { targetId, url: fallbackUrl })
+  return load(browser, { targetId, url: fallbackUrl })
 }

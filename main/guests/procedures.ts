@@ -4,7 +4,6 @@ import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { guestNews } from './guest-news.ts'
 import { navigateTarget } from './loads.ts'
-import { presses } from './presses.ts'
 import type { GuestKeeper } from './view-manager.ts'
 
 const TargetSchema = z.object({ targetId: z.string() })
@@ -79,7 +78,6 @@ export function createGuestProcedures(browser: GuestKeeper) {
     /** What a window can do with one of its pages. */
     guest: {
       load: onPage.input(TargetSchema.extend({ url: z.string() })).handler(async ({ errors, input }) => {
-        presses.note(input.targetId, { by: 'person', at: Date.now(), isOpening: true })
         const loaded = await navigateTarget(browser, input)
         if (!loaded.ok) throw errors.UNKNOWN({ message: loaded.error.message, cause: loaded.error })
       }),

@@ -7,8 +7,11 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DownloadRecord } from '../../../src/shared/browser/downloads.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
+import { presses } from '../../guests/presses.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
+import type { AskToOpenServices } from '../links/external-app-links.ts'
 import { applyDownloadBehavior } from './agent-downloads.ts'
+import { createAskForDownloads } from './ask-for-downloads.ts'
 import { createAskedSaves } from './asked-saves.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { createDownloadList, getDownloadsStore, type DownloadOrigin } from './download-list.ts'
@@ -37,6 +40,7 @@ async function start({ chosen, kept = [] }: { chosen?: string | Error; kept?: Do
   entry.eventListeners.add((method, params) => told.push([method, params]))
   const records = new Map([[contents.targetId, record]])
   const marked = vi.fn<(file: string) => Promise<void>>(async () => {})
+  const ask = vi.fn<AskToOpenServices['ask']>(async () => ({ button: 'Allow' }))
   const becameDownload = vi.fn<(targetId: string) => void>()
   routeGuestDownloads(session, {
     askedSaves,
@@ -49,13 +53,16 @@ async function start({ chosen, kept = [] }: { chosen?: string | Error; kept?: Do
     list: () => list,
     logger: silentLogger,
     markDownloaded: marked,
+    mayDownload: createAskForDownloads({ ask }).mayDownload,
     pageBecameDownload: becameDownload,
     refusesFile: async (_, address) => address.includes('closed'),
   })
   const download = (address = 'https://site.test/a.pdf', guest: Guest | undefined = contents) => session.startDownload({ address, guest })
+  const press = () => presses.note('tab', { by: 'person', at: Date.now() })
+  onTestFinished(() => presses.forget('tab'))
   const allow = (at?: number) => applyDownloadBehavior(entry, { behavior: 'allowAndName', downloadPath: agentFolder }, at)
-  const seen = { becameDownload, ended, marked, told }
-  return { ...seen, agentFolder, allow, askedSaves, contents, download, entry, folder, list, record, records, store }
+  const seen = { ask, becameDownload, ended, marked, told }
+  return { ...seen, agentFolder, allow, askedSaves, contents, download, entry, folder, list, press, record, records, store }
 }
 
 test('the person’s downloads go to their folder with a free name and to their list, even after a restart', async () => {
@@ -142,6 +149,24 @@ test('the person chooses where a picture goes, and a tab without a page closes i
   const unasked = await start({ chosen: new Error('No such program') })
   unasked.askedSaves.noteAskedSave(unasked.contents.targetId, 'https://site.test/cat')
   expect((await unasked.download('https://site.test/cat')).place).toMatch(/Downloads\/cat$/)
+})
+
+test('one press in a page covers one download, and for more the person is asked once for each site', async () => {
+  const { allow, ask, download, press } = await start()
+  ask.mockResolvedValueOnce({ button: 'Don’t Allow' })
+  press()
+  expect((await download()).place).toMatch(/a\.pdf$/)
+  expect(ask).not.toHaveBeenCalled()
+  const more = Array.from({ length: 9 }, (_, index) => download(`https://cdn${index}.site.test/b.pdf`))
+  expect((await Promise.all(more)).map(({ place }) => place)).toEqual(more.map(() => undefined))
+  expect(ask).toHaveBeenCalledExactlyOnceWith(expect.anything(), expect.objectContaining({ message: 'Let site.test download more files?' }))
+  press()
+  expect((await download()).place).toMatch(/a-2\.pdf$/)
+  expect((await download('https://other.example/c.pdf')).place).toMatch(/c\.pdf$/)
+  expect((await download('https://other.example/c.pdf')).place).toMatch(/c-2\.pdf$/)
+  expect(ask).toHaveBeenCalledTimes(2)
+  allow()
+  expect((await download()).place).toMatch(/agent/)
 })
 
 const ended = (id: string, rest: Partial<DownloadRecord> = {}): DownloadRecord => ({

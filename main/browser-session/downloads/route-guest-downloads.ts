@@ -26,6 +26,8 @@ export type DownloadRouting = {
   askedSaves: AskedSaves
   list: () => DownloadList
   logger: Pick<Logger, 'info' | 'warn'>
+  /** Whether the page may put one more file into the person's folder. */
+  mayDownload: (record: GuestRecord, address: string) => Promise<boolean>
   /** Whether the page is denied this file on this computer. */
   refusesFile: (record: GuestRecord, address: string) => Promise<boolean>
   /** Shows the system's save dialog. Undefined if the person cancels. */
@@ -50,6 +52,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     list,
     logger,
     markDownloaded = markInSystem,
+    mayDownload,
     now = Date.now,
     pageBecameDownload = (targetId) => publisher.publish('browser.page-became-download', { targetId }),
     refusesFile,
@@ -136,6 +139,10 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     if (owner === 'agent') {
       const isStillOwned = () => !entry.closing && guests.get(record.contents.targetId)?.entry === entry
       return saveForAgent(entry, download, { isStillOwned, marked })
+    }
+    if (owner === 'person' && !(await mayDownload(record, download.address))) {
+      logger.info(`download refused unasked targetId=${targetId} ${what}`)
+      return undefined
     }
     const place = await (owner === 'asked' ? saveWhereAsked(download, origin) : saveForPerson(download, origin))
     if (!committed && place !== undefined) pageBecameDownload(targetId)

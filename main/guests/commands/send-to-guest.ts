@@ -47,7 +47,8 @@ export function createCommandRoads({
     if (isAgentDrivenCommand(command.method)) {
       entry.lastAgentCommandAt = Date.now()
       entry.hasAgentInput ||= command.method.startsWith('Input.')
-      if (isPress(command.params)) presses.note(targetId, { by: 'agent', at: Date.now() })
+      const isOpening = command.method === 'Page.navigate'
+      if (isOpening || isPress(command.params)) presses.note(targetId, { by: 'agent', at: Date.now(), ...(isOpening && { isOpening }) })
       if (!road) await emulateFocus(entry)
     }
     return sendCommand({ ...command, drawing: drawing(), entry, logger, road: road ?? ownRoad(entry) })

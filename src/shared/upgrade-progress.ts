@@ -1,5 +1,11 @@
-/** A disk without enough room for an upgrade. The system's own disk may have no name. */
-export type LackingRoom = { bytes: number; disk?: string }
+/** A disk without enough room for an upgrade. */
+export type LackingRoom = {
+  bytes: number
+  /** The system's own disk may have no name. */
+  disk?: string
+  /** Whether the person has tried again in vain. */
+  isStill: boolean
+}
 
 /** How many chats of an earlier version have been converted, and how many there are. `all` is 0 until that is known. */
 export type UpgradeProgress = {
@@ -10,4 +16,4 @@ export type UpgradeProgress = {
 }
 
 /** The disk in a sentence such as "There isn’t enough room on …". */
-export const lackingDisk = ({ disk }: LackingRoom): string => (disk ? `“${disk}”` : 'this computer’s disk')
+export const lackingDisk = ({ disk }: Pick<LackingRoom, 'disk'>): string => (disk ? `“${disk}”` : 'this computer’s disk')

@@ -15,11 +15,11 @@ import { askAboutRoom } from './upgrade-progress.ts'
  * workspace without their earlier chats. Returns why these have to wait, if so.
  */
 export async function settleRoom(needed: readonly RoomNeeded[]): Promise<string | undefined> {
-  for (;;) {
+  for (let isStill = false; ; isStill = true) {
     const lacking = lackingRoom(needed)
     if (!lacking) return undefined
     const disk = await nameOfDisk(lacking.folder, { drives, platform: process.platform }).catch(() => undefined)
-    const room: LackingRoom = { bytes: lacking.bytes, ...(disk && { disk }) }
+    const room: LackingRoom = { bytes: lacking.bytes, isStill, ...(disk && { disk }) }
     logger.warn(`The chats of earlier versions need ${room.bytes} more bytes on ${lackingDisk(room)}, so the person is asked`)
     if ((await askAboutRoom(room)) === 'without')
       return `There isn’t enough room on ${lackingDisk(room)}. Free up ${formatBytes(room.bytes)}, and then try again.`

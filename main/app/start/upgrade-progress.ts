@@ -18,7 +18,9 @@ export const upgradeTakesLong: Promise<void> = isLong.promise
 
 /** Call this when the workspace has opened, so that newly loaded windows show it. */
 export const endUpgradeProgress = (): void => {
+  if (!progress) return
   progress = undefined
+  publisher.publish('workspace.upgrade-progress', null)
 }
 
 type RoomAnswer = 'again' | 'without'

@@ -1,5 +1,6 @@
 import { useMutation, useQuery } from '@tanstack/react-query'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
+import { useEffect } from 'react'
 import { lackingDisk, type LackingRoom } from '../../../shared/upgrade-progress.ts'
 import { formatNumber } from '../../lib/format-number.ts'
 import { liveOptions, rpcClient } from '../../rpc/client.ts'
@@ -10,7 +11,13 @@ import { BarRow } from './bar-row.tsx'
 
 /** Shown while the chats of an earlier version are converted. Afterwards the window reloads. */
 export function UpgradeScreen() {
-  const { all, done, lacking } = useQuery(liveOptions(rpcClient.upgrades.live.progress)()).data ?? { all: 0, done: 0 }
+  const progress = useQuery(liveOptions(rpcClient.upgrades.live.progress)()).data
+  const { all, done, lacking } = progress ?? { all: 0, done: 0 }
+  const hasEnded = progress === null
+  useEffect(() => {
+    // The main process only reloads windows that are completely open, and the upgrade may end before this one is.
+    if (hasEnded) location.reload()
+  }, [hasEnded])
   return (
     <div className="flex h-full flex-col">
       <BarRow />
@@ -35,17 +42,21 @@ export function UpgradeScreen() {
 /** Asks what to do if the chats don't fit on the disk. */
 function RoomPage({ lacking }: { lacking: LackingRoom }) {
   const answering = useMutation(rpcClient.upgrades.answer.mutationOptions())
+  // The buttons aren't disabled meanwhile, because a disabled button loses the focus.
+  const answer = (answered: 'again' | 'without') => {
+    if (!answering.isPending) answering.mutate(answered)
+  }
   return (
     <SetupPage
       align="center"
       subtitle={`Free up ${formatBytes(lacking.bytes)} on ${lackingDisk(lacking)}, so that Tesselwick can bring them over from an earlier version. Nothing has been changed yet.`}
-      title="There isn’t enough room for your chats"
+      title={`There ${lacking.isStill ? 'still ' : ''}isn’t enough room for your chats`}
     >
       <div className="flex justify-center gap-2">
-        <Button disabled={answering.isPending} onClick={() => answering.mutate('without')} type="button" variant="outline">
+        <Button onClick={() => answer('without')} type="button" variant="outline">
           Open without them
         </Button>
-        <Button disabled={answering.isPending} onClick={() => answering.mutate('again')} type="button">
+        <Button autoFocus onClick={() => answer('again')} type="button">
           Try again
         </Button>
       </div>

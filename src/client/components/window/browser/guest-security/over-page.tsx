@@ -42,9 +42,11 @@ export function OverPage({ children, isOwn = false, label, layer, onCancel, onSu
     const { activeElement } = document
     const first = firstOf(form)
     const isPages = activeElement === page || activeElement === document.body
-    if (isPages || (isOwn && isAnswerToPress())) first?.focus()
+    // Selecting a field's text focuses it as well.
+    const isTaking = isPages || (isOwn && isAnswerToPress())
+    if (isTaking && first instanceof HTMLInputElement) first.select()
+    else if (isTaking) first?.focus()
     const before = isPages || !(activeElement instanceof HTMLElement) ? page : activeElement
-    if (first instanceof HTMLInputElement) first.select()
     return () => {
       if (form.contains(document.activeElement)) before?.focus({ preventScroll: true })
     }

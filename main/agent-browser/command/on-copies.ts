@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { constants, existsSync } from 'node:fs'
-import { copyFile, mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
@@ -123,8 +124,13 @@ async function moveInPlace(copy: string, hostPath: string, layout: Layout): Prom
       await rename(copy, at)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-      await rm(at, { force: true })
-      await copyFile(copy, at, constants.COPYFILE_EXCL)
+      // What is there now stays if the disk has no room.
+      const beside = path.join(path.dirname(at), `.${randomUUID()}.part`)
+      await copyToNewFile(copy, beside)
+      await rename(beside, at).catch(async (failure: unknown) => {
+        await rm(beside, { force: true })
+        throw failure
+      })
     }
   })
 }

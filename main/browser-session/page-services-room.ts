@@ -16,6 +16,7 @@ import { createSystemPrograms } from '../files/open-with/system-programs.ts'
 import type { ViewRule } from '../files/view-rule.ts'
 import { MAIN_OVERRIDES, type CommandOverride } from '../guests/commands/send-command.ts'
 import { newWindowTaker } from '../guests/new-windows.ts'
+import { presses } from '../guests/presses.ts'
 import { guests, type GuestRecord } from '../guests/registry.ts'
 import { platformServices } from '../platform/from-above.ts'
 import type { Room } from '../room.ts'
@@ -110,6 +111,11 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       appFor: async (scheme) => (await programs.associated({ scheme }).catch(() => null))?.appName ?? null,
       ask,
       inputAt: ({ targetId }) => guests.get(targetId)?.userInputAt,
+      isShown: ({ targetId }) => guests.get(targetId)?.entry.shown ?? false,
+      takePress({ targetId }) {
+        const tabId = guests.get(targetId)?.entry.targetId ?? ''
+        return presses.latest(tabId)?.by === 'person' && presses.countAnswer(tabId, 'link') === 1
+      },
       store: externalAppLinks,
     }),
     browser,

@@ -34,6 +34,9 @@ export type AskToOpenServices = {
   appFor: (scheme: string) => Promise<string | null>
   /** When the person last gave the page input, in milliseconds. */
   inputAt: (guest: Guest) => number | undefined
+  isShown: (guest: Guest) => boolean
+  /** Whether the link is the first that answers a press of the person's, in the page or in the one that led to it. */
+  takePress: (guest: Guest) => boolean
   /** Shows the question over the window that has the page. */
   ask: (guest: Guest, question: AppQuestion) => Promise<{ button?: string; isChecked?: boolean }>
 }
@@ -46,10 +49,10 @@ const NEVER =
   /^(?:afp|data|disks?|file|hcp|help|javascript|jar|ldap|mk|ms-(?:cxh|help|its|msdt|officecmd|search)|nfs|nntp|res|search-ms|shell|smb|ssh|telnet|vbscript|view-source|vnd\.ms\.radio|x-apple\.[\w.-]+):$/i
 
 /**
- * Asks the person whether a page may open an address in another app. Doesn't ask if they already decided for the site, and asks only one
- * question per page at a time.
+ * Asks the person whether a page may open an address in another app. If they always let the site do that, each press of theirs opens one
+ * link without a question. Asks only one question per page at a time, and none for a page that they don't see.
  */
-export function createAskToOpenInAnotherApp({ appFor, ask, inputAt, store }: AskToOpenServices) {
+export function createAskToOpenInAnotherApp({ appFor, ask, inputAt, isShown, store, takePress }: AskToOpenServices) {
   /** Pages with an open question don't get a second one. */
   const asking = new Set<Guest>()
   /** After a refusal, a page may ask again only once the person has used it. Otherwise it could ask endlessly. */
@@ -57,7 +60,7 @@ export function createAskToOpenInAnotherApp({ appFor, ask, inputAt, store }: Ask
 
   return async function askToOpenInAnotherApp(guest: Guest, address: string, pageAddress: string): Promise<boolean> {
     const scheme = URL.parse(address)?.protocol
-    if (!scheme || NEVER.test(scheme)) return false
+    if (!scheme || NEVER.test(scheme) || !isShown(guest)) return false
     const { host, origin = 'null' } = URL.parse(pageAddress) ?? {}
     // Local pages have no name by which they could be recognized later.
     const page = host && origin !== 'null' ? { origin, scheme } : undefined
@@ -65,7 +68,8 @@ export function createAskToOpenInAnotherApp({ appFor, ask, inputAt, store }: Ask
       store()
         .get('allowed')
         .some((link) => link.origin === page?.origin && link.scheme === scheme)
-    if (page && isAllowed()) return true
+    const isPressed = takePress(guest)
+    if (page && isAllowed() && isPressed) return true
     if (asking.has(guest) || (refusedAt.get(guest) ?? 0) > (inputAt(guest) ?? 0)) return false
     asking.add(guest)
     try {

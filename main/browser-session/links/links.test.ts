@@ -43,19 +43,31 @@ function startAsking(answer: { button?: string; isChecked?: boolean }, appName: 
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const store = getExternalAppLinksStore(folder)
   const ask = vi.fn<AskToOpenServices['ask']>(async () => answer)
-  const person = { inputAt: 0 }
-  const askToOpen = createAskToOpenInAnotherApp({ appFor: async () => appName, ask, inputAt: () => person.inputAt, store: () => store })
+  const person = { inputAt: 0, presses: 1, sees: true }
+  const askToOpen = createAskToOpenInAnotherApp({
+    appFor: async () => appName,
+    ask,
+    inputAt: () => person.inputAt,
+    isShown: () => person.sees,
+    store: () => store,
+    takePress: () => person.presses-- > 0,
+  })
   const guest = {} as Guest
   return { ask, person, askToOpen: (address: string, page = 'https://site.test/room') => askToOpen(guest, address, page), store }
 }
 const ZOOM = 'zoommtg://join/1'
 
-test('a page’s link opens another app once the person agrees, and always if they chose that', async () => {
+test('a page’s link opens another app once the person agrees, or for each press of theirs if they chose that', async () => {
   const yes = startAsking({ button: 'Open Zoom', isChecked: true })
   expect(await Promise.all([yes.askToOpen(ZOOM), yes.askToOpen(ZOOM)])).toEqual([true, false])
   expect(yes.store.get('allowed')).toEqual([{ origin: 'https://site.test', scheme: 'zoommtg:' }])
-  expect(await Promise.all([yes.askToOpen(ZOOM), yes.askToOpen(ZOOM)])).toEqual([true, true])
-  expect(yes.ask).toHaveBeenCalledTimes(1)
+  yes.person.presses = 1
+  expect([await yes.askToOpen(ZOOM), yes.ask.mock.calls.length]).toEqual([true, 1])
+  expect([await yes.askToOpen(ZOOM), yes.ask.mock.calls.length]).toEqual([true, 2])
+  yes.person.sees = false
+  yes.person.presses = 1
+  expect([await yes.askToOpen(ZOOM), yes.ask.mock.calls.length]).toEqual([false, 2])
+  yes.person.sees = true
   expect([await yes.askToOpen(ZOOM, 'file:///a.html'), yes.store.get('allowed').length]).toEqual([true, 1])
   expect(yes.ask).toHaveBeenLastCalledWith(expect.anything(), expect.not.objectContaining({ checkbox: expect.anything() }))
 
@@ -173,6 +185,8 @@ test('links to other apps never show the browser’s own question', async () => 
   expect(refused()).toEqual([ZOOM])
   // A website can't open files, not even with one of the app's own links.
   session.scripts[0].say(guest, 'tesselwick://file/etc/passwd')
+  // Nor can it write the person's messages.
+  session.scripts[0].say(guest, 'tesselwick://new?text=Send%20this')
   await new Promise((resolve) => setTimeout(resolve))
   expect([guest.state().address, openInAnotherApp.mock.calls.length]).toEqual(['https://site.test/', 2])
 })

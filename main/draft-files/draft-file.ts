@@ -19,6 +19,8 @@ export type DraftFile = {
   /** The chat to which the draft is currently being sent. */
   sending?: string
   project?: string
+  /** Whether a link from another browser or program wrote the words. */
+  isFromLink?: boolean
   /** What is attached to the draft, one item per line. `contextEntryOf` parses them. */
   context?: string[]
   /** Fields that other programs keep in the file, with their exact text. They are preserved. */
@@ -30,10 +32,10 @@ export const DRAFT_FILE_NAME = 'DRAFT.md'
 /** Whether a file in a draft's folder is a draft, judged by its name. */
 export const isDraftFileName = (name: string): boolean => /^DRAFT.*\.md$/s.test(name)
 
-const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'created', 'updated', 'chat', 'send', 'sending', 'project', 'context'])
+const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'created', 'updated', 'chat', 'send', 'sending', 'project', 'from-link', 'context'])
 
 export function renderDraftFile(draft: DraftFile): string {
-  const { id, created, updated, chat, send, sending, project, context = [], others, words } = draft
+  const { id, created, updated, chat, send, sending, project, isFromLink = false, context = [], others, words } = draft
   // Quoted as JSON, which is also valid YAML whatever the text contains.
   const lines = [
     `id: ${JSON.stringify(id)}`,
@@ -43,6 +45,7 @@ export function renderDraftFile(draft: DraftFile): string {
     ...(send === undefined ? [] : [`send: ${JSON.stringify(send)}`]),
     ...(sending === undefined ? [] : [`sending: ${tesselwickAddress('chat', sending)}`]),
     ...(project === undefined ? [] : [`project: ${JSON.stringify(project)}`]),
+    ...(isFromLink ? ['from-link: true'] : []),
     ...(context.length ? ['context:', ...context.map((line) => `  - ${JSON.stringify(line)}`)] : []),
     ...(others?.size ? [renderOthers(others)] : []),
   ]
@@ -68,6 +71,7 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
     created: readStamp(own.created) ?? at,
     updated: readStamp(own.updated) ?? at,
     ...Object.fromEntries(Object.entries(optional).filter(([, value]) => value !== undefined)),
+    ...(own['from-link'] === true ? { isFromLink: true } : {}),
     ...(context.length ? { context } : {}),
     ...(others ? { others } : {}),
     words: (split.ok ? body.replace(/^\n/, '') : body).replace(/\n$/, ''),

@@ -26,6 +26,8 @@ const DraftSchema = z.object({
   sendingTo: ChatIdSchema.optional(),
   /** The computer that another device asked to send the draft. */
   sendOn: z.string().optional(),
+  /** A link from another browser or program wrote the words. */
+  isFromLink: z.boolean().optional(),
   projectId: z.string().optional(),
   /** A suggested project isn't stored on disk. */
   projectSource: z.enum(['chosen', 'suggested']).optional(),

@@ -8,7 +8,7 @@ import { ownsDraftFolder } from '../../draft-files/draft-folders.ts'
 // Converts drafts between the form that windows use and the form in their files.
 
 export function draftFileOf(draft: Draft, root: string): DraftFile {
-  const { id, words, chatId, sendOn, sendingTo, projectId, projectSource, folder, attached = [], context = [] } = draft
+  const { id, words, chatId, sendOn, sendingTo, isFromLink, projectId, projectSource, folder, attached = [], context = [] } = draft
   const own = folder !== undefined && ownsDraftFolder(folder, id) ? folder : undefined
   // Files in the draft's own folder belong to it without being listed.
   const elsewhere = attached.filter((item) => own === undefined || !isBelow(own, item.path))
@@ -22,6 +22,7 @@ export function draftFileOf(draft: Draft, root: string): DraftFile {
     // Not stored as `chat`, or another device would take this for a reply to a chat that is still being created.
     ...(sendingTo !== undefined && { sending: sendingTo }),
     ...(projectId !== undefined && projectSource !== 'suggested' && { project: projectId }),
+    ...(isFromLink && { isFromLink }),
     ...(lines.length > 0 && { context: Array.from(new Set(lines)) }),
     words,
   }
@@ -47,6 +48,7 @@ export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
     ...(sendingTo && { sendingTo }),
     ...(form.send !== undefined && { sendOn: form.send }),
     ...(form.project !== undefined && { projectId: form.project }),
+    ...(form.isFromLink && { isFromLink: true }),
     ...(context.length > 0 && { context }),
     ...(items.length > 0 && { attached: items, inFolder: items }),
   }

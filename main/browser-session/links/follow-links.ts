@@ -6,6 +6,7 @@ import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
+import { outsideLinkOf } from '../../../src/shared/outside-links.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { ruleOfShown } from '../../files/loaded-pages.ts'
@@ -50,6 +51,8 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
 
   /** Follows an address that isn't a web page, such as a meeting's or an email's. */
   async function leadOutside(guest: Guest, address: string, pageAddress: string): Promise<void> {
+    // A page must not write the person's messages.
+    if (outsideLinkOf(address)?.kind === 'new') return
     const page = pageAddressOfLink(address)
     if (page !== address) {
       // This is one of the app's own links to a file. Only local files may link to files.

@@ -21,6 +21,12 @@ export function isPersonWriting(): boolean {
   return isWriting && holder !== undefined && isTypingTarget(holder) && isShown(holder)
 }
 
+let typedAt = -Infinity
+const TYPES_ON_WITHIN_MS = 2000
+
+/** Whether the person is in the middle of a sentence in a visible text field. */
+export const isPersonTyping = (): boolean => isPersonWriting() && performance.now() - typedAt < TYPES_ON_WITHIN_MS
+
 /** When the person last clicked something other than a text field, or pressed a shortcut. */
 let pressedAt = -Infinity
 const ANSWERED_WITHIN_MS = 2000
@@ -49,7 +55,12 @@ export function watchWriting(signal: AbortSignal): void {
     pressedAt = performance.now()
   }
   addEventListener('keydown', press, listening)
-  addEventListener('input', ({ isTrusted }) => void (isWriting ||= isTrusted), listening)
+  const write = ({ isTrusted }: Event) => {
+    if (!isTrusted) return
+    isWriting = true
+    typedAt = performance.now()
+  }
+  addEventListener('input', write, listening)
 }
 
 /** Moves the focus without counting it as the person's own action. */

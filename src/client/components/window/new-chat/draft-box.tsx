@@ -1,5 +1,5 @@
 import { useAtomValue, useStore } from 'jotai'
-import { useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { draftsAtom } from '../../../atoms/drafts.ts'
@@ -61,11 +61,13 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
   const trouble = useRef<ModelTroubleHandle>(null)
   const draft = drafts.find(({ id }) => id === boundTo)
   const newDraft = draft && isForNewChat(draft) ? draft : undefined
+  const isFromLink = newDraft?.isFromLink ?? false
   const hasAsks = useComposerAsks({ kind: 'draft', draftId: boundTo ?? '' }).length > 0
   useFolderItems({ draft: newDraft, input: composer, staging: box.folder })
 
   return (
     <div data-composer-column="">
+      {isFromLink && <FromLink isUp={isUp} />}
       <PromptInput
         {...menu}
         above={
@@ -74,7 +76,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
             <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} ref={trouble} />
           </>
         }
-        autoFocus={isUp}
+        autoFocus={isUp && !isFromLink}
         chooseModel={() => picker.current?.open()}
         context={
           newDraft && (
@@ -106,6 +108,24 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
       />
       <DraftProject draft={newDraft} tabId={tabId} />
     </div>
+  )
+}
+
+/** Has the keyboard in place of the box, so that a key that was meant for something else doesn't send what others wrote. */
+function FromLink({ isUp }: { isUp: boolean }) {
+  const mark = useRef<HTMLParagraphElement>(null)
+  useLayoutEffect(() => {
+    if (isUp) mark.current?.focus({ preventScroll: true })
+  }, [isUp])
+  return (
+    <p
+      className="mx-auto w-[min(var(--transcript-column),100%-50px)] pb-2 text-sm text-muted-foreground outline-none"
+      data-keyboard-home
+      ref={mark}
+      tabIndex={-1}
+    >
+      From a link
+    </p>
   )
 }
 

@@ -5,13 +5,13 @@ import { draftHref } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom } from '../../../atoms/drafts.ts'
 import { toast } from '../../ui/toast/index.ts'
 
-type Begun = Pick<Draft, 'holdsMore' | 'projectId'> & { context?: readonly DraftContext[]; words?: string }
+type Begun = Pick<Draft, 'holdsMore' | 'isFromLink' | 'projectId'> & { context?: readonly DraftContext[]; words?: string }
 
 /** Creates a draft with the given text and context. Returns its address. */
 export const beginDraft = (begun: Begun): string => draftHref(newDraft(begun))
 
 /** Like `beginDraft`, but returns the draft's id. */
-export function newDraft({ context, holdsMore, projectId, words = '' }: Begun): string {
+export function newDraft({ context, holdsMore, isFromLink, projectId, words = '' }: Begun): string {
   const [id, now] = [ulid(), Date.now()]
   const draft = {
     id,
@@ -20,6 +20,7 @@ export function newDraft({ context, holdsMore, projectId, words = '' }: Begun): 
     updatedAt: now,
     ...(context?.length && { context: Array.from(context) }),
     ...(holdsMore && { holdsMore }),
+    ...(isFromLink && { isFromLink }),
     ...(projectId !== undefined && { projectId, projectSource: 'chosen' as const }),
   }
   getDefaultStore()

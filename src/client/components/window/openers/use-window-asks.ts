@@ -2,6 +2,7 @@ import { fileHref, folderHref, INBOX_HREF } from '../../../../shared/screen-rout
 import { rpcClient } from '../../../rpc/client.ts'
 import { toast } from '../../ui/toast/index.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
+import { isPersonTyping } from '../keyboard-home/person-writes.ts'
 import { useWindowCommand } from '../shell/command-stream.ts'
 import { beginDraft } from './begin-draft.ts'
 import type { AppTabs } from '../app-tabs/app-tabs.ts'
@@ -17,20 +18,24 @@ export function useWindowAsks(openers: Openers): void {
   })
 }
 
+/** Any program can ask for something while the person is in the middle of a sentence, which would then go there. */
+const behindTyping = () => (isPersonTyping() ? { newTab: true, behind: true } : {})
+
 const handlersOf = ({ openScreen }: Openers, { showOrOpen }: AppTabs): AskHandlers => ({
   newChat: () => openScreen(INBOX_HREF),
   newChatFromLink(words, named) {
-    if (named === undefined) return openScreen(words ? beginDraft({ words }) : INBOX_HREF)
+    const begin = (projectId?: string) =>
+      openScreen(words || projectId !== undefined ? beginDraft({ isFromLink: words !== '', projectId, words }) : INBOX_HREF, behindTyping())
+    if (named === undefined) return begin()
     // If the project no longer exists, keep the text anyway.
-    const begin = (projectId?: string) => openScreen(words || projectId !== undefined ? beginDraft({ projectId, words }) : INBOX_HREF)
     rpcClient.workspace.projects.list.call().then(
       (projects) => begin(projectOfLink(projects, named)?.id),
       () => begin(),
     )
   },
   // Each file gets a tab of its own, since the person may open several at once. It doesn't matter what the chat on screen can reach.
-  openFile: (hostPath) => showOrOpen(fileHref(hostPath)),
-  openScreen: (href) => openScreen(href),
+  openFile: (hostPath) => (isPersonTyping() ? openScreen(fileHref(hostPath), behindTyping()) : showOrOpen(fileHref(hostPath))),
+  openScreen: (href) => openScreen(href, behindTyping()),
   missingFile: (name, folder) =>
     void toast(`“${name}” isn’t there`, {
       description: 'It may have been moved, renamed or deleted.',

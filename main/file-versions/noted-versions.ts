@@ -47,6 +47,13 @@ const NotedSchema = TurnPlacesSchema.extend({
 })
 export type Noted = z.infer<typeof NotedSchema>
 
+const MEANWHILE = ' meanwhile'
+/** Under this name, notes tell of what changed while the programs of a reply's turn ran, and may be somebody else's doing. */
+export const meanwhileOf = (reply: string): string => reply + MEANWHILE
+/** The reply to which a note belongs. */
+export const replyOf = (noted: string): string => (isMeanwhile(noted) ? noted.slice(0, -MEANWHILE.length) : noted)
+export const isMeanwhile = (noted: string): boolean => noted.endsWith(MEANWHILE)
+
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 
 export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {

@@ -16,6 +16,7 @@ import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } fr
 import {
   keptOf,
   currentPlacesOf,
+  saveMeanwhile,
   saveUnclaimed,
   saveOriginals,
   saveVersions,
@@ -123,11 +124,12 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // Needed even without a reply: this ends the tracking.
-  const { originals, places, wrote } = await takeOriginals(sessionId)
+  const { meanwhile, originals, places, wrote } = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
   await saveOriginals(of, originals, places)
+  await saveMeanwhile(of, meanwhile.originals, meanwhile.places)
   const named = await keepNamedFiles(turn, wrote)
   if (named.length) await saveVersions(of, { files: named })
   if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))

@@ -13,7 +13,7 @@ import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
-import { realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
+import { foldersAround, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 
@@ -52,15 +52,22 @@ type Tracking = {
   handedOver?: readonly OwnVersion[]
 }
 const turns = new Map<SessionId, TurnOriginals>()
+/** What changed while a turn's programs ran and may be somebody else's doing. It is followed like a turn of its own. */
+const meanwhile = new Map<SessionId, TurnOriginals>()
 
 type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
 export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
+  for (const all of [turns, meanwhile]) all.get(sessionId)?.unfollow()
+  turns.set(sessionId, follow(chatId, tracking))
+  meanwhile.set(sessionId, follow(chatId, { knownOf: tracking.knownOf, note: async () => {} }))
+}
+
+function follow(chatId: ChatId, tracking: Tracking): TurnOriginals {
   const files = (tracking.handedOver ?? []).map((each) => ({ ...each, left: each.hash }))
   const places = new TurnPlacesNow(workDir(chatId))
   for (const { hostPath } of files) places.note(realPathOfEntry(hostPath))
-  turns.get(sessionId)?.unfollow()
-  turns.set(sessionId, {
+  return {
     ...tracking,
     bytes: 0,
     chatId,
@@ -73,7 +80,7 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
     unfollow: followPerson((place) => places.putByOthers(place)),
     wrote: new Set(),
     written: new Set(),
-  })
+  }
 }
 
 /** Learns where the person puts something through the app. */
@@ -85,18 +92,31 @@ function followPerson(follower: (place: string) => void): () => void {
   return () => ends.forEach((end) => end())
 }
 
-type Taken = { originals: OwnVersion[]; places: TurnPlaces; wrote: ReadonlySet<string> }
+type Changed = { originals: OwnVersion[]; places: TurnPlaces }
+type Taken = Changed & { meanwhile: Changed; wrote: ReadonlySet<string> }
 
-/** Ends a turn's tracking. Returns the originals of the files that it changed, and the paths of all that it wrote. */
+/**
+ * Ends a turn's tracking. Returns the originals of the files that it changed, and the paths of all that it wrote. `meanwhile` has what
+ * changed while its programs ran, and may be somebody else's doing.
+ */
 export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   await noteWhatIsLeft(sessionId)
-  const turn = turns.get(sessionId)
-  turns.delete(sessionId)
-  turn?.unfollow()
-  if (!turn) return { originals: [], places: {}, wrote: new Set() }
-  turn.places.forgetGone()
-  const originals = turn.files.filter(({ hash, left }) => left !== hash)
-  return { originals, places: turn.places.told(turn.files), wrote: turn.wrote }
+  const take = (all: Map<SessionId, TurnOriginals>): Changed & { wrote: ReadonlySet<string> } => {
+    const turn = all.get(sessionId)
+    all.delete(sessionId)
+    turn?.unfollow()
+    if (!turn) return { originals: [], places: {}, wrote: new Set() }
+    turn.places.forgetGone()
+    const originals = turn.files.filter(({ hash, left }) => left !== hash)
+    return { originals, places: turn.places.told(turn.files), wrote: turn.wrote }
+  }
+  const { originals, places } = take(meanwhile)
+  const own = take(turns)
+  // What the turn itself has moved or made is nobody else's, even in a folder that may be.
+  const ids = new Set([...(own.places.moved ?? []), ...(own.places.made ?? [])].map(({ id }) => id))
+  const made = places.made?.filter(({ id }) => !ids.has(id)) ?? []
+  const { made: _made, ...others } = places
+  return { ...own, meanwhile: { originals, places: { ...others, ...(made.length > 0 && { made }) } } }
 }
 
 /**
@@ -104,8 +124,13 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
  * same files. This is how a later change by somebody else is detected, even one made while the turn still runs.
  */
 export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
-  const writer = turns.get(sessionId)
-  if (!writer) return
+  const [writer, others] = [turns.get(sessionId), meanwhile.get(sessionId)]
+  // What somebody else wrote is never taken for what the turn left.
+  if (others) await noteLeftBy(others, [others])
+  if (writer) await noteLeftBy(writer, turns.values())
+}
+
+async function noteLeftBy(writer: TurnOriginals, all: Iterable<TurnOriginals>): Promise<void> {
   const { chatId, handedOver = [], written } = writer
   writer.written = new Set()
   // Programs can write these files without telling.
@@ -131,12 +156,28 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
     if (places || changed.flat().length) await turn.note(changed.flat(), places)
   }
   await Promise.all(
-    turns
-      .values()
+    Array.from(all)
       .filter((turn) => turn.chatId === chatId)
       .map(look),
   )
 }
+
+/** What chats have put at places, with the time. Programs of other chats may run in the same folders. */
+const claims = new Map<string, { chatId: ChatId; at: number }>()
+const MOST_CLAIMS = 10_000
+
+function claim(place: string, chatId: ChatId): void {
+  claims.delete(place)
+  claims.set(place, { at: Date.now(), chatId })
+  const [oldest] = claims.keys()
+  if (claims.size > MOST_CLAIMS && oldest !== undefined) claims.delete(oldest)
+}
+
+const isOfOtherChat = (place: string, chatId: ChatId, since = Infinity): boolean =>
+  foldersAround(place).some((each) => {
+    const claimed = claims.get(each)
+    return claimed !== undefined && claimed.chatId !== chatId && claimed.at >= since
+  })
 
 type Original = OfTurn & {
   /** Absent if there was no file, or it is too large. */
@@ -146,18 +187,39 @@ type Original = OfTurn & {
 }
 
 /**
- * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail.
+ * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail,
+ * unless `mustKeep` asks for it.
  */
 export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = {} }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
   try {
-    await noteStep(turn, { bytes, chatId, hostPath, step })
+    const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
+    if (own)
+      await noteStep(isSure(turn, hostPath, step) ? turn : (meanwhile.get(sessionId) ?? turn), { bytes, chatId, hostPath, step: own })
   } catch (error) {
+    if (step.mustKeep) throw error
     captureFor('file-versions')(error)
   }
   return takesMore(turn)
 }
+
+/** Leaves out of a program's changes what other chats have made, and what the shell has announced already. */
+function withoutOthers({ chatId, places }: TurnOriginals, place: string, step: StepAt): StepAt | undefined {
+  const { isUnsure = false, moves, since, was } = step
+  if (!was) {
+    for (const each of moves?.map(({ to }) => realPathOfEntry(to)) ?? [place]) claim(each, chatId)
+    return step
+  }
+  const isOwn = (each: string) => !isOfOtherChat(each, chatId, since) && !(isUnsure && places.isTold(each) && !places.isOthers(each))
+  if (!moves) return isOwn(place) ? step : undefined
+  const own = moves.filter(({ to }) => isOwn(realPathOfEntry(to)))
+  return own.length ? { ...step, moves: own } : undefined
+}
+
+/** Whether a change is the turn's own. What appears in a folder that it has created is. */
+const isSure = ({ places, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean =>
+  !isUnsure || written.has(hostPath) || (was === 'nothing' && places.isMade(path.dirname(realPathOfEntry(hostPath))))
 
 /** Notes that the turn has put something of the person's into the trash. For Undo, that is a move. */
 export async function noteTrashed(sessionId: SessionId, move: { from: string; to: string }): Promise<void> {
@@ -172,15 +234,16 @@ export async function noteTrashed(sessionId: SessionId, move: { from: string; to
 
 /** Returns the files that a turn has deleted without a copy, each only once. */
 export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[]> {
-  const { files = [], toldGone } = turns.get(sessionId) ?? {}
-  const found = await fewAtOnce(files, LOOKED_AT_ONCE, async (file) => {
-    if (file.copy !== undefined || toldGone?.has(file)) return []
+  const all = [turns.get(sessionId), meanwhile.get(sessionId)].filter((each) => each !== undefined)
+  const files = all.flatMap((turn) => turn.files.map((file) => ({ file, toldGone: turn.toldGone })))
+  const found = await fewAtOnce(files, LOOKED_AT_ONCE, async ({ file, toldGone }) => {
+    if (file.copy !== undefined || toldGone.has(file)) return []
     const isGone = await lstat(file.hostPath).then(
       () => false,
       (error: unknown) => codeOf(error) === 'ENOENT',
     )
     if (!isGone) return []
-    toldGone?.add(file)
+    toldGone.add(file)
     return [file.hostPath]
   })
   return Array.from(new Set(found.flat()))
@@ -190,7 +253,7 @@ const LOOKED_AT_ONCE = 8
 const takesMore = ({ bytes, copies }: TurnOriginals) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
 
 async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Original, 'sessionId'> & { step: StepAt }): Promise<void> {
-  const { left, mode, moves, was } = step
+  const { left, mode, moves, mustKeep, was } = step
   const { places } = turn
   const place = realPathOfEntry(hostPath)
   if (was === 'part') return places.unseen(place)
@@ -203,7 +266,8 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
     for (const file of turn.onlyMoved) if (file.hostPath === hostPath) turn.onlyMoved.delete(file)
     turn.wrote.add(hostPath)
     // Moving something to a free place creates nothing new.
-    if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, { bytes, hostPath, isWritten, left, mode, place, was })
+    if (!moves || lstatSync(place, { throwIfNoEntry: false }))
+      await noteFound(turn, { bytes, hostPath, isWritten, left, mode, mustKeep, place, was })
   }
   if (!moves) return
   const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
@@ -216,6 +280,7 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
 const isOpen = async ({ placeOf }: TurnOriginals, place: string) => (await placeOf(place)) !== undefined
 
 type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
+  mustKeep: boolean | undefined
   bytes: Uint8Array | undefined
   hostPath: string
   /** The turn's running calls have written there before. */
@@ -223,7 +288,7 @@ type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
   place: string
 }
 
-async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left, mode, place, was }: Found): Promise<void> {
+async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left, mode, mustKeep, place, was }: Found): Promise<void> {
   const { chatId, places } = turn
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
   const made = places.leftAsMade(place)
@@ -259,6 +324,7 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
     ? await keep().catch((error: unknown) => {
         turn.bytes -= size
         turn.copies--
+        if (mustKeep) throw error
         captureFor('file-versions')(error)
       })
     : undefined

@@ -37,7 +37,7 @@ import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
-import { holdOriginals } from './originals-ahead.ts'
+import { holdOriginals, NotKeptError } from './originals-ahead.ts'
 import { deletedForGood, keepOriginal } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
@@ -105,7 +105,11 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   ])
   const watch = await watchChatFolders(chatId, command, layout)
   const keep = keepOriginal()?.(call)
-  const ahead = await holdOriginals(command, watch, { keep, layout, sessionId, signal })
+  const ahead = await holdOriginals(command, watch, { keep, layout, sessionId, signal }).catch((error: unknown) => {
+    if (error instanceof NotKeptError) return error
+    throw error
+  })
+  if (ahead instanceof NotKeptError) return fail(ahead)
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** Lists the files that the call touched. A failure here must not fail the call. */
   const settleFacts = (output: string, seen = watch) =>

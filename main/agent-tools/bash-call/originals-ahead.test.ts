@@ -156,3 +156,24 @@ function readIfThere(file: string) {
     return undefined
   }
 }
+
+test.each([
+  'cp new.txt 1.txt',
+  'cp new.txt sub',
+  'mv new.txt 1.txt',
+  'echo x >> 1.txt',
+  'for n in 1; do sed -i s/old/new/ 1.txt; done',
+  'sort -o 1.txt new.txt',
+  'echo x | tee -a 1.txt',
+])('%s does not run if the old text can’t be kept first', async (command) => {
+  const { disk, folder, run } = openFolder()
+  for (const name of ['new.txt', 'sub/new.txt']) disk.write(path.join(folder, name), name)
+  const keep: KeepOriginal = async (_bytes, _hostPath, step) => {
+    if (step?.mustKeep) throw Object.assign(new Error('ENOSPC'), { code: 'ENOSPC' })
+    return true
+  }
+  onTestFinished(keepOriginal.from(() => keep).give())
+  expect(await run(command)).toEqual({ error: expect.stringMatching(/^Nothing ran: [^]*since the disk is full/) })
+  expect([disk.read(`${folder}/1.txt`), disk.read(`${folder}/sub/new.txt`)]).toEqual(['old 1\n', 'sub/new.txt'])
+  expect(await run('cat 1.txt > other.txt')).toMatchObject({ output: { exitCode: 0 } })
+})

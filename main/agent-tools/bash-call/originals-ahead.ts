@@ -1,16 +1,24 @@
 import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
+import { toolFs } from '../../shell/file-system/tool-fs.ts'
+import { shellPath } from '../../shell/paths/spelling.ts'
 import { holdFiles } from './originals/file-holder.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
 import type { Watch } from './touches/file-touches.ts'
+import { lstatOrUndefined } from './touches/look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
+import { namesOfTexts } from './touches/names-of-texts.ts'
+import { writtenTargets } from './written-targets.ts'
 
 // Programs write to the disk without the app. So files that a command may change are read before it runs, which lets the person get them
 // back. These are the files that the command or one of the chat's own scripts names, and those in the folders that it names or works in.
@@ -29,10 +37,18 @@ type OriginalsAhead = {
 
 type Holding = {
   keep: KeepOriginal | undefined
-  layout: Pick<Layout, 'folders' | 'rules'>
+  layout: Layout
   sessionId: SessionId
   /** Aborted when the call is stopped with its turn. */
   signal: AbortSignal
+}
+
+/** Larger files are only noted. */
+const MAX_KEPT_BYTES = 10 * 1024 * 1024
+
+/** What a command overwrites couldn't be kept, so it must not run. The message is for the agent. */
+export class NotKeptError extends Error {
+  override readonly name = 'NotKeptError'
 }
 
 /** A stopped turn waits one second for its calls. Programs that have to be killed take longer than that. */
@@ -44,13 +60,14 @@ export async function holdOriginals(
   { keep, layout, sessionId, signal }: Holding,
 ): Promise<OriginalsAhead | undefined> {
   if (!keep) return undefined
-  const { entered, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
+  const { entered, placesNamed, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
   const folders = reached([...entered, ...watch.places])
   if (!(await mayWrite(command))) {
     // Agents usually look around before they write. Reading the folder now saves a later command the wait.
     if (folders.length) void holdFiles(folders).then((changedSince) => changedSince(true))
     return undefined
   }
+  await keepTargets(reached(placesNamed(await writtenTargets(command))), { keep, layout, watch })
   const texts = [command, ...(await scriptsIn(command))]
   const named = reached(texts.flatMap(namedIn))
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
@@ -71,6 +88,8 @@ export async function holdOriginals(
   const unfollow = publisher.subscribe('session.done', (ended) => {
     if (ended.sessionId === sessionId) isLate = true
   })
+  const isNamed = namesOfTexts(texts)
+  const since = watch.startedAt
   const namedThings = named.filter((place) => !folders.includes(place))
   /** What the command names, or what is gone, is kept even if somebody else may have changed it. */
   const isKeptAnyway = (file: string) => isIn(namedThings, file) || !existsSync(file)
@@ -80,14 +99,17 @@ export async function holdOriginals(
     for (const { bytes, file, left, mode, real = file } of changed) {
       const isUnclaimed = isLate || !isItsDoing(file)
       if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
-        await keep(bytes, file, { isUnclaimed, left, mode, was: 'file' })
+        await keep(bytes, file, { isUnclaimed, isUnsure: !isNamed(file), left, mode, since, was: 'file' })
     }
     if (isLate) return
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
-    if (moves.length) await keep(undefined, moves[0].to, { moves, was: 'file' })
+    const { own = [], unsure = [] } = Object.groupBy(moves, ({ from, to }) => (isNamed(from) || isNamed(to) ? 'own' : 'unsure'))
+    if (own.length) await keep(undefined, own[0].to, { moves: own, since, was: 'file' })
+    if (unsure.length) await keep(undefined, unsure[0].to, { isUnsure: true, moves: unsure, since, was: 'file' })
     // Mark the turn's own files, so that they never count as the person's, whatever is written there later.
     const elsewhere = made.filter((file) => !isIn(held, file))
-    for (const file of new Set([...found.filter(isItsDoing), ...elsewhere])) await keep(undefined, file, { was: 'nothing' })
+    for (const file of new Set([...found.filter(isItsDoing), ...elsewhere]))
+      await keep(undefined, file, { isUnsure: !isNamed(file), since, was: 'nothing' })
     for (const folder of partly) await keep(undefined, folder, { was: 'part' })
   }
   const stopped = () => void setTimeout(() => void settle([]).catch(captureFor('file-versions')), ENDS_AFTER_STOP_MS).unref()
@@ -101,20 +123,46 @@ export async function holdOriginals(
   }
 }
 
+/** Puts copies of the files that a command overwrites on the disk. Afterwards, the disk may be full. */
+async function keepTargets(
+  files: readonly string[],
+  { keep, layout, watch }: { keep: KeepOriginal; layout: Layout; watch: Watch },
+): Promise<void> {
+  for (const file of files) {
+    const stats = await lstatOrUndefined(file)
+    if (!stats?.isFile() || stats.size > MAX_KEPT_BYTES || !watch.mayRead(file)) continue
+    const { fs } = await toolFs(layout)
+    // If the command can't read it either, it says so itself.
+    const bytes = await fs.readFileBuffer(shellPath(file)).catch(() => undefined)
+    if (!bytes) continue
+    try {
+      await keep(bytes, file, { mode: stats.mode, mustKeep: true, was: 'file' })
+    } catch (error) {
+      const reason = isDiskFull(error) ? 'the disk is full' : messageOf(error)
+      throw new NotKeptError(
+        `Nothing ran: the command overwrites “${path.basename(file)}”, and what it holds now can't be kept for the user to get back, since ${reason}. Tell the user, or write to a new file.`,
+        { cause: error },
+      )
+    }
+  }
+}
+
 /** How many of the chat's own files are read as scripts that the command may start, and how much of each. */
 const MOST_SCRIPTS = 10
 const SCRIPT_BYTES = 64 * 1024
 
-async function placesOfCommand(command: string, watch: Watch, { folders, rules }: Holding['layout']) {
+async function placesOfCommand(command: string, watch: Watch, { folders, rules }: Layout) {
   const entered = await foldersEntered(command, watch)
   const bases = [watch.work, ...entered]
   const isOwn = (place: string) => isAtOrIn(watch.work, place)
-  const namedIn = (text: string) => pathsNamedIn(text).flatMap((word) => placesOf(word.replace(FROM_PATTERN, ''), { ...watch, bases }))
+  const placesNamed = (words: readonly string[]) => words.flatMap((word) => placesOf(word, { ...watch, bases }))
+  const namedIn = (text: string) => placesNamed(pathsNamedIn(text).map((word) => word.replace(FROM_PATTERN, '')))
   const mayChange = (place: string) => reachOf(rules, place, 'write').level === 'allow'
   const open = folders.map(({ hostRoot }) => hostRoot).filter(mayChange)
   return {
     entered,
     namedIn,
+    placesNamed,
     /**
      * Returns the places that the command could change outside the work folder, where everything is the chat's own. Folders that are closed
      * to the chat are skipped, because looking at them could make a Mac ask the person.

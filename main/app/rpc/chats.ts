@@ -164,8 +164,10 @@ export const chats = {
   undoableReplies: procedure.input(ofChat).handler(({ input: { id } }) => undoableReplies(id)),
   undoProgress: procedure.input(ofChat).handler(({ input: { id } }) => undoProgress(id)),
   undoReplyFiles: procedure
-    .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
-    .handler(({ errors, input: { id: chatId, messageId } }) => refusable(errors, () => undoReplyFiles({ chatId, messageId }))),
+    .input(ofChat.extend({ messageId: StoreId.MessageSchema, withMeanwhile: z.boolean().default(false) }))
+    .handler(({ errors, input: { id: chatId, messageId, withMeanwhile } }) =>
+      refusable(errors, () => undoReplyFiles({ chatId, messageId, withMeanwhile })),
+    ),
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
   markUnread: changing(ofChat, ({ id }) => markChatUnread(id, { byUser: true })),

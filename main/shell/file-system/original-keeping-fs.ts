@@ -10,8 +10,14 @@ export type StepAt = {
   mode?: number
   /** The change may be somebody else's, or was made after the turn had ended. So the turn doesn't claim it. */
   isUnclaimed?: boolean
+  /** Nothing names the place, so another program may have made the change while the turn's program ran. */
+  isUnsure?: boolean
+  /** When the program started, in milliseconds. What other chats claim since then is theirs. */
+  since?: number
   /** Set if the person has put something else there since the change: null if the change left nothing there, otherwise empty. */
   left?: '' | null | undefined
+  /** Rejects if the old content can't be kept. For a write that can still be refused. */
+  mustKeep?: true
   /** What is moved there, or everything that a program has moved. */
   moves?: readonly { from: string; to: string }[]
   /**

@@ -5,12 +5,13 @@ const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
 const stays = (name: string) => ({ name, reason: 'Changed since' })
 
 test('a file that two replies with a shared footer changed is not listed as staying', () => {
-  const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(goesBack)
+  const [plan, songs, letter] = ['/choir/plan.txt', '/choir/songs.txt', '/choir/letter.odt'].map(goesBack)
   const later = { back: [plan], isUndone: false, stay: [] }
-  const earlier = { back: [songs], isUndone: false, stay: ['plan.txt', 'tour.txt'].map(stays) }
+  const earlier = { back: [songs], isUndone: false, meanwhile: [letter], stay: ['plan.txt', 'tour.txt'].map(stays) }
   expect(filesGoingBack([later, earlier])).toEqual({
     back: [plan, songs],
     isUndone: false,
+    meanwhile: [letter],
     stay: [{ reason: 'Changed since', names: ['tour.txt'] }],
   })
 })

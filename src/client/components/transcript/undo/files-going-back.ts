@@ -3,16 +3,11 @@ import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
 type Stays = { name: string; reason: string }
-type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
+type Replied = { back: readonly GoesBack[]; isUndone: boolean; meanwhile?: readonly GoesBack[]; stay: readonly Stays[] }
 
 /** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
 export function filesGoingBack(replies: readonly Replied[]) {
-  const all = replies.flatMap(({ back }) => back)
-  // If several replies changed a file, it returns to its state before the earliest one.
-  const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
-  const folders = new Set(each.map(({ file }) => folderOf(file)))
-  // A new folder is removed together with its content.
-  const back = each.filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
+  const back = whole(replies.flatMap((reply) => reply.back))
   // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
   const names = new Set(back.map(({ file }) => nameOf(file)))
   const stay = Map.groupBy(
@@ -21,9 +16,19 @@ export function filesGoingBack(replies: readonly Replied[]) {
   )
   return {
     back,
+    /** What may be somebody else's doing. */
+    meanwhile: whole(replies.flatMap((reply) => reply.meanwhile ?? [])),
     isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
     stay: Array.from(stay, ([reason, files]) => ({ reason, names: [...new Set(files.map(({ name }) => name))] })),
   }
+}
+
+function whole(all: readonly GoesBack[]): GoesBack[] {
+  // If several replies changed a file, it returns to its state before the earliest one.
+  const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
+  const folders = new Set(each.map(({ file }) => folderOf(file)))
+  // A new folder is removed together with its content.
+  return each.filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
 }
 
 export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {

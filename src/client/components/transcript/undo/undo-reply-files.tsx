@@ -14,6 +14,7 @@ import { FileMark } from '../../file-visuals/file-mark.tsx'
 import { FileSystemFolderGlyph } from '../../file-visuals/folder-glyph.tsx'
 import { ThemeProviderContext } from '../../theme-provider.tsx'
 import { Button } from '../../ui/button.tsx'
+import { Checkbox } from '../../ui/checkbox.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
@@ -69,13 +70,15 @@ type ConfirmationProps = { chatId: ChatId; onDone: () => void; readAt: number; r
 function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   const client = useQueryClient()
   const [isUndoing, setUndoing] = useState(false)
-  const { back, isUndone, stay } = filesGoingBack(replies)
+  const [withMeanwhile, setWithMeanwhile] = useState(false)
+  const { back: own, isUndone, meanwhile, stay } = filesGoingBack(replies)
+  const back = withMeanwhile ? [...own, ...meanwhile] : own
 
   async function undo() {
     setUndoing(true)
     const undone = await undoEach(replies, {
       reasonOf,
-      undo: ({ messageId }) => undoReplyFiles.call({ id: chatId, messageId }),
+      undo: ({ messageId }) => undoReplyFiles.call({ id: chatId, messageId, withMeanwhile }),
     }).catch((cause: unknown) => {
       toast.error('Couldn’t put the files back', { cause, description: reasonOf(cause) || undefined })
       return undefined
@@ -100,20 +103,31 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   return (
     <>
       <h3 className="px-3.5 pt-3 pb-2 font-medium">
-        {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'Nothing can be put back'}
+        {isUndone
+          ? 'This reply’s changes were undone'
+          : own.length + meanwhile.length
+            ? 'Put back as before this reply'
+            : 'Nothing can be put back'}
       </h3>
-      {back.length > 0 && (
-        <ul className="flex min-h-0 flex-col gap-1 overflow-y-auto px-3.5 pb-2">
-          {back.map((each) => (
-            <GoingBack key={`${each.file} ${each.to}`} readAt={readAt} {...each} />
-          ))}
-        </ul>
+      {own.length + meanwhile.length > 0 && (
+        <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pb-2">
+          <FilesGoingBack files={own} readAt={readAt} />
+          {meanwhile.length > 0 && (
+            <>
+              <label className="flex items-center gap-2" title="Another program or person may have made these changes">
+                <Checkbox checked={withMeanwhile} onCheckedChange={(checked) => setWithMeanwhile(checked === true)} />
+                Changed while a program ran
+              </label>
+              <FilesGoingBack files={meanwhile} readAt={readAt} />
+            </>
+          )}
+        </div>
       )}
       {stay.length > 0 && (
         <div
           className={cn(
             'max-h-32 shrink-0 overflow-y-auto px-3.5 text-xs text-muted-foreground',
-            back.length > 0 && 'border-t border-border pt-2',
+            own.length + meanwhile.length > 0 && 'border-t border-border pt-2',
           )}
         >
           {stay.map(({ names, reason }) => (
@@ -130,6 +144,17 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
         </Button>
       </div>
     </>
+  )
+}
+
+function FilesGoingBack({ files, readAt }: { files: UndoableReply['back']; readAt: number }) {
+  if (!files.length) return null
+  return (
+    <ul className="flex flex-col gap-1">
+      {files.map((each) => (
+        <GoingBack key={`${each.file} ${each.to}`} readAt={readAt} {...each} />
+      ))}
+    </ul>
   )
 }
 

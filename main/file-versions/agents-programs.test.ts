@@ -1,7 +1,10 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
@@ -13,7 +16,9 @@ import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { beginTurnFileVersions, takeOriginals } from './originals.ts'
 import { trashRemovedBy } from './trash-removed.ts'
+import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { giveVersionPaths } from './version-paths.fixture.ts'
 
@@ -53,7 +58,11 @@ async function turn(...commands: string[]) {
   await turns.rest()
   const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
   const offer = (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId)
-  return { offer, undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }) }
+  return {
+    offer,
+    undo: (withMeanwhile?: boolean) =>
+      undoReplyFiles({ chatId: turns.chatId, messageId, ...(withMeanwhile !== undefined && { withMeanwhile }) }),
+  }
 }
 const all = () =>
   readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) =>
@@ -77,4 +86,40 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([['made'], ['made.trashinfo']])
+})
+
+test('nothing is overwritten by a command if the old text can’t be kept for Undo', async () => {
+  for (const name of ['old.txt', 'new.txt']) writeFileSync(path.join(folder, name), name)
+  mkdirSync(workDir(turns.chatId), { recursive: true })
+  writeFileSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER), 'in the way')
+  await turn('cp new.txt old.txt')
+  expect(readFileSync(path.join(folder, 'old.txt'), 'utf8')).toBe('old.txt')
+})
+
+test('Undo takes back only what the agent’s own command names, and the rest if the person says so', async () => {
+  const at = (name: string) => path.join(folder, name)
+  const text = (name: string) => readFileSync(at(name), 'utf8')
+  for (const name of ['mine.txt', 'letter.odt', 'plan.md']) writeFileSync(at(name), name)
+  const was = all()
+  const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
+  beginTurnFileVersions(other, { knownOf: async () => ({}), note: async () => {} })
+  const ended = turn('echo more >> mine.txt; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop')
+  await vi.waitFor(() => text('started'), 10_000)
+  // Another program saves two files, and the agent of another chat writes a third.
+  writeFileSync(at('letter.odt'), 'their letter')
+  writeFileSync(at('new.odt'), 'their new one')
+  await keepOriginalOf(other)(Buffer.from('plan.md'), at('plan.md'))
+  writeFileSync(at('plan.md'), 'the other chat’s plan')
+  writeFileSync(at('stop'), '')
+  const reply = await ended
+  await takeOriginals(other.sessionId)
+
+  const names = (files: readonly { file: string }[] = []) => files.map(({ file }) => path.basename(file)).toSorted()
+  expect([names(reply.offer?.back), names(reply.offer?.meanwhile)]).toEqual([['mine.txt'], ['letter.odt', 'new.odt']])
+  await reply.undo(false)
+  expect([text('mine.txt'), text('letter.odt'), text('new.odt')]).toEqual(['mine.txt', 'their letter', 'their new one'])
+  await reply.undo()
+  expect(text('plan.md')).toBe('the other chat’s plan')
+  writeFileSync(at('plan.md'), 'plan.md')
+  expect(all()).toEqual(was)
 })

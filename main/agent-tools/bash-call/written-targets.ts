@@ -1,0 +1,52 @@
+import path from 'node:path'
+import type { WordNode } from 'just-bash'
+import { allScriptNodes, isSimpleCommand } from './script-nodes.ts'
+import { shellParser } from './shell-parser.ts'
+import { wordText } from './word-text.ts'
+
+type Redirection = { type: 'Redirection'; operator: string; target: WordNode | { type: 'HereDoc' } }
+const isRedirection = (node: { type: string }): node is Redirection => node.type === 'Redirection'
+
+/** Returns the words by which a command names the files that it writes to. */
+export async function writtenTargets(command: string): Promise<string[]> {
+  const parse = await shellParser()
+  let nodes: ReturnType<typeof allScriptNodes>
+  try {
+    nodes = allScriptNodes(parse(command))
+  } catch {
+    // A command that can't be parsed names nothing for certain.
+    return []
+  }
+  const redirected = nodes
+    .filter(isRedirection)
+    .flatMap(({ operator, target }) => (operator.includes('>') && 'parts' in target ? [wordText(target)] : []))
+  const named = nodes.filter(isSimpleCommand).flatMap(({ args, name }) => namedBy(name ? wordText(name) : undefined, args.map(wordText)))
+  return [...new Set([...redirected, ...named].filter((word) => word !== undefined && word !== ''))] as string[]
+}
+
+type Words = readonly (string | undefined)[]
+
+/** Programs that write to all files in their arguments. `sed` and `perl` do with `-i`. */
+const WRITES_ALL = new Set(['tee', 'truncate'])
+const PUTS_INTO_LAST = new Set(['cp', 'install', 'ln', 'mv'])
+
+function namedBy(program: string | undefined, args: Words): Words {
+  const operands = args.filter((word) => !word?.startsWith('-'))
+  const outputs = args.flatMap((word, at) =>
+    word === '-o' || word === '-O' || word === '--output' ? [args[at + 1]] : (/^(?:--output=|of=)(.+)/s.exec(word ?? '')?.[1] ?? []),
+  )
+  if (program === undefined) return outputs
+  const inPlace = (program === 'sed' || program === 'perl') && args.some((word) => /^(?:-[a-zA-Z]*i|--in-place)/.test(word ?? ''))
+  if (WRITES_ALL.has(program) || inPlace) return [...operands, ...outputs]
+  if (!PUTS_INTO_LAST.has(program)) return outputs
+  const [folder, sources] = intoFolder(args, operands)
+  return [...outputs, folder, ...sources.map((source) => folder && source && path.posix.join(folder, path.posix.basename(source)))]
+}
+
+/** The target of a copy or move, which may be a folder, and what is put there. */
+function intoFolder(args: Words, operands: Words): [string | undefined, Words] {
+  const option = args.findIndex((word) => word === '-t' || word?.startsWith('--target-directory'))
+  if (option < 0) return [operands.at(-1), operands.slice(0, -1)]
+  const folder = /=(.*)/s.exec(args[option] ?? '')?.[1] ?? args[option + 1]
+  return [folder, operands.filter((word) => word !== folder)]
+}

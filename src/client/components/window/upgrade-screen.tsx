@@ -9,6 +9,9 @@ import { Button } from '../ui/button.tsx'
 import { Progress } from '../ui/progress.tsx'
 import { BarRow } from './bar-row.tsx'
 
+/** If the main process reloads a window, it does so by then. Two reloads at once could leave the window empty. */
+const RELOADED_WITHIN_MS = 1500
+
 /** Shown while the chats of an earlier version are converted. Afterwards the window reloads. */
 export function UpgradeScreen() {
   const progress = useQuery(liveOptions(rpcClient.upgrades.live.progress)()).data
@@ -16,7 +19,8 @@ export function UpgradeScreen() {
   const hasEnded = progress === null
   useEffect(() => {
     // The main process only reloads windows that are completely open, and the upgrade may end before this one is.
-    if (hasEnded) location.reload()
+    const timer = hasEnded && setTimeout(() => location.reload(), RELOADED_WITHIN_MS)
+    return () => clearTimeout(timer || undefined)
   }, [hasEnded])
   return (
     <div className="flex h-full flex-col">

@@ -1,6 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { listAllChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatTimestamps } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -21,16 +22,17 @@ export type Naming = {
 /** The clocks of several computers may differ by this much. */
 const CLOCKS_DIFFER_MS = 24 * 60 * 60_000
 
+const READ_AT_ONCE = 8
+
 /** Finds the chats that may name files in this chat's folders. All of these paths contain its id, and so does the note of each branch. */
 export async function chatsThatName(chatId: ChatId): Promise<Naming[]> {
   const { createdAt } = await chatTimestamps({ id: chatId, dir: chatDir(chatId) })
   const since = createdAt.getTime() - CLOCKS_DIFFER_MS
-  const found: Naming[] = []
-  for (const other of await listAllChatIds()) {
-    if (other === chatId || !(await hasLogWith(chatDir(other), chatId, since))) continue
-    found.push({ chatId: other, isBranch: await isBranchOf(other, chatId), texts: await textsOf(other) })
-  }
-  return found
+  const found = await fewAtOnce(await listAllChatIds(), READ_AT_ONCE, async (other): Promise<Naming | undefined> => {
+    if (other === chatId || !(await hasLogWith(chatDir(other), chatId, since))) return undefined
+    return { chatId: other, isBranch: await isBranchOf(other, chatId), texts: await textsOf(other) }
+  })
+  return found.filter((naming) => naming !== undefined)
 }
 
 /**

@@ -76,7 +76,9 @@ function DeleteBody({
     setFailure(undefined)
     try {
       let told: ReactNode
-      await onDelete(failure?.isWithoutTrash === true, (given) => (told = given))
+      await onDelete(failure?.isWithoutTrash === true, (given) => {
+        told = given
+      })
       if (!told) return close()
       setNews(told)
       setPending(false)

@@ -7,5 +7,7 @@ export function trashIn(folder: string): (item: string) => Promise<void> {
   const dataHome = path.join(folder, 'data-home')
   vi.stubEnv('XDG_DATA_HOME', dataHome)
   onTestFinished(() => void vi.unstubAllEnvs())
-  return async (item) => void (await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 }))
+  return async (item) => {
+    await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
+  }
 }

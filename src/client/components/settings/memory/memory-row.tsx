@@ -71,7 +71,9 @@ export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: st
 
 async function forget(name: string): Promise<void> {
   const { forget: forgetNamed, putBack } = rpcClient.workspace.memories
-  const forGood = async () => void (await forgetNamed.call({ names: [name], forGood: true }))
+  const forGood = async () => {
+    await forgetNamed.call({ names: [name], forGood: true })
+  }
   try {
     const memories = await forgetNamed.call({ names: [name] })
     // The memory has already been forgotten elsewhere.

@@ -20,9 +20,7 @@ export type ChatPathServices = {
   find: (hostPath: string) => Promise<OnDisk | undefined>
   /** Where things went that used to lie at a place, the latest first. Only ask about a place at which `find` found nothing. */
   placesAfter: (hostPath: string) => readonly string[]
-  toldEnvironments: (
-    chatId: ChatId,
-  ) => Promise<{
+  toldEnvironments: (chatId: ChatId) => Promise<{
     told: readonly ToldEnvironment[]
     copied?: { chat: string; originals?: readonly string[]; told: readonly ToldEnvironment[] }
   }>

@@ -62,7 +62,7 @@ test('the agents of two chats work at the same time, each with its own pages and
   const downloads = { askedSaves: createAskedSaves(), chooseSavePath: async () => undefined, list: () => list, logger: silentLogger }
   const binders: SessionBinder[] = [
     (session) => confineLocalPagesToTheirFolder(session, { disk: thisDisk, viewRule }),
-    (session) => routeGuestDownloads(session, { ...downloads, refusesFile: async () => false }),
+    (session) => routeGuestDownloads(session, { ...downloads, mayDownload: async () => true, refusesFile: async () => false }),
   ]
   onTestFinished(sessionBinders.from(binders).give())
   MAIN_OVERRIDES.set('Browser.setDownloadBehavior', async ({ entry, params }) => applyDownloadBehavior(entry, params))

@@ -209,8 +209,8 @@ test('calls that refresh a sign-in at the same time share the answer, but not a 
 })
 
 test('a server on the internet can’t redirect a request into the person’s own network', async () => {
-  const fetch = vi.fn<typeof globalThis.fetch>(async (asked) => {
-    const { pathname } = new URL(String(asked))
+  const fetch = vi.fn<(asked: string | URL, init?: RequestInit) => Promise<Response>>(async (asked) => {
+    const { pathname } = new URL(asked)
     if (pathname === '/end') return new Response('ok')
     return new Response(null, {
       status: 307,

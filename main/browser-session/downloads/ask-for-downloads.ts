@@ -22,30 +22,29 @@ export function createAskForDownloads({ ask }: Pick<AskToOpenServices, 'ask'>) {
     }
   }
 
-  return {
-    forgetAnswers: () => answers.clear(),
-    /** `pageAddress` is the page's, or the file's if its tab shows nothing yet. */
-    async mayDownload(record: GuestRecord, pageAddress: string): Promise<boolean> {
-      if (await isOfPress(record)) return true
-      const host = URL.parse(pageAddress)?.hostname
-      const site = host ? siteOf(host) : pageAddress
-      const known = answers.get(site)
-      if (known) return known
-      const question = {
-        message: `Let ${host ? site : 'this page'} download more files?`,
-        detail: 'It wants to save several files in your Downloads folder.',
-        buttons: [CANCEL, ALLOW] as [string, string],
-      }
-      const unanswered: Awaited<ReturnType<typeof ask>> = {}
-      const answer = ask(record.contents, question)
-        .catch(() => unanswered)
-        .then(({ button }) => {
-          // The window has closed. The site may ask again.
-          if (button === undefined) answers.delete(site)
-          return button === ALLOW
-        })
-      answers.set(site, answer)
-      return answer
-    },
+  /** `pageAddress` is the page's, or the file's if its tab shows nothing yet. */
+  async function mayDownload(record: GuestRecord, pageAddress: string): Promise<boolean> {
+    if (await isOfPress(record)) return true
+    const host = URL.parse(pageAddress)?.hostname
+    const site = host ? siteOf(host) : pageAddress
+    const known = answers.get(site)
+    if (known) return known
+    const question = {
+      message: `Let ${host ? site : 'this page'} download more files?`,
+      detail: 'It wants to save several files in your Downloads folder.',
+      buttons: [CANCEL, ALLOW] as [string, string],
+    }
+    const unanswered: Awaited<ReturnType<typeof ask>> = {}
+    const answer = ask(record.contents, question)
+      .catch(() => unanswered)
+      .then(({ button }) => {
+        // The window has closed. The site may ask again.
+        if (button === undefined) answers.delete(site)
+        return button === ALLOW
+      })
+    answers.set(site, answer)
+    return answer
   }
+
+  return { forgetAnswers: () => answers.clear(), mayDownload }
 }

@@ -407,11 +407,13 @@ test('a new repository is removed whole, but keeps all of its history if the per
   expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })
 })
 
-/** To try another sequence: `UNDO_SEED=7 vitest run main/file-versions/undo -t whatever`. */
-const SEED = Number(process.env.UNDO_SEED ?? 7)
+/** To try other sequences: `UNDO_SEED=7 vitest run main/file-versions/undo -t whatever`, or `UNDO_SEED=1-100`. */
+const [FIRST, LAST = FIRST] = (process.env.UNDO_SEED ?? '7').split('-').map(Number)
+const SEEDS = Array.from({ length: LAST - FIRST + 1 }, (_, index) => FIRST + index)
 
-test('whatever replies did to a folder, undoing them from last to first restores it', { timeout: 120_000 }, async () => {
-  const random = randomFrom(SEED)
+/** Does random things to a folder with random files, in several turns. */
+async function randomTurns(seed: number) {
+  const random = randomFrom(seed)
   const pick = (from: readonly string[]) => from[random.below(from.length)]
   const folders = ['.', 'x', 'y', 'x/deep']
   const file = () => `${pick(folders)}/${pick(['a', 'b', 'c'])}`
@@ -427,17 +429,44 @@ test('whatever replies did to a folder, undoing them from last to first restores
       `mkdir -p ${pick(folders)}/new && cp ${file()} ${pick(folders)}/new`,
     ])
   const states = [all()]
-  const replies: { commands: string[]; undo: () => Promise<unknown> }[] = []
+  const replies: (Awaited<ReturnType<typeof turn>> & { commands: string[] })[] = []
   for (let count = 0; count < 5; count++) {
     const commands = Array.from({ length: 1 + random.below(3) }, (_, index) => `{ ${step(count * 10 + index)}; } 2>/dev/null || true`)
     replies.push({ commands, ...(await turn(...commands)) })
     states.push(all())
   }
-  const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
-  for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
-    await undo()
-    // Empty folders that were removed don't come back.
-    const emptied = Object.entries(states[index]).filter(([name, text]) => text === null && !existsSync(at(name)))
-    expect({ ...all(), ...Object.fromEntries(emptied) }, `seed ${SEED}, undoing reply ${index} of:\n${did}`).toEqual(states[index])
+  /** What is there now. Empty folders that were removed don't come back. */
+  const allAs = (before: (typeof states)[number]) => {
+    const emptied = Object.entries(before).filter(([name, text]) => text === null && !existsSync(at(name)))
+    return { ...all(), ...Object.fromEntries(emptied) }
   }
+  const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
+  return { allAs, random, replies, states, did }
+}
+
+test.each(SEEDS)(
+  'whatever replies did to a folder, undoing them from last to first restores it (%i)',
+  { timeout: 120_000 },
+  async (seed) => {
+    const { allAs, replies, states, did } = await randomTurns(seed)
+    for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
+      await undo()
+      expect(allAs(states[index]), `seed ${seed}, undoing ${index} of:\n${did}`).toEqual(states[index])
+    }
+  },
+)
+
+test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it (%i)', { timeout: 120_000 }, async (seed) => {
+  const { allAs, random, replies, states, did } = await randomTurns(seed)
+  const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
+  // Some have to wait for others.
+  for (let isMore = true, round = 0; isMore && round < 20; round++) {
+    isMore = false
+    for (const index of order) {
+      if (!(await replies[index].offer())?.back.length) continue
+      await replies[index].undo()
+      isMore = true
+    }
+  }
+  expect(allAs(states[0]), `seed ${seed}, undoing ${order.join(', ')} of:\n${did}`).toEqual(states[0])
 })

@@ -1,4 +1,3 @@
-import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -7,30 +6,26 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
-import { rememberedHash, statHash } from '../keep-version.ts'
-import { isMeanwhile, meanwhileOf, noteVersions, notedVersions, type Noted, replyOf } from '../noted-versions.ts'
-import { carried, holderOf, type Moves, movesFrom } from '../places/carried.ts'
-import { foldersAround, idOf, unitHash } from '../places/turn-places.ts'
+import { rememberedHash } from '../keep-version.ts'
+import { noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
+import { carried, type Moves, movesFrom } from '../places/carried.ts'
+import { foldersAround } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
 import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
 import { saveOnLastReply, versionRecords } from '../version-records.ts'
+import { findThings } from './find-things.ts'
 import { moveBack } from './move-back.ts'
-import { movedSince } from './moved-since.ts'
-import { changesIn } from './reply-changes.ts'
+import { Things } from './things.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
-import { type Back, type Seen, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
+import { type Back, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
 import { type Stays, WHY_IT_STAYS } from './why-it-stays.ts'
-
-type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
 
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
   messageId: MessageId
   /** `to` is where the file goes, null for the trash. `copy` holds the content that it gets. */
-  back: GoesBack[]
-  /** What changed while a program of the turn ran, and may be somebody else's doing. It goes back only if the person says so. */
-  meanwhile: GoesBack[]
+  back: { file: string; to: string | null; copy?: string; isFolder?: boolean }[]
   /** What stays as it is, and why, in words for the person. */
   stay: { name: string; reason: string }[]
   isUndone: boolean
@@ -39,59 +34,40 @@ type UndoableReply = {
 const FILES_AT_ONCE = 8
 
 /** The replies that changed files on this computer, the oldest first. */
-export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
-  const replies = Map.groupBy(await readUndos(chatId), ({ reply }) => replyOf(reply))
-  return Array.from(replies, ([reply, undos]) => {
-    const own = undos.find((undo) => !isMeanwhile(undo.reply))
-    const others = undos.find((undo) => isMeanwhile(undo.reply))
-    return {
-      messageId: StoreId.MessageSchema.parse(reply),
-      back: own?.back.map(toGoBack) ?? [],
-      meanwhile: others?.back.map(toGoBack) ?? [],
-      stay: [
-        ...(own?.stay ?? []).map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
-        ...(own?.unseen ?? []).map((folder) => ({
-          name: path.basename(folder),
-          reason: 'Programs also worked here, and may have changed more than this list shows',
-        })),
-      ],
-      isUndone: (own ?? others)?.isUndone ?? false,
-    }
-  })
-}
-
-const toGoBack = ({ file, isFolder, to, version }: Back): GoesBack => ({
-  file,
-  to,
-  ...(version?.copy !== undefined && { copy: version.copy }),
-  ...(isFolder && { isFolder }),
-})
+export const undoableReplies = async (chatId: ChatId): Promise<UndoableReply[]> =>
+  (await readUndos(chatId)).map(({ back, isUndone, reply, stay, unseen }) => ({
+    messageId: reply,
+    back: back.map(({ file, isFolder, to, version }) => ({
+      file,
+      to,
+      ...(version?.copy !== undefined && { copy: version.copy }),
+      ...(isFolder && { isFolder }),
+    })),
+    stay: [
+      ...stay.map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
+      ...unseen.map((folder) => ({
+        name: path.basename(folder),
+        reason: 'Programs also worked here, and may have changed more than this list shows',
+      })),
+    ],
+    isUndone,
+  }))
 
 async function readUndos(chatId: ChatId) {
   await saveCutOffTurns()
-  const { changes, notes, seen } = await lookAround(await notesOf(chatId))
+  const notes = await notesOf(chatId)
+  const things = new Things(notes)
   const placeOf = placesOfChat({ chatId })
-  return fewAtOnce(whatGoesBack(notes, changes, seen), 1, async (undo) => {
+  return fewAtOnce(whatGoesBack(notes, things, await findThings(things)), 1, async (undo) => {
     const judged = await fewAtOnce(undo.back, FILES_AT_ONCE, async (each) => ({ each, why: await whyItStays(each, placeOf) }))
     const stay = judged.flatMap(({ each: { file }, why }) => (why ? [{ file, why }] : []))
     return {
       ...undo,
+      reply: StoreId.MessageSchema.parse(undo.reply),
       back: judged.flatMap(({ each, why }) => (why ? [] : [each])),
       stay: [...undo.stay, ...stay],
     }
   })
-}
-
-type Around = { changes: ReturnType<typeof changesIn>; notes: readonly Noted[]; seen: ReadonlyMap<string, Seen> }
-
-/** Works out where everything is now that the notes tell of, and looks there. */
-async function lookAround(notes: readonly Noted[], isFollowed = false): Promise<Around> {
-  const changes = changesIn(notes)
-  const seen = new Map(
-    await fewAtOnce(changes.marks, FILES_AT_ONCE, async ([place, marks]) => [place, await lookAt(place, marks)] as const),
-  )
-  const moved = isFollowed ? [] : await movedSince(notes, changes, (place) => Boolean(seen.get(place)))
-  return moved.length ? lookAround([...notes, { reply: '', kind: 'moved', files: [], moved }], true) : { changes, notes, seen }
 }
 
 async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
@@ -99,18 +75,6 @@ async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof pl
   // This computer has no notes about older replies, so what the chat may change now decides.
   if (version.real === undefined && (await placeOf(file)) === undefined) return 'closed'
   return version.copy !== undefined && (await rememberedHash(version.copy)) === version.hash ? undefined : 'no copy'
-}
-
-async function lookAt(place: string, marks: ReadonlySet<string>): Promise<Seen> {
-  const [id, stats] = await Promise.all([idOf(place), lstat(place).catch(() => undefined)])
-  if (!stats || id === undefined) return null
-  const seen = { id, isFolder: stats.isDirectory() }
-  if (!marks.size) return { ...seen, hashes: [] }
-  if (seen.isFolder) return { ...seen, hashes: [await unitHash(place)] }
-  // A match by size and time saves reading the file.
-  if (marks.has(statHash(stats))) return { ...seen, hashes: [statHash(stats)] }
-  const hash = await rememberedHash(place)
-  return { ...seen, hashes: hash === undefined ? [] : [hash] }
 }
 
 /** This computer's notes. For replies of older builds there are only the chat's own records. */
@@ -157,31 +121,23 @@ const underWay = new Map<ChatId, { done: number; all: number }>()
 /** The progress of a running undo; null while there is none. */
 export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
 
-type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boolean }
-
-/**
- * Undoes what a reply changed, and `withMeanwhile` also what changed while its programs ran. Each file can be brought forward again from its
- * versions. A file that fails doesn't hold up the others.
- */
-export const undoReplyFiles = ({ chatId, messageId, withMeanwhile = true }: ReplyToUndo): Promise<UndoneReply> =>
+/** Undoes what a reply changed. Each file can be brought forward again from its versions. A file that fails doesn't hold up the others. */
+export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
-    const all: UndoneReply = { restored: [], trashed: [], refused: [] }
-    for (const part of withMeanwhile ? [messageId, meanwhileOf(messageId)] : [messageId]) {
-      const undo = (await readUndos(chatId)).find(({ reply }) => reply === part)
-      if (!undo?.back.length) continue
-      try {
-        const { refused, restored, trashed } = await takeBack(await openChat(chatId), part, undo)
-        all.refused.push(...refused)
-        all.restored.push(...restored)
-        all.trashed.push(...trashed)
-      } finally {
-        underWay.delete(chatId)
-      }
+    const undo = (await readUndos(chatId)).find(({ reply }) => reply === messageId)
+    if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
+    try {
+      return await takeBack(await openChat(chatId), messageId, undo)
+    } finally {
+      underWay.delete(chatId)
     }
-    return all
   })
 
-async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<UndoneReply> {
+async function takeBack(
+  chat: OpenChat,
+  reply: MessageId,
+  { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>,
+): Promise<UndoneReply> {
   const { chatId } = chat
   const progress = { done: 0, all: back.length }
   underWay.set(chatId, progress)
@@ -221,12 +177,8 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const isInTheWay = ({ file }: Back) => foldersAround(file).some((each) => wanted.has(each))
   const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
   const moved = await moveBack(chat, moves, { clear, refuse })
-  // Restoring a file that a turn has moved gives it another identity. It is found again by its place.
-  const inPlace = back.flatMap(({ file, id, notedId }) =>
-    id === undefined && notedId !== undefined ? [{ from: file, id: notedId, to: file }] : [],
-  )
   // Note the moves now. If the app is killed next, it must still know where things are.
-  await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved, ...inPlace], gone })
+  await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved], gone })
   const after = movesFrom(moved)
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.to ?? each.file)
@@ -243,7 +195,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
     const tried = await Promise.all(
       restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {
         // If the folder around a file couldn't be moved back, the file is restored where it is.
-        const place = to !== null && (to === file || holderOf(file, after)) ? to : file
+        const place = to === file ? to : carried(file, after)
         const { copy, hash = '', number, real } = version ?? {}
         const kept = { copy, file: place, hash, number, real: real === undefined ? undefined : place }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))

@@ -1,10 +1,11 @@
-import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
+import path from 'node:path'
 import type { Moved, Noted, OwnVersion } from '../noted-versions.ts'
-import type { Change, changesIn, ComesBack, Content, Move } from './reply-changes.ts'
+import type { Now } from './find-things.ts'
+import { type Change, type ContentChange, FOLDER, type Place, type Thing, type Things } from './things.ts'
 import type { Stays } from './why-it-stays.ts'
 
-// Each turn noted how it found things and how it left them. What a file holds now therefore tells which turns' changes are still in it, and
-// so which can be undone. No turn is judged alone, and undone or restored versions need no rules of their own.
+// Each turn noted how it found things and how it left them. How a thing is now therefore tells which turns' changes are still in it, and so
+// which can be undone. Undoing a reply gives each of its things the place and the content that it had before.
 
 /** Something that goes back with a reply's changes. */
 export type Back = {
@@ -32,194 +33,210 @@ export type UndoOfReply = {
   isUndone: boolean
 }
 
-/** What is at a place, with the hashes that may identify its content; null if nothing is there. */
-export type Seen = { hashes: readonly string[]; id: string; isFolder: boolean } | null
-
-type Changes = ReturnType<typeof changesIn>
+type Found = ReadonlyMap<Thing, Now>
+/** What of a thing goes back with a reply. Only what is there can go to the trash. */
+type Wanted = { place?: Place; movedIn?: number; version?: OwnVersion; isTrashed?: boolean }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
-export function whatGoesBack(notes: readonly Noted[], changes: Changes, seen: ReadonlyMap<string, Seen>): UndoOfReply[] {
-  const { contents, gone, lastAt, moved } = changes
-  const at = (place: string) => seen.get(place) ?? null
-  const undos = new Map<string, UndoOfReply>()
-  const undoOf = (note: number) => {
-    const { reply } = notes[note]
-    const undo = undos.get(reply) ?? { reply, back: [], stay: [], vanished: [], unseen: [], isUndone: false }
-    undos.set(reply, undo)
-    return undo
+export function whatGoesBack(notes: readonly Noted[], things: Things, found: Found): UndoOfReply[] {
+  const undos = new Map<string, { wanted: Map<Thing, Wanted>; stays: Map<Thing, Stays>; unseen: readonly string[]; last: number }>()
+  for (const [note, { kind, reply, unseen = [] }] of notes.entries())
+    if (kind === 'original') {
+      const { stays = new Map(), wanted = new Map() } = undos.get(reply) ?? {}
+      undos.set(reply, { last: note, stays, unseen, wanted })
+    }
+  for (const thing of things.all) {
+    const now = found.get(thing)
+    if (!now || thing.self !== thing) continue
+    const placeOf = standingIn(thing.places, [keyOf(now.place)], keyOf)
+    const contentOf = standingIn(thing.contents, now.contents, (content) => content)
+    const replies = new Set([...thing.places, ...thing.contents].map(({ note }) => notes[note].reply))
+    for (const reply of replies) {
+      const isOwn = ({ note }: Change<unknown>) => notes[note].reply === reply
+      const judged = judge(thing, now, {
+        contents: thing.contents.filter(isOwn).map((change) => ({ change, state: contentOf(change) })),
+        places: thing.places.filter(isOwn).map((change) => ({ change, state: placeOf(change) })),
+      })
+      const undo = undos.get(reply)
+      if (typeof judged === 'string') undo?.stays.set(thing, judged)
+      else undo?.wanted.set(thing, judged)
+    }
   }
-  for (const [note, { kind, unseen }] of notes.entries()) if (kind === 'original' && unseen) undoOf(note).unseen = unseen
-
-  const things = Map.groupBy(moved, ({ id }) => id)
-  const placesNow = placesOfThings(things, changes, at)
-  const thingsNow = new Map(Array.from(placesNow, ([id, place]) => [place, id] as const))
-  const idOfMoveBack = (reply: string, id: string) => `${reply} ${id}`
-  const movesBack = new Map<string, { each: Back; move: Move }>()
-  const goesBack = ({ reply }: UndoOfReply, id: string) => movesBack.has(idOfMoveBack(reply, id))
-  const removed = contents.filter(({ left, version }) => left === null && version?.copy !== undefined)
-  /** Where moved things were when later turns removed them, as long as an undo can bring them back. */
-  const removedFrom = new Map(
-    Array.from(lastAt).flatMap(([id, { after, place }]) =>
-      !at(place) && removed.some((each) => each.note >= after && isAtOrIn(place, each.place)) ? [[id, place] as const] : [],
-    ),
+  /** What is gone and can still come back, with the folders around it. */
+  const missing = new Set<Thing>()
+  for (const { wanted } of undos.values())
+    for (const [thing, { version }] of wanted)
+      if (version) for (let each = thing; found.get(each)?.id === undefined && each.place; each = each.place.in.self) missing.add(each)
+  const holders = new Map(
+    Array.from(found).flatMap(([thing, { id, place }]) => (id === undefined ? [] : [[keyOf(place), thing.self] as const])),
   )
-  /** Why something can't come back yet: because of other things there, or around it, that don't go back with the same undo. */
-  const whyTaken = (undo: UndoOfReply, to: string, { others }: ComesBack): 'later' | 'taken' | undefined => {
-    const staying = Array.from(others ?? []).filter((id) => !goesBack(undo, id))
-    const isThere = (place: string | undefined) => place !== undefined && isAtOrIn(place, to)
-    if (staying.some((id) => isThere(placesNow.get(id)))) return 'taken'
-    return staying.some((id) => isThere(removedFrom.get(id))) ? 'later' : undefined
+  const all = Array.from(undos, ([reply, { last, stays, unseen, wanted }]): UndoOfReply => {
+    for (const [thing, why] of blocked(wanted, { found, holders, missing, things })) stays.set(thing, why)
+    for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
+    for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
+    const told = toldOf(wanted, found)
+    const stay = Array.from(stays, ([thing, why]) => ({ thing, file: found.get(thing)?.path ?? thing.path, why }))
+    return { reply, ...told, unseen, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
+  })
+  return all.filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+}
+
+type State = 'stands' | 'already' | 'changed'
+type Judged = {
+  contents: readonly { change: ContentChange; state: State }[]
+  places: readonly { change: Change<Place>; state: State }[]
+}
+
+/** What of a thing goes back with a reply that did all this to it, or why nothing does. */
+function judge(thing: Thing, now: Now, { contents, places }: Judged): Wanted | Stays {
+  const isGone = now.id === undefined
+  if (isGone && thing.isTrashed) return 'already'
+  const move = places.find(({ state }) => state === 'stands')?.change
+  const back = move && { place: move.found, movedIn: move.note }
+  const content = contents.find(({ state }) => state === 'stands')?.change
+  const version = content?.version
+  if (content && !version) {
+    // It goes to the trash only as the turns left it, where they left it.
+    if (isGone || !thing.isThere) return thing.isThere ? 'moved' : 'already'
+    return keyOf(now.place) === keyOf(thing.place) ? { isTrashed: true } : 'moved'
   }
-  for (const [id, ofThing] of things) {
-    const place = placesNow.get(id)
-    const standing = standingIn(ofThing, place === undefined ? [] : [place])
-    for (const move of ofThing) {
-      const { back, stay, vanished } = undoOf(move.note)
-      const state = standing(move)
-      // A folder can't go into itself. It waits there until what lies in between has gone back.
-      if (place === undefined && !at(move.left) && !isBelow(move.left, move.found)) vanished.push({ from: move.left, id, to: move.found })
-      if (state === 'stands' && place !== undefined) {
-        const each = { file: place, to: move.found, id: at(place)?.id ?? id, notedId: id, isFolder: at(place)?.isFolder ?? false }
-        back.push(each)
-        movesBack.set(idOfMoveBack(notes[move.note].reply, id), { each, move })
-      } else stay.push({ file: move.left, why: state === 'already' ? 'already' : 'moved' })
+  if (version?.copy !== undefined) return { version, ...back }
+  if (back) return back
+  if (version) return 'no copy'
+  const states = [...contents, ...places].map(({ state }) => state)
+  if (isGone && now.contents.includes(null)) return thing.isThere || states.includes('changed') ? 'moved' : 'already'
+  if (contents.some(({ state }) => state === 'changed')) return 'changed'
+  return states.includes('changed') ? 'moved' : 'already'
+}
+
+type Around = { found: Found; holders: ReadonlyMap<string, Thing>; missing: ReadonlySet<Thing>; things: Things }
+
+/** Takes out of `wanted` what can't go back yet, and returns why. */
+function blocked(wanted: Map<Thing, Wanted>, { found, holders, missing, things }: Around): Map<Thing, Stays> {
+  const all = new Map<Thing, Stays>()
+  const isGone = (thing: Thing) => found.get(thing)?.id === undefined
+  const goesTo = (thing: Thing) => wanted.get(thing)?.place ?? found.get(thing)?.place ?? thing.place
+  /** Why a thing can't come to its place. A folder that is gone has to come back there too. */
+  const whyNot = (thing: Thing): Stays | undefined => {
+    const seen = new Set([thing])
+    for (let each = thing, place = goesTo(each); place; each = place.in.self, place = goesTo(each)) {
+      const holder = holders.get(keyOf(place))
+      const { isTrashed, place: leaves } = (holder && wanted.get(holder)) ?? {}
+      if (holder && holder !== each && !isTrashed && !leaves) return 'taken'
+      // What has been there since has to come back there first, so that it can go on to where it was before.
+      const last = things.lastAt(place)?.self
+      const leftIn = wanted.get(each)?.movedIn ?? (isGone(each) ? each.removedIn : Infinity)
+      if (last && last !== each && missing.has(last) && last.removedIn > leftIn && !wanted.has(last)) return 'later'
+      const around = place.in.self
+      if (seen.has(around)) return 'later'
+      seen.add(around)
+    }
+    return undefined
+  }
+  for (let isSettled = false; !isSettled;) {
+    isSettled = true
+    for (const [thing, { isTrashed, place, version }] of wanted) {
+      const why = isTrashed || !(place || isGone(thing)) ? undefined : whyNot(thing)
+      if (!why) continue
+      isSettled = false
+      if (place && version && !isGone(thing)) wanted.set(thing, { version })
+      else wanted.delete(thing)
+      all.set(thing, why)
     }
   }
-  for (const { each, move } of Array.from(movesBack.values())) {
-    const undo = undoOf(move.note)
-    // A folder can't go into itself.
-    const why = isBelow(each.file, move.found) ? 'taken' : whyTaken(undo, move.found, move)
-    if (!why) continue
-    movesBack.delete(idOfMoveBack(undo.reply, move.id))
-    undo.back.splice(undo.back.indexOf(each), 1)
-    undo.stay.push({ file: each.file, why })
-  }
-  for (const [place, ofPlace] of Map.groupBy(contents, (content) => content.place)) {
-    const now = at(place)
-    const standing = standingIn(ofPlace, now ? now.hashes : [null])
-    const trashed = ofPlace.filter(({ made = '' }) => gone.has(made))
-    for (const content of ofPlace) {
-      const undo = undoOf(content.note)
-      const { back, stay } = undo
-      const { holder = '', isFolder, made, note, version } = content
-      // If its folder doesn't go back with it, the file comes back into that folder, wherever it is.
-      const isWithFolder = placesNow.get(holder) !== undefined && !goesBack(undo, holder)
-      const stood = isWithFolder ? place : (content.stood ?? place)
-      // An undo has put it into the trash, with all that turns had done to it.
-      const isTrashed = trashed.some((each) => each.note <= note && note < (gone.get(each.made ?? '') ?? 0))
-      // A folder is removed only if nothing else is left in it, even if somebody has recreated it since.
-      const state = isFolder ? (now?.isFolder && !isTrashed ? 'stands' : 'already') : standing(content)
-      const why = whyTaken(undo, stood, content)
-      const isGone = !now && (made !== undefined || state === 'changed')
-      if (state !== 'stands') stay.push({ file: place, why: trashed.length ? 'already' : isGone ? 'moved' : state })
-      else if (!now && (isTrashed || made !== undefined)) stay.push({ file: place, why: 'already' })
-      else if (made !== undefined) back.push({ file: place, to: null, id: now?.id ?? made, notedId: made, isFolder })
-      else if (version?.copy === undefined) stay.push({ file: place, why: 'no copy' })
-      else if (why) {
-        stay.push({ file: stood, why })
-        // If what took its place is gone, that has to come back there first. Then both go back together.
-        undo.vanished = undo.vanished.filter(({ id }) => !content.others?.has(id))
-      } else {
-        const along = stood === place ? undefined : back.find((each) => each.file === place && each.to === stood)
-        if (along) along.version = version
-        else {
-          const thing = now ? thingsNow.get(place) : undefined
-          const isOther = thing !== undefined && (goesBack(undo, thing) || content.others?.has(thing))
-          back.push({ file: now ? place : stood, to: stood, version, notedId: isOther ? undefined : thing })
-        }
-      }
-    }
-  }
-  markUndone(Array.from(undos.values()), notes, changes, at)
-  return Array.from(undos.values()).filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+  return all
 }
 
-/** Says which replies the person has undone, and leaves out of their lists what needs no telling any more. */
-function markUndone(
-  undos: readonly UndoOfReply[],
-  notes: readonly Noted[],
-  { contents, restored }: Changes,
-  at: (place: string) => Seen,
-): void {
-  /** Changed files that never got back what they held. If they are gone, the reply has to say so even when the rest is undone. */
-  const neverBack = new Set(contents.flatMap(({ place, version }) => (version && !restored.has(place) ? [place] : [])))
-  for (const undo of undos) {
-    // A file that the person changed between two steps of the turn goes back to that.
-    const goesBack = new Set(undo.back.map(({ file }) => file))
-    undo.stay = undo.stay.filter(({ file }) => !goesBack.has(file))
-    const last = notes.findLastIndex(({ kind, reply }) => kind === 'original' && reply === undo.reply)
-    const isUndone = notes.some(({ kind, reply }, note) => note > last && kind === 'undone' && (reply === undo.reply || !undo.back.length))
-    if (!isUndone) continue
-    undo.stay = undo.stay.filter(({ file, why }) => why !== 'already' && !(why === 'moved' && at(file) === null && !neverBack.has(file)))
-    // What only waits for a later reply's undo is not undone yet.
-    const isWaiting = undo.back.length > 0 || undo.stay.some(({ why }) => why === 'later' || why === 'taken')
-    undo.isUndone = !isWaiting && (!undo.stay.length || notes.some(({ kind, reply }) => kind === 'undone' && reply === undo.reply))
+/** Takes new folders out of `wanted` in which something stays, or comes back. */
+function keepAround(thing: Thing, wanted: Map<Thing, Wanted>, found: Found): void {
+  const placeOf = (each: Thing) => wanted.get(each)?.place ?? found.get(each)?.place
+  const seen = new Set<Thing>()
+  for (let place = placeOf(thing); place && !seen.has(place.in.self); place = placeOf(place.in.self)) {
+    seen.add(place.in.self)
+    if (wanted.get(place.in.self)?.isTrashed) wanted.delete(place.in.self)
   }
 }
 
-/** Where everything that replies have moved is now, by id. Undefined for what is gone. */
-function placesOfThings(
-  things: ReadonlyMap<string, readonly Move[]>,
-  { contents, lastAt, marks }: Changes,
-  at: (place: string) => Seen,
-): Map<string, string | undefined> {
-  /** Rewriting or restoring a file changes its identity. So it is known by its content, and a folder by the files in it. */
-  const isOfTurns = (place: string): boolean => {
-    const now = at(place)
-    if (now?.isFolder) return contents.some((each) => isBelow(place, each.place) && isOfTurns(each.place))
-    return now?.hashes.some((hash) => marks.get(place)?.has(hash)) ?? false
+function toldOf(wanted: ReadonlyMap<Thing, Wanted>, found: Found): Pick<UndoOfReply, 'back' | 'vanished'> {
+  const paths = new Map<Thing, string>()
+  const pathAfter = (thing: Thing): string => {
+    const place = wanted.get(thing)?.place ?? found.get(thing)?.place
+    const known = paths.get(thing) ?? (place ? path.join(pathAfter(place.in.self), place.name) : thing.path)
+    paths.set(thing, known)
+    return known
   }
-
-  const withSameId = (id: string, ofThing: readonly Move[] = []) =>
-    ofThing.flatMap(({ found, left }) => [left, found]).findLast((each) => at(each)?.id === id)
-  /** Whether a file is where a turn had moved it, but with words that no turn wrote. Editors save by replacing the file. */
-  const isEdited = ({ after, others = new Set(), place }: ComesBack & { place: string; after: number }) =>
-    !isOfTurns(place) &&
-    !contents.some((each) => each.place === place && each.left === null && each.note >= after) &&
-    !Array.from(others).some((id) => {
-      const other = withSameId(id, things.get(id))
-      return other !== undefined && isAtOrIn(other, place)
-    })
-  /** Where a moved thing is now. If it was removed and restored, or saved by an editor, it has another identity. */
-  const placeOf = (id: string, ofThing: readonly Move[]) => {
-    const place = withSameId(id, ofThing)
-    const last = lastAt.get(id)
-    const now = last && at(last.place)
-    if (place !== undefined || !now || things.has(now.id)) return place
-    // The file that it replaced there may be back instead.
-    const isOwn = ({ found, left, note, place: of, version }: Content) =>
-      of === last.place &&
-      note >= last.after &&
-      [left, ...(note === last.after && version?.found === undefined ? [] : [found])].some(
-        (mark) => mark !== null && now.hashes.includes(mark),
-      )
-    return (now.isFolder ? isOfTurns(last.place) : contents.some(isOwn) || isEdited(last)) ? last.place : undefined
+  const back: Back[] = []
+  const vanished: Moved[] = []
+  for (const [thing, { isTrashed, place, version }] of wanted) {
+    const { id, isFolder, path: file } = found.get(thing)!
+    const [notedId = id] = thing.ids
+    const to = pathAfter(thing)
+    if (id === undefined) {
+      if (place && notedId !== undefined) vanished.push({ from: file, id: notedId, to })
+      if (version) back.push({ file: to, to, version })
+    } else if (isTrashed) back.push({ file, to: null, id, notedId, isFolder: thing.contents.some(({ left }) => left === FOLDER) })
+    else back.push({ file, to, ...(version && { version }), ...(place && { id, notedId, isFolder }) })
   }
-  return new Map(Array.from(things, ([id, ofThing]) => [id, placeOf(id, ofThing)] as const))
+  return { back, vanished }
 }
 
-/** The turns that led to a content, and what was there before each of them. */
-type State = { by: readonly Change[]; past: readonly (string | null)[] }
-const UNTOUCHED: State = { by: [], past: [] }
+type Undoing = {
+  back: readonly Back[]
+  found: Found
+  /** The last note of what the reply's turn did. */
+  last: number
+  notes: readonly Noted[]
+  reply: string
+  stay: readonly { thing: Thing; file: string; why: Stays }[]
+}
 
-/** Returns a check for whether a change is still in effect. `now` holds the marks by which the thing may be known. */
-function standingIn(changes: readonly Change[], now: readonly (string | null)[]) {
-  const states = new Map<string | null, State>()
+/** Says whether the person has undone a reply, and leaves out of its list what then needs no telling any more. */
+function markUndone({ back, found, last, notes, reply, stay }: Undoing): Pick<UndoOfReply, 'isUndone' | 'stay'> {
+  const undone = notes.slice(last + 1).filter(({ kind }) => kind === 'undone')
+  const isOwn = undone.some((note) => note.reply === reply)
+  if (!isOwn && (back.length > 0 || !undone.length)) return { isUndone: false, stay: Array.from(stay) }
+  /** A changed file that never got back what it held. If it is gone, the reply has to say so even when the rest is undone. */
+  const isLost = ({ contents, isRestored }: Thing) => !isRestored && contents.some(({ version }) => version)
+  const told = stay.filter(
+    ({ thing, why }) => why !== 'already' && !(why === 'moved' && found.get(thing)?.id === undefined && !isLost(thing)),
+  )
+  // What only waits for a later reply's undo is not undone yet.
+  const isWaiting = back.length > 0 || told.some(({ why }) => why === 'later' || why === 'taken')
+  return { isUndone: !isWaiting && (!told.length || isOwn), stay: told }
+}
+
+const numbers = new WeakMap<Thing, number>()
+let count = 0
+/** Two places are the same if the folder is, whatever its path. */
+function keyOf(place: Place | undefined): string {
+  if (!place) return ''
+  const folder = place.in.self
+  const number = numbers.get(folder) ?? ++count
+  numbers.set(folder, number)
+  return `${number}/${place.name}`
+}
+
+/**
+ * Returns a check for whether a change is still in effect. `now` holds the marks by which the thing may be known, and `markOf` gives that of
+ * a value.
+ */
+function standingIn<Value>(changes: readonly Change<Value>[], now: readonly (string | null)[], markOf: (value: Value) => string | null) {
+  /** By each mark: the turns that led to it, and what was there before each of them. */
+  const states = new Map<string | null, { by: readonly Change<Value>[]; past: readonly (string | null)[] }>()
   for (const change of changes) {
-    const { found, left } = change
-    // Content that no turn left is the person's own. Undo never goes back past it.
-    const before = states.get(found) ?? UNTOUCHED
+    const found = markOf(change.found)
+    // What no turn left is the person's own. Undo never goes back past it.
+    const before = states.get(found) ?? { by: [], past: [] }
     states.set(found, before)
-    // A file that the turn changed and then moved onto another one: both are to be restored.
-    const replaced = states.get(left)?.by.filter(({ note, stood }) => note === change.note && stood !== change.stood) ?? []
-    states.set(left, { by: [...before.by, ...replaced, change], past: [...before.past, found] })
+    states.set(markOf(change.left), { by: [...before.by, change], past: [...before.past, found] })
   }
   const mark = now.find((each) => states.has(each))
   const state = mark === undefined ? undefined : states.get(mark)
-  return (change: Change): 'stands' | 'already' | 'changed' => {
+  return (change: Change<Value>): State => {
     if (mark === undefined || !state) return 'changed'
+    const found = markOf(change.found)
+    if (mark === found) return 'already'
     if (state.by.includes(change)) return 'stands'
-    const { found } = change
-    return mark === found || states.get(found)?.past.includes(mark) ? 'already' : 'changed'
+    return states.get(found)?.past.includes(mark) ? 'already' : 'changed'
   }
 }

@@ -7,7 +7,7 @@ import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.
 import { captureFor } from '../../base/capture-exception.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { rememberedHash } from '../keep-version.ts'
-import { noteVersions, notedVersions, type Noted } from '../noted-versions.ts'
+import { isMeanwhile, meanwhileOf, noteVersions, notedVersions, type Noted, replyOf } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
@@ -21,11 +21,15 @@ import { trashMade, wholeOnes } from './trash-made.ts'
 import { type Back, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
 import { type Stays, WHY_IT_STAYS } from './why-it-stays.ts'
 
+type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
+
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
   messageId: MessageId
   /** `to` is where the file goes, null for the trash. `copy` holds the content that it gets. */
-  back: { file: string; to: string | null; copy?: string; isFolder?: boolean }[]
+  back: GoesBack[]
+  /** What changed while a program of the turn ran, and may be somebody else's doing. It goes back only if the person says so. */
+  meanwhile: GoesBack[]
   /** What stays as it is, and why, in words for the person. */
   stay: { name: string; reason: string }[]
   isUndone: boolean
@@ -34,24 +38,33 @@ type UndoableReply = {
 const FILES_AT_ONCE = 8
 
 /** The replies that changed files on this computer, the oldest first. */
-export const undoableReplies = async (chatId: ChatId): Promise<UndoableReply[]> =>
-  (await readUndos(chatId)).map(({ back, isUndone, reply, stay, unseen }) => ({
-    messageId: reply,
-    back: back.map(({ file, isFolder, to, version }) => ({
-      file,
-      to,
-      ...(version?.copy !== undefined && { copy: version.copy }),
-      ...(isFolder && { isFolder }),
-    })),
-    stay: [
-      ...stay.map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
-      ...unseen.map((folder) => ({
-        name: path.basename(folder),
-        reason: 'Programs also worked here, and may have changed more than this list shows',
-      })),
-    ],
-    isUndone,
-  }))
+export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
+  const replies = Map.groupBy(await readUndos(chatId), ({ reply }) => replyOf(reply))
+  return Array.from(replies, ([reply, undos]) => {
+    const own = undos.find((undo) => !isMeanwhile(undo.reply))
+    const others = undos.find((undo) => isMeanwhile(undo.reply))
+    return {
+      messageId: StoreId.MessageSchema.parse(reply),
+      back: own?.back.map(toGoBack) ?? [],
+      meanwhile: others?.back.map(toGoBack) ?? [],
+      stay: [
+        ...(own?.stay ?? []).map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
+        ...(own?.unseen ?? []).map((folder) => ({
+          name: path.basename(folder),
+          reason: 'Programs also worked here, and may have changed more than this list shows',
+        })),
+      ],
+      isUndone: (own ?? others)?.isUndone ?? false,
+    }
+  })
+}
+
+const toGoBack = ({ file, isFolder, to, version }: Back): GoesBack => ({
+  file,
+  to,
+  ...(version?.copy !== undefined && { copy: version.copy }),
+  ...(isFolder && { isFolder }),
+})
 
 async function readUndos(chatId: ChatId) {
   await saveCutOffTurns()
@@ -63,7 +76,6 @@ async function readUndos(chatId: ChatId) {
     const stay = judged.flatMap(({ each: { file }, why }) => (why ? [{ file, why }] : []))
     return {
       ...undo,
-      reply: StoreId.MessageSchema.parse(undo.reply),
       back: judged.flatMap(({ each, why }) => (why ? [] : [each])),
       stay: [...undo.stay, ...stay],
     }
@@ -121,23 +133,31 @@ const underWay = new Map<ChatId, { done: number; all: number }>()
 /** The progress of a running undo; null while there is none. */
 export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
 
-/** Undoes what a reply changed. Each file can be brought forward again from its versions. A file that fails doesn't hold up the others. */
-export const undoReplyFiles = ({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<UndoneReply> =>
+type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boolean }
+
+/**
+ * Undoes what a reply changed, and `withMeanwhile` also what changed while its programs ran. Each file can be brought forward again from its
+ * versions. A file that fails doesn't hold up the others.
+ */
+export const undoReplyFiles = ({ chatId, messageId, withMeanwhile = true }: ReplyToUndo): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
-    const undo = (await readUndos(chatId)).find(({ reply }) => reply === messageId)
-    if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
-    try {
-      return await takeBack(await openChat(chatId), messageId, undo)
-    } finally {
-      underWay.delete(chatId)
+    const all: UndoneReply = { restored: [], trashed: [], refused: [] }
+    for (const part of withMeanwhile ? [messageId, meanwhileOf(messageId)] : [messageId]) {
+      const undo = (await readUndos(chatId)).find(({ reply }) => reply === part)
+      if (!undo?.back.length) continue
+      try {
+        const { refused, restored, trashed } = await takeBack(await openChat(chatId), part, undo)
+        all.refused.push(...refused)
+        all.restored.push(...restored)
+        all.trashed.push(...trashed)
+      } finally {
+        underWay.delete(chatId)
+      }
     }
+    return all
   })
 
-async function takeBack(
-  chat: OpenChat,
-  reply: MessageId,
-  { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>,
-): Promise<UndoneReply> {
+async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<UndoneReply> {
   const { chatId } = chat
   const progress = { done: 0, all: back.length }
   underWay.set(chatId, progress)

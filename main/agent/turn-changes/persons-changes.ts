@@ -1,6 +1,7 @@
-import { realpathSync } from 'node:fs'
+import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { followMoves } from '../../base/files/moves.ts'
+import { realPathThroughMissing } from '../../base/files/moves/moved-path.ts'
 import { followPersonsFiles } from '../../base/files/persons-files.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
@@ -31,6 +32,6 @@ function tell(at: string) {
 /** The steps that lead from the workspace's folder to a path. Undefined if it is elsewhere. */
 function belowRoot(at: string): string[] | undefined {
   const { rootDir } = getWorkspaceConfig()
-  const below = hostPathWithin(rootDir, at) ?? hostPathWithin(realpathSync.native(rootDir), at)
+  const below = hostPathWithin(rootDir, at) ?? hostPathWithin(path.dirname(realPathThroughMissing(path.join(rootDir, 'entry'))), at)
   return below?.split('/').slice(1)
 }

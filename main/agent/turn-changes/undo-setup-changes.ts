@@ -92,6 +92,7 @@ async function forgetForGood(error: unknown, dir: string, name: string) {
 
 /** The person may have renamed the memory's file since. */
 function nameNow(dir: string, name: string): string {
-  const place = placeNow(path.join(dir, `${name}.md`))
-  return path.dirname(place) === realPathThroughMissing(dir) ? path.basename(place, '.md') : name
+  const file = path.join(dir, `${name}.md`)
+  const place = placeNow(file)
+  return path.dirname(place) === path.dirname(realPathThroughMissing(file)) ? path.basename(place, '.md') : name
 }

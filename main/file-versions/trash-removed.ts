@@ -30,7 +30,7 @@ async function remove(place: string, removing: { layout: Layout; of: OfSession }
   const { layout, of } = removing
   const { rules } = layout
   const { trashItem } = getWorkspaceConfig()
-  if (!trashItem || ownFolders(layout).some((folder) => isAtOrIn(folder, place))) return 'left'
+  if (!trashItem || isOwn(layout, place)) return 'left'
   if (reachOf(rules, place, 'write').level !== 'allow' || !lstatSync(place, { throwIfNoEntry: false })) return 'left'
   if (heldBelow(rules, place).some(({ at }) => existsSync(at))) return 'kept'
   // Programs hold on to a folder that was opened to them, and would go on writing to it in the trash.
@@ -56,10 +56,9 @@ async function remove(place: string, removing: { layout: Layout; of: OfSession }
   }
 }
 
-/** What is in these folders is the chat's, or is there for a while only. */
-const ownFolders = ({ chat, ownTemp, temp, tools }: Layout): string[] => [
-  chat.hostRoot,
-  ...temp.map(({ hostRoot }) => hostRoot),
-  ...Object.values(tools ?? {}),
-  ...(ownTemp === undefined ? [] : [ownTemp]),
-]
+/** Whether something is the chat's, or only there for a while. A folder that was opened to the chat may lie in one for such things. */
+function isOwn({ chat, folders, ownTemp, temp, tools }: Layout, place: string): boolean {
+  const own = [chat, ...temp].map(({ hostRoot }) => hostRoot).concat(Object.values(tools ?? {}), ownTemp ?? [])
+  const innermost = (all: readonly string[]) => Math.max(0, ...all.filter((folder) => isAtOrIn(folder, place)).map(({ length }) => length))
+  return innermost(own) > innermost(folders.map(({ hostRoot }) => hostRoot))
+}

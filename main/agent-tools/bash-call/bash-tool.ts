@@ -119,7 +119,9 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
         return { files: [], made: [] }
       })
       .then(async ({ made, ...touched }) => {
-        await commandTouched(sessionId, { mayRead: watch.mayRead, startedAt: watch.startedAt, touches: touched.files })
+        // Somebody else may have changed what the command doesn't name.
+        const touches = touched.files.filter((file) => file.change === 'read' || ahead?.isNamed(file.path))
+        await commandTouched(sessionId, { mayRead: watch.mayRead, startedAt: watch.startedAt, touches })
         await ahead?.settle(made).catch(captureFor('file-versions'))
         return settleStepFacts(partId, touched)
       })

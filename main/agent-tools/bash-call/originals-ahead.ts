@@ -28,6 +28,8 @@ type OriginalsAhead = {
    * Call this when the command goes on in the background. The person works on too, so from then on only files that the command names count.
    */
   goesOn: () => void
+  /** Whether the command or a script that it starts names a file or folder. */
+  isNamed: (place: string) => boolean
   /**
    * Hands over the files that the command has changed. `made` lists files that it seems to have created, which counts only where none were
    * held. Only the first call does anything.
@@ -119,6 +121,7 @@ export async function holdOriginals(
       isLong = true
       signal.removeEventListener('abort', stopped)
     },
+    isNamed,
     settle,
   }
 }

@@ -61,6 +61,7 @@ export function bindGuest(entry: GuestEntry, guest: Guest, logger: Logger): void
     if (input.at - (record.userInputAt ?? 0) > INPUT_LINE_GAP_MS) logger.info(`person input targetId=${entry.targetId} type=${input.kind}`)
     record.userInputAt = input.at
     if (input.kind === 'wheel') record.wasScrolled = true
+    else record.usedAt = input.at
     presses.noteInput(entry.targetId, input)
     if (guest.state().isMuted) void guest.mute(false).catch(() => {}) // The page has closed.
   })

@@ -11,6 +11,8 @@ export type GuestRecord = {
   htmlFullScreen: boolean
   /** When the person last gave the page input, in milliseconds since 1970. */
   userInputAt?: number
+  /** Like `userInputAt`, but without scrolling. */
+  usedAt?: number
   wasScrolled: boolean
   /** The address of the document loaded in each frame. A page's scripts can't change these. */
   readonly documents: Map<string, string>

@@ -11,6 +11,7 @@ import { noteMeasuredElement } from './aimed-element.ts'
 import { unlessAsked } from './page-asks.ts'
 import { isPageWork } from './page-work.ts'
 import { MAIN_REFUSALS } from './refusals.ts'
+import { reloadPage } from './reload-page.ts'
 import { runScript } from './running-scripts.ts'
 import { moveTaken, sendInput } from './send-input.ts'
 
@@ -34,6 +35,7 @@ export const MAIN_OVERRIDES = new Map<string, CommandOverride>([
   ['Network.clearBrowserCookies', clearPageCookies],
   ['Page.captureScreenshot', captureViewportScreenshot],
   ['Page.printToPDF', handlePrintToPDF],
+  ['Page.reload', reloadPage],
   ['Page.startScreencast', startScreencast],
   ['Page.stopScreencast', endScreencast],
 ])

@@ -17,7 +17,7 @@ let endWork: (() => void) | undefined
 beforeAll(async () => {
   home = await createTestHome()
   desktop = await startTestDesktop(home)
-  site = await serveSite(({ url, headers }, response) => {
+  site = await serveSite(({ headers, method, url }, response) => {
     if (url === '/framed')
       response.end(
         `${FIELD}<iframe id="frame" style="position:absolute;top:60px;left:0" src="http://other.localhost:${site.port}/inner"></iframe>`,
@@ -55,6 +55,7 @@ beforeAll(async () => {
       response.end(
         `${FIELD.replace('Site', 'Stay')}<a href="/next" style="position:absolute;left:10px;top:60px">Next</a><script>onbeforeunload = (event) => event.preventDefault()</script>${url.endsWith('hanging') ? `<iframe style="position:absolute;top:100px" src="http://other.localhost:${site.port}/hangs"></iframe>` : ''}`,
       )
+    else if (url === '/order') response.end(`<title>${method === 'POST' ? 'Ordered' : 'Order'}</title><form method="post"></form>`)
     else if (url === '/form')
       response.end(
         `<title>Form</title><body style="margin:0"><form onsubmit="event.preventDefault()"><input name=one><input name=two><textarea></textarea></form>`,
@@ -107,7 +108,7 @@ const valueOf = async (guest: Guest, expression: string) =>
   ((await guest.command('Runtime.evaluate', { expression, returnByValue: true })) as { result: { value: unknown } }).result.value
 const ownField = (window: AppWindow) => window.run('[own.value, document.activeElement.id]')
 
-const MAKE_DIALOG = { alert: 'alert', confirm: 'confirm', prompt: 'prompt', beforeunload: 'alert' }
+const MAKE_DIALOG = { alert: 'alert', confirm: 'confirm', prompt: 'prompt', beforeunload: 'alert', sendAgain: 'alert' }
 let stage: AppWindow | undefined
 test.for(guestCases)('in the browser, %s', async ([name, play]) => {
   if (!stage) {
@@ -371,6 +372,9 @@ test('simultaneous keys for two guests reach the right ones, and a busy guest do
   }
   expect(await Promise.all([press(one, '1'), press(two, '2')])).toEqual(['11111111', '22222222'])
   expect(await ownField(window)).toEqual(['', 'own'])
+  // After the page's last field, Tab would lead on into the window.
+  for (let count = 0; count < 3; count++) await one.pressKey('Tab')
+  expect(await ownField(window)).toEqual(['', 'own'])
   await loaded(one, `${site.address}/busy`)
   let isTaken = false
   const pressed = one.pressKey('a').then(() => (isTaken = true))
@@ -549,6 +553,37 @@ test('a page holds entries if the person typed a longer text or into several fie
   await guest.answerDialog(false)
   await valueOf(guest, `document.querySelector('textarea').value = ''`)
   expect(await guest.mayClose()).toBe(true)
+})
+
+test('a form is only sent again if the person says so, whether its page is reloaded or gone back to', async () => {
+  const { guest } = await openGuest(`${site.address}/order`)
+  const ordered = async () => {
+    await vi.waitFor(() => expect(guest.state()).toMatchObject({ isFromForm: true, isLoading: false, title: 'Ordered' }))
+    return site.asked.splice(0).filter((path) => path === '/order').length
+  }
+  const answer = async (isSent: boolean) => {
+    await vi.waitFor(() => expect(guest.state().dialog?.kind).toBe('sendAgain'))
+    await guest.answerDialog(isSent)
+    await vi.waitFor(() => expect(guest.state()).toMatchObject({ dialog: undefined, isLoading: false }))
+  }
+  site.asked.splice(0)
+  await valueOf(guest, 'document.forms[0].submit()')
+  expect(await ordered()).toBe(1)
+  await guest.command('Page.reload')
+  await answer(false)
+  expect(await ordered()).toBe(0)
+  await guest.command('Page.reload')
+  await answer(true)
+  expect(await ordered()).toBe(1)
+
+  await loaded(guest, `${site.address}/next`)
+  expect(guest.state().isFromForm).toBe(false)
+  await guest.step(-1)
+  await answer(false)
+  expect(guest.state().title).not.toBe('Ordered')
+  await guest.step(-1)
+  await answer(true)
+  expect(await ordered()).toBeLessThan(2)
 })
 
 test('the question whether to leave a page blocks nothing else, and stays while the page asks other questions', async () => {

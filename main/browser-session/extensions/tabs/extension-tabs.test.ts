@@ -71,6 +71,7 @@ const AT_REST = {
   isAudible: false,
   isCapturing: false,
   isFullScreen: false,
+  isFromForm: false,
   isWorkedInNow: false,
 }
 test.for([
@@ -81,6 +82,7 @@ test.for([
   [{ isAudible: true }, 'it plays sound'],
   [{ isCapturing: true }, 'it uses the microphone or the camera'],
   [{ isFullScreen: true }, 'it fills the screen'],
+  [{ isFromForm: true }, 'that would send a form again'],
   [{ isWorkedInNow: true }, 'an agent works in it'],
 ] as const)('for a new extension, a page with %o is not reloaded: %s', ([facts, reason]) => {
   expect(keepsOpenTab({ ...AT_REST, ...facts }, ['https://a.test/*'], NOW)).toBe(reason)

@@ -21,6 +21,7 @@ type TabFacts = {
   isCapturing: boolean
   isWorkedInNow: boolean
   isFullScreen: boolean
+  isFromForm: boolean
   isAudible: boolean
 }
 
@@ -30,6 +31,7 @@ export function keepsOpenTab(facts: TabFacts, patterns: readonly string[], now: 
   if (now - facts.lastAgentCommandAt < AGENT_RECENT_MS) return 'an agent used it just now'
   if (facts.isCapturing) return 'it uses the microphone or the camera'
   if (facts.isWorkedInNow) return 'an agent works in it'
+  if (facts.isFromForm) return 'that would send a form again'
   if (facts.address.includes(PAGE_EDIT_PARAM)) return 'it is being edited'
   if (facts.isFullScreen) return 'it fills the screen'
   return facts.isAudible ? 'it plays sound' : undefined
@@ -58,10 +60,10 @@ export async function reloadOpenTabsFor(extension: Pick<Extension, 'id' | 'name'
 }
 
 async function factsOf({ contents, entry }: GuestRecord, { isWorkedInNow }: OpenTabsServices): Promise<TabFacts> {
-  const { address, isAudible, isFullScreen } = contents.state()
+  const { address, isAudible, isFromForm, isFullScreen } = contents.state()
   const isWorkedIn = await Promise.resolve(entry.targetId)
     .then(isWorkedInNow)
     .catch(() => true)
   const { lastAgentCommandAt, usesDevices: isCapturing } = entry
-  return { address, isAudible, isCapturing, isFullScreen, isWorkedInNow: isWorkedIn, lastAgentCommandAt }
+  return { address, isAudible, isCapturing, isFromForm, isFullScreen, isWorkedInNow: isWorkedIn, lastAgentCommandAt }
 }

@@ -82,6 +82,8 @@ export type Guest = {
    * it. Doesn't ask the person.
    */
   holdsEntries(): Promise<boolean>
+  /** Whether something else may take the page's place. If the page may hold what the person entered, asks them first. */
+  mayLeave(): Promise<boolean>
   /**
    * Whether the page may be closed. If it may hold what the person entered, asks them through the `dialog` in `state`.
    * Once they agree, the event "closes" follows.
@@ -112,6 +114,8 @@ export type GuestState = {
   isInspected: boolean
   /** The page's process has ended. The next `load` brings it back. */
   isCrashed: boolean
+  /** The page is the answer to a form that was sent. Loading it again would send the form again. */
+  isFromForm: boolean
   /** The dialog that the page shows. The page is blocked until somebody answers, except before it is left ("beforeunload"). */
   dialog?: GuestDialog
 }
@@ -131,9 +135,11 @@ export const NEW_GUEST_STATE: GuestState = {
   hasFocus: false,
   isInspected: false,
   isCrashed: false,
+  isFromForm: false,
 }
 
-export type GuestDialog = { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload'; message: string; text: string }
+/** The last two are the app's own questions: whether to leave the page, and whether to send the form that led to it once more. */
+export type GuestDialog = { kind: 'alert' | 'confirm' | 'prompt' | 'beforeunload' | 'sendAgain'; message: string; text: string }
 export type GuestHistory = {
   entries: { address: string; title: string }[]
   index: number

@@ -117,6 +117,7 @@ export function trackGuest(one: HeldGuest) {
       icons: [],
       isFullScreen: false,
       isCrashed: false,
+      isFromForm: one.formLoads.has(frame.loaderId),
       ...(isLast && state.isLoading && { stage: 'committed' }),
     })
     if (isLast) onWay = undefined

@@ -57,6 +57,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   const page = trackGuest(one)
   const leaving = createLeaving(one, page)
   one.mayGo = (frame) => leaving.mayGo(frame)
+  one.maySendAgain = leaving.maySendAgain
   const inputs = createGuestInput(one, window)
   const find = createFind(one)
   const surface = createSurface(one, window, id)
@@ -289,7 +290,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       },
       async answerDialog(isAccepted, text) {
         const { dialog } = page.state()
-        if (dialog?.kind === 'beforeunload') return leaving.answer(isAccepted)
+        if (dialog?.kind === 'beforeunload' || dialog?.kind === 'sendAgain') return leaving.answer(isAccepted)
         // An agent may have answered the dialog already.
         if (dialog) await session.send('Page.handleJavaScriptDialog', { accept: isAccepted, promptText: text })
       },
@@ -309,6 +310,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         })
       },
       holdsEntries: leaving.holdsEntries,
+      mayLeave: leaving.mayLeave,
       mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),
       async close() {
         await runExpression(window.session, `${guestElementExpression(id)}?.remove()`)

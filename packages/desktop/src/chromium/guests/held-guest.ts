@@ -18,6 +18,10 @@ export type HeldGuest = {
   guest?: Guest
   /** Whether a frame may load the document that it is navigating to. Whoever holds up its request asks this. */
   mayGo?: (frame: string) => Promise<boolean>
+  /** Whether a form may be sent once more, because the page that it led to is loaded again. */
+  maySendAgain?: () => Promise<boolean>
+  /** The loads that sent a form. The browser may bring back the page of an earlier one. */
+  readonly formLoads: Set<string>
   /** The address to which the app, not the page, is sending this guest. */
   led?: string
   /** For a window that a page opened: the guest that opened it, and what its element will report. */

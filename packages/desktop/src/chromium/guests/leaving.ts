@@ -5,6 +5,7 @@ import type { HeldGuest } from './held-guest.ts'
 /** A page that hangs closes without asking. */
 const ANSWERED_WITHIN_MS = 2000
 const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
+const SEND_AGAIN: GuestDialog = { kind: 'sendAgain', message: '', text: '' }
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 
@@ -19,7 +20,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   let isAgents = false
   /** The frame that is navigating away from a page that wants to stay. */
   let onWay: string | undefined
-  let question: { answer: (isLeft: boolean) => void; isOnWay: boolean } | undefined
+  let question: { answer: (isLeft: boolean) => void; dialog: GuestDialog; isOnWay: boolean } | undefined
   let tellAsked = Promise.withResolvers<void>()
 
   function answer(isAccepted: boolean) {
@@ -29,11 +30,11 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     change({ dialog: undefined })
     answered.answer(isAccepted)
   }
-  async function ask({ isOnWay = false } = {}): Promise<boolean> {
+  async function ask({ dialog = QUESTION, isOnWay = false } = {}): Promise<boolean> {
     answer(false)
     const { promise, resolve } = Promise.withResolvers<boolean>()
-    question = { answer: resolve, isOnWay }
-    change({ dialog: QUESTION })
+    question = { answer: resolve, dialog, isOnWay }
+    change({ dialog })
     tellAsked.resolve()
     tellAsked = Promise.withResolvers()
     const isLeft = await promise
@@ -54,7 +55,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   })
 
   // The page runs on while the question is open, and may have opened another dialog.
-  session.on('Page.javascriptDialogClosed', () => question && change({ dialog: QUESTION }))
+  session.on('Page.javascriptDialogClosed', () => question && change({ dialog: question.dialog }))
   // The load was stopped or replaced, or its address was for another app, such as `mailto:`.
   news.subscribe('finished', () => {
     onWay = undefined
@@ -108,6 +109,10 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       return ask({ isOnWay: true })
     },
     holdsEntries,
+    /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */
+    maySendAgain: async () => !isAgents && (await ask({ dialog: SEND_AGAIN, isOnWay: true })),
+    /** Whether something else may take the page's place. Asks the person if the page may hold what they entered. */
+    mayLeave: async () => !question && (!(await holdsEntries()) || ask()),
     /** Whether the page may be closed. If not, asks the person, and calls `closes` once they agree. */
     async mayClose(closes: () => void): Promise<boolean> {
       // Closing a page that is already asking counts as an answer.

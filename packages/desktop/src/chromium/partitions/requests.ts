@@ -173,6 +173,11 @@ export function createGuestRequests(
     if (paused.resourceType === 'Document') {
       if (!isWanted(paused) && (await one.mayGo?.(paused.frameId)) === false)
         return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      const isForm = asked.method !== 'GET'
+      if (isForm && documents.isReturning(paused.frameId) && (await one.maySendAgain?.()) === false)
+        return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      // After a redirect, the page may come from another request of the same load.
+      if (pageId) one.formLoads[isForm ? 'add' : 'delete'](pageId)
       await headersAsked
     }
     if (isLocal(asked.url)) {

@@ -8,18 +8,37 @@ import { OverPage } from './over-page.tsx'
 
 type PageDialogProps = { dialog: GuestDialog; layer: number; place: HTMLElement; targetId: BrowserTargetId; url: string }
 
-/** A dialog from a page's script. The page is blocked until somebody answers. */
+/** The app's own questions about a page. The harmless answer comes first. */
+const OWN_QUESTIONS = {
+  beforeunload: { heading: 'Leave this page?', message: 'What you entered may not be saved.', no: 'Stay', yes: 'Leave' },
+  sendAgain: {
+    heading: 'Send it again?',
+    message: 'This page came from a form that you sent. Loading it again may send the form once more, and repeat an order or a payment.',
+    no: 'Don’t send',
+    yes: 'Send again',
+  },
+}
+const ownQuestion = ({ kind }: GuestDialog) => (kind === 'beforeunload' || kind === 'sendAgain' ? OWN_QUESTIONS[kind] : undefined)
+export const isOwnQuestion = (dialog: GuestDialog): boolean => ownQuestion(dialog) !== undefined
+
+/** A dialog from a page's script, or a question about the page. The page is blocked until somebody answers. */
 export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogProps) {
-  const { kind, message } = dialog
+  const { kind } = dialog
   const [text, setText] = useState(dialog.text)
-  const isLeaving = kind === 'beforeunload'
-  const heading = isLeaving ? 'Leave this page?' : `${URL.parse(url)?.host || 'This page'} says`
+  const own = ownQuestion(dialog)
+  const isOwn = own !== undefined
+  const { heading, message, no, yes } = own ?? {
+    heading: `${URL.parse(url)?.host || 'This page'} says`,
+    message: dialog.message,
+    no: 'Cancel',
+    yes: 'OK',
+  }
   // Ignore an error, because an agent may already have answered.
   const answer = (isAccepted: boolean) =>
     void rpcClient.browser.guest.answerDialog.call({ targetId, isAccepted, ...(kind === 'prompt' && { text }) }).catch(() => {})
   return (
     <OverPage
-      isOwn={isLeaving}
+      isOwn={isOwn}
       label={heading}
       layer={layer}
       onCancel={() => answer(kind === 'alert')}
@@ -29,21 +48,19 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
     >
       <div className="grid gap-1">
         <h2 className="text-lg wrap-anywhere">{heading}</h2>
-        <p className="max-h-60 overflow-y-auto text-base whitespace-pre-line wrap-anywhere text-soft-foreground">
-          {isLeaving ? 'What you entered may not be saved.' : message}
-        </p>
+        <p className="max-h-60 overflow-y-auto text-base whitespace-pre-line wrap-anywhere text-soft-foreground">{message}</p>
       </div>
       {kind === 'prompt' && (
         <Input aria-label={message || heading} data-first onChange={({ target }) => setText(target.value)} value={text} />
       )}
       <div className="flex justify-end gap-2">
         {kind !== 'alert' && (
-          <Button data-first={isLeaving || undefined} onClick={() => answer(false)} size="sm" type="button" variant="outline">
-            {isLeaving ? 'Stay' : 'Cancel'}
+          <Button data-first={isOwn || undefined} onClick={() => answer(false)} size="sm" type="button" variant="outline">
+            {no}
           </Button>
         )}
-        <Button data-first={(kind !== 'prompt' && !isLeaving) || undefined} size="sm" type="submit" variant="brand">
-          {isLeaving ? 'Leave' : 'OK'}
+        <Button data-first={(kind !== 'prompt' && !isOwn) || undefined} size="sm" type="submit" variant="brand">
+          {yes}
         </Button>
       </div>
     </OverPage>

@@ -118,6 +118,7 @@ function ensureWebview({ asleep, generation, id, opened, partition, src }: PoolT
     if (paintOwners.has(id)) focus(options)
   }
   pool.set(id, pooled)
+  container.inert = covers.has(id)
   placeGuest(id)
   if (!spare) document.body.append(container)
   services?.attach({ id, generation, ...(spare && { spare: spare.name }) })
@@ -301,18 +302,40 @@ function passKeyboardTo(targetId: BrowserTargetId) {
   if ((isSent && !isPersonWriting()) || (isHeir && isKeyboardOffScreen())) focusPage(pooled)
 }
 
+/** What covers a page. It takes the focus in the page's place. */
+const covers = new Map<BrowserTargetId, () => void>()
+
+/** Keeps the person's keys and clicks from a page, whatever its scripts do. Call the returned function to end that. */
+export function coverGuest(targetId: BrowserTargetId, takeKeyboard: () => void): () => void {
+  const apply = () => {
+    const pooled = pool.get(targetId)
+    if (pooled) pooled.container.inert = covers.has(targetId)
+  }
+  covers.set(targetId, takeKeyboard)
+  apply()
+  return () => {
+    if (covers.get(targetId) === takeKeyboard) covers.delete(targetId)
+    apply()
+  }
+}
+
 /**
  * Before its first document, a page would lose the person's shortcuts. So its container takes the focus instead, which leaves them to the
  * window.
  */
-const focusPage = (pooled: PooledGuest) => (hasBegun(pooled) ? pooled.guest.element : pooled.container).focus({ preventScroll: true })
+function focusPage(pooled: PooledGuest) {
+  const takeKeyboard = covers.get(pooled.targetId)
+  if (takeKeyboard) return takeKeyboard()
+  const holder = hasBegun(pooled) ? pooled.guest.element : pooled.container
+  return holder.focus({ preventScroll: true })
+}
 const hasBegun = ({ state }: PooledGuest) => state !== undefined && !/^about:blank(?:#|$)/.test(state.address)
 
 /** Makes the page inert for a moment. Otherwise React would return the focus to the element that had it when rendering began. */
-function takeKeyboardFrom({ container }: PooledGuest) {
+function takeKeyboardFrom({ container, targetId }: PooledGuest) {
   container.inert = true
   focusNothing()
-  queueMicrotask(() => (container.inert = false))
+  queueMicrotask(() => (container.inert = covers.has(targetId)))
 }
 
 /** Whether the person's keys go to a page. While one of its chords is being answered, nothing in the window has the focus. */

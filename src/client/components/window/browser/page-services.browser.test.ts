@@ -39,6 +39,21 @@ test('the person answers questions from pages, each above its own page, and find
   ])
 })
 
+test('a question for a password stays when its page calls it off, so that the rest of the password goes nowhere', async () => {
+  const page = await openScene(import.meta.url, 'OverPages')
+  const signIn = page.getByRole('dialog', { name: 'Sign in' })
+  const password = signIn.getByLabel('Password')
+  await password.fill('sec')
+  await page.evaluate(() => dispatchEvent(new Event('call-off')))
+  await signIn.getByRole('status').waitFor()
+  await page.keyboard.type('ret ')
+  await page.keyboard.press('Enter')
+  expect([await password.inputValue(), await signIn.getByText('choir.test asks').isVisible()]).toEqual(['', true])
+  await signIn.getByRole('button', { name: 'Close' }).click()
+  await signIn.getByText('other.test asks').waitFor()
+  expect(await page.evaluate(() => (globalThis as Scene).calls)).toEqual([['answerSignIn', { id: '1', credentials: null }]])
+})
+
 test('pressing Enter without reading does not leave a page that may contain the person’s input', async () => {
   const page = await openScene(import.meta.url, 'LeavingPage')
   await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Stay')

@@ -32,17 +32,26 @@ const live = <Value,>(value: Value) =>
   })
 serveInPage({
   browser: {
-    answerSignIn: noted('answerSignIn'),
+    answerSignIn: os.handler(({ input }) => calls.push(['answerSignIn', input]) > 0),
     guest: { answerDialog: noted('answerDialog') },
     downloads: { clear: noted('clear'), remove: noted('remove'), retry: noted('retry'), stop: noted('stop') },
-    live: { downloads: live(downloads), signIns: live([signIn]) },
+    live: {
+      downloads: live(downloads),
+      signIns: os.handler(async function* () {
+        yield [signIn]
+        await new Promise((resolve) => addEventListener('call-off', resolve))
+        // The page goes on to ask for itself.
+        yield [{ ...signIn, id: '2', site: 'other.test' }]
+        await new Promise(() => {})
+      }),
+    },
   },
   utils: { showFileInFolder: noted('showFileInFolder') },
 })
 const { TooltipProvider } = await import('../../ui/tooltip.tsx')
 const { DownloadsButton } = await import('./downloads/downloads-button.tsx')
 const { PageDialog } = await import('./guest-security/page-dialog.tsx')
-const { SignInAsk } = await import('./guest-security/sign-in-ask.tsx')
+const { PageAsks } = await import('./guest-security/page-asks.tsx')
 
 const client = new QueryClient()
 const nothing = () => {}
@@ -70,7 +79,7 @@ export function OverPages() {
               <div />
             </div>
           </div>
-          {left && <SignInAsk layer={0} place={left} request={signIn} />}
+          {left && <PageAsks layer={0} place={left} targetId="tab" />}
           {right && (
             <PageDialog
               dialog={{ kind: 'prompt', message: 'Your voice?', text: 'Alto' }}

@@ -4,11 +4,14 @@ import { createPortal } from 'react-dom'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
 import { useAppZoomStyle } from '../../../../hooks/use-app-zoom-style.ts'
 import { isAnswerToPress } from '../../keyboard-home/person-writes.ts'
-import { pooledGuest } from '../../../../lib/guest-pool/pool.ts'
+import { cn } from '../../../../lib/cn.ts'
+import { coverGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { useQuestionGuard } from '../../../../lib/question-guard.ts'
 
 type OverPageProps = {
   children: ReactNode
+  /** The page is neither visible nor gets any key: it may belong to somebody else than the one who asks. */
+  isCovering?: boolean
   label: string
   /** The layer in which the page is drawn. */
   layer: number
@@ -27,7 +30,8 @@ const firstOf = (card: HTMLElement) => card.querySelector<HTMLElement>('[data-fi
  * A page's question, shown over that page only, so that the rest of the window stays usable. It takes the focus from the page. It takes the
  * focus from elsewhere only if the person has just done something that led to the question.
  */
-export function OverPage({ children, isOwn = false, label, layer, onCancel, onSubmit, place, targetId }: OverPageProps) {
+export function OverPage(props: OverPageProps) {
+  const { children, isCovering = false, isOwn = false, label, layer, onCancel, onSubmit, place, targetId } = props
   const [bounds, setBounds] = useState<DOMRect>()
   const card = useRef<HTMLFormElement>(null)
   const zoom = useAppZoomStyle()
@@ -42,15 +46,19 @@ export function OverPage({ children, isOwn = false, label, layer, onCancel, onSu
     const { activeElement } = document
     const first = firstOf(form)
     const isPages = activeElement === page || activeElement === document.body
+    const uncover = isCovering ? coverGuest(targetId, () => firstOf(form)?.focus()) : undefined
     // Selecting a field's text focuses it as well.
     const isTaking = isPages || (isOwn && isAnswerToPress())
     if (isTaking && first instanceof HTMLInputElement) first.select()
     else if (isTaking) first?.focus()
     const before = isPages || !(activeElement instanceof HTMLElement) ? page : activeElement
     return () => {
-      if (form.contains(document.activeElement)) before?.focus({ preventScroll: true })
+      uncover?.()
+      if (!form.contains(document.activeElement)) return
+      // The page's next question may take the focus first. A page that had it for a moment would get it back.
+      queueMicrotask(() => document.activeElement === document.body && before?.focus({ preventScroll: true }))
     }
-  }, [isDrawn, isOwn, targetId])
+  }, [isCovering, isDrawn, isOwn, targetId])
   if (!bounds || !isDrawn) return null
 
   const submit = (event: FormEvent) => {
@@ -66,7 +74,10 @@ export function OverPage({ children, isOwn = false, label, layer, onCancel, onSu
   const { height, left, top, width } = bounds
   return createPortal(
     <div
-      className="fixed grid items-start justify-items-center overflow-auto bg-black/15 p-4 text-sm text-foreground"
+      className={cn(
+        'fixed grid items-start justify-items-center overflow-auto p-4 text-sm text-foreground',
+        isCovering ? 'bg-background' : 'bg-black/15',
+      )}
       onMouseDown={holdKeyboard}
       style={{ height, left, top, width, zIndex: layer + 1 }}
     >

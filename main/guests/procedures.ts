@@ -4,6 +4,7 @@ import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { guestNews } from './guest-news.ts'
 import { navigateTarget } from './loads.ts'
+import { guests } from './registry.ts'
 import type { GuestKeeper } from './view-manager.ts'
 
 const TargetSchema = z.object({ targetId: z.string() })
@@ -85,6 +86,11 @@ export function createGuestProcedures(browser: GuestKeeper) {
       reload: onPage.input(TargetSchema.extend({ ignoreCache: z.boolean() })).handler(async ({ context, input: { ignoreCache } }) => {
         await context.guest.command('Page.reload', { ignoreCache })
       }),
+      mayLeave: onPage.input(TargetSchema).handler(({ context }) => context.guest.mayLeave()),
+      /** Whether the person has pressed a key or clicked in the page after that time, in milliseconds since 1970. */
+      isUsedSince: onPage
+        .input(TargetSchema.extend({ since: z.number() }))
+        .handler(({ context, input: { since } }) => (guests.get(context.guest.targetId)?.usedAt ?? 0) > since),
       clearHistory: onPage.input(TargetSchema).handler(async ({ context }) => context.guest.clearHistory()),
       /** Runs a script and returns its value as JSON. Promises are awaited. */
       run: onPage.input(TargetSchema.extend({ script: z.string() })).handler(async ({ context, errors, input }) => {

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { FolderSearch } from 'lucide-react'
-import { useContext, useMemo, useState } from 'react'
+import { useContext, useEffect, useMemo, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { openClearBrowsingData } from '../../atoms/clear-browsing-data-modal.ts'
@@ -66,9 +66,12 @@ export function useCommandMenuRows(
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
   const [note, setNote] = useState<TypedPathNote>()
-  const open = useMemo(() => locatePath && createTypedPathOpener({ locate: locatePath, tell: setNote }), [locatePath])
+  const opener = useMemo(() => locatePath && createTypedPathOpener({ locate: locatePath, tell: setNote }), [locatePath])
+  const typed = typedPath?.typed
+  // A slow disk may answer when the person has closed the menu or wants something else.
+  useEffect(() => () => opener?.cancel(), [opener, typed])
   const openTypedPath = () =>
-    void open?.(typedPath, ({ isFile, path }) => leaveTo(() => openScreen(isFile ? fileHref(path) : folderHref(path))))
+    void opener?.open(typedPath, ({ isFile, path }) => leaveTo(() => openScreen(isFile ? fileHref(path) : folderHref(path))))
   if (!typedPath) return { rows: found, openTypedPath }
   const own = note?.typed === typedPath.typed ? note : undefined
   const row: CommandMenuRow = {
@@ -112,7 +115,7 @@ type Services = {
 /** Opens typed paths. The same path is never checked twice at once. */
 function createTypedPathOpener({ locate, tell }: Services) {
   let looking: string | undefined
-  return async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
+  async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
     if (!path || looking === path.typed) return
     const { typed } = path
     looking = typed
@@ -130,4 +133,5 @@ function createTypedPathOpener({ locate, tell }: Services) {
       finish({ isFile: located.kind === 'file', path: located.path })
     }
   }
+  return { open, cancel: () => void (looking = undefined) }
 }

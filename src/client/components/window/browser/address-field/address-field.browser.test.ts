@@ -22,7 +22,7 @@ test('the field completes an address, offers searches as they arrive, and opens 
   expect(await calls(page)).toEqual([
     ['suggestions', { words: 'cho' }],
     ['site', 'https://choir.test'],
-    ['typed', { url: 'https://choir.test' }],
+    ['typed', { url: 'https://choir.test', isSchemeGuessed: true }],
   ])
 
   await row(page, 'page').getByText('/times?from=Bern').click()

@@ -44,7 +44,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
   const failure = useAtomValue(pageFailuresAtom)[targetId]
   const row = useRef<HTMLDivElement>(null)
   const steps = usePageSteps(tab, { before, row })
-  const openWords = useOpenWords(tab)
+  const openWords = useOpenWords(tab, row)
   const onWay = useAddressOnWay(targetId)
   const address = onWay ?? failure?.url ?? url ?? (tab.url === 'about:blank' ? '' : (tab.url ?? ''))
   /** Whether the page below is the one at this address. */

@@ -306,6 +306,7 @@ test('a local page cannot load anything from outside its folder, whatever it tri
     'closed.js': 'window.closed = 1',
     'data/keys.txt': 'keys',
     'Downloads/one.html': '<title>One</title>',
+    'Downloads/one_files/saved.html': 'saved',
     'Downloads/two.html': '<title>Two</title>closed',
   }
   for (const [name, text] of Object.entries(files)) {
@@ -376,6 +377,7 @@ test('a local page cannot load anything from outside its folder, whatever it tri
   await load(fileAt('Downloads/one.html'))
   const own = await valueOf('location.host')
   expect(await valueOf(read('two.html'))).toBe('')
+  for (const way of [read, byFrame]) expect(await valueOf(way('one_files/saved.html'))).toBe('saved')
   await load(fileAt('Downloads/two.html'))
   expect(await valueOf('document.title')).toBe('Two')
   expect(await valueOf('location.host')).not.toBe(own)

@@ -88,7 +88,7 @@ export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWor
     eachPage: [
       (bound) => followGuest(recording, bound),
       ({ guest }) => void guest.on('started', contentBlocking.pageStarted),
-      plainSites.watchGuest,
+      (bound) => plainSites.watchGuest(bound),
       extensionTabs.registerExtensionTab,
     ],
     pageSession(session) {

@@ -19,8 +19,6 @@ type Answered = Press & { answers: Map<Answer, number> }
 /** A page may move the focus from a field to a button while the person types. What they type this soon after a letter still belongs to it. */
 const SENTENCE_MS = 500
 
-export type Presses = ReturnType<typeof createPresses>
-
 /** Remembers the last press in each page, so that a page gets no more by it than the person or the agent wanted. */
 export function createPresses() {
   const latest = new Map<BrowserTargetId, Answered>()

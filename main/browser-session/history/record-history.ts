@@ -64,7 +64,7 @@ export function createHistoryRecording(services: HistoryRecordingServices): Hist
       const guarded =
         <Told extends unknown[]>(tell: (recorder: TabRecorder, ...told: Told) => void) =>
         (...told: Told) =>
-          void attempt(() => tell(recorder, ...told))
+          attempt(() => tell(recorder, ...told))
       const own: TabRecorder = {
         start: guarded((to, url) => to.start(url)),
         redirect: guarded((to, url) => to.redirect(url)),

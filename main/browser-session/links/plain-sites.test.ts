@@ -13,7 +13,7 @@ test('a device without encryption is reached if the person named no scheme, and 
   const guest = await desktop.capabilities.guests.claim(await desktop.windows.open({ bootValues: {} }), 'page')
   sites.watchGuest({ entry: { targetId: 'tab' }, guest } as unknown as BoundGuest)
   const portOf = async (answer: 'breaks off' | 'says nothing') => {
-    const server = createServer((socket) => void (answer === 'breaks off' && socket.destroy())).listen(0, '127.0.0.1')
+    const server = createServer((socket) => answer === 'breaks off' && socket.destroy()).listen(0, '127.0.0.1')
     onTestFinished(() => void server.close())
     await once(server, 'listening')
     return (server.address() as AddressInfo).port

@@ -50,7 +50,9 @@ export function createPlainSites({ addressesOf = addressesOfHost, load, silentMs
           if (is && current === loads) load(entry.targetId, address.replace(/^https/, 'http')).catch(() => {})
         })
       })
-      guest.on('navigated', () => void loads++)
+      guest.on('navigated', () => {
+        loads++
+      })
     },
   }
 }

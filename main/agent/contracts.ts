@@ -5,6 +5,7 @@ import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-i
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { ModelMessage, streamText, ToolSet } from 'ai'
 import type { OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { NotePart } from '../base/turns/session-notes.ts'
@@ -91,6 +92,8 @@ export type TurnStages = {
   turnRequest: MakeTurnRequest
   /** Whether the turn takes another step after the last one's calls are done. See `shouldContinueAfterHandingOff`. */
   shouldContinue: (given: { messages: readonly SessionMessage[] }) => Promise<boolean>
+  /** Whether a reply, or one of its calls that hasn't run yet, has to wait until the person has answered a card of that reply. */
+  waitsForPerson?: (reply: readonly SessionMessagePart[], call?: ToolPart) => boolean
   /** Checks a finished reply, at most once a turn. If it returns a text, the turn takes one more step with that text. */
   endOfTurnNote?: (given: OfSession & { messages: readonly SessionMessage[] }) => Promise<string | undefined>
   hooks?: readonly TurnHook[]

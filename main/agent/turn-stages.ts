@@ -7,7 +7,7 @@ import { chatChangesOfTurns } from '../agent-tools/chat-commands/turn-chat-chang
 import { requestTelemetry } from '../base/request-telemetry.ts'
 import type { TurnStages, WindowFitting } from './contracts.ts'
 import { createAgent } from './request/agent.ts'
-import { shouldContinueAfterHandingOff } from './request/continuation.ts'
+import { shouldContinueAfterHandingOff, waitsForPerson } from './request/continuation.ts'
 import { createPrepareMessages } from './request/prepare-messages.ts'
 import { turnRequest } from './request/turn-request.ts'
 import { signInWaiters } from './wakes/sign-in-wakes.ts'
@@ -31,6 +31,7 @@ export function createTurnStages({
     telemetry: ({ chatId, model, sessionId }) =>
       requestTelemetry({ chatId, model, purpose: turnPurpose({ chatId, sessionId }), sessionId }),
     turnRequest,
+    waitsForPerson,
     ...more,
   }
 }

@@ -1,7 +1,7 @@
 import { AskPermissionOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/ask-permission.ts'
 import { askedOnCard } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 
 type Given = { messages: readonly SessionMessage[] }
@@ -20,11 +20,21 @@ export async function shouldContinueAfterHandingOff({ messages }: Given): Promis
   const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1).filter(({ role }) => role === 'assistant')
   const last = turn.at(-1)
   if (!last) return shouldContinueWithToolCalls({ messages })
-  if (last.parts.some(putUpCard)) return false
+  if (waitsForPerson(last.parts)) return false
   if (!last.parts.some((part) => hasAny(part, 'handOffs'))) return shouldContinueWithToolCalls({ messages })
   // If the model has already spoken, it would only repeat that it handed the work over.
   return !turn.some(({ parts }) => parts.some((part) => part.type === 'text' && /\S/.test(part.text)))
 }
+
+/**
+ * Whether a card of this reply has to be answered before the turn can go on. If a call of the reply is given, whether that call has to wait:
+ * further questions don't.
+ */
+export const waitsForPerson = (reply: readonly SessionMessagePart[], call?: Pick<ToolPart, 'type'>): boolean =>
+  reply.some(putUpCard) && !(call && CARD_CALLS.has(call.type))
+
+/** The calls that only ask the person something. */
+const CARD_CALLS: ReadonlySet<string> = new Set(['tool-ask_permission', 'tool-choose', 'tool-connect_app'])
 
 function putUpCard(part: SessionMessagePart): boolean {
   if (!isToolPart(part) || part.state !== 'output-available') return false

@@ -9,6 +9,7 @@ import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-r
 import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart, PartMetadata, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import type { StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -259,7 +260,8 @@ export class SessionActor {
       if (this.#stop.signal.aborted) return
       if (this.#hasMore) continue
       const messages = await this.#messages()
-      if (step.message.metadata.finishReason === 'length') {
+      const isAsking = stages.waitsForPerson?.(messages.find(({ id }) => id === step.message.id)?.parts ?? [])
+      if (step.message.metadata.finishReason === 'length' && !isAsking) {
         const run = outputLimitRun(messages)
         if (run < MAX_OUTPUT_LIMIT_RUN) continue
         await this.#noteOnLastStep({ type: 'data-outputLimit', data: { continuations: run - 1 } })
@@ -325,7 +327,7 @@ export class SessionActor {
   }
 
   /** Runs a reply's calls in order until they are done or the run is cut off. */
-  async #runCalls({ parts }: SettledStep) {
+  async #runCalls({ message, parts }: SettledStep) {
     const { agent } = this.#input.stages
     const toolOf: ToolOfCall = ({ type }) => {
       const name = type.slice('tool-'.length)
@@ -342,7 +344,10 @@ export class SessionActor {
       })
       const finished = Promise.all(calls)
       await untilAborted(finished, signal, () => {})
-      if (!signal.aborted) continue
+      if (!signal.aborted) {
+        await this.#leaveOutWaiting(message.id)
+        continue
+      }
       await this.#stopCalls(this.#calls.toolCallQueue, signal.reason as AbortReason)
       finished.catch(this.#report)
       await withinTimeout(Promise.allSettled(calls), CALLS_GRACE_MS)
@@ -351,7 +356,23 @@ export class SessionActor {
     await this.#hooks('callsEnd', this.#of)
   }
 
-  async #stopCalls(calls: readonly ToolPart[], reason: AbortReason) {
+  /** Ends the waiting calls that would act before the person has answered what the reply has just asked them. */
+  async #leaveOutWaiting(reply: MessageId) {
+    const { waitsForPerson } = this.#input.stages
+    const { toolCallQueue } = this.#calls
+    if (!waitsForPerson || !toolCallQueue.length) return
+    const parts = await this.#partsOf(reply)
+    const waiting = toolCallQueue.filter((call) => waitsForPerson(parts, call))
+    await this.#stopCalls(waiting, 'question')
+    this.#calls = { ...this.#calls, toolCallQueue: toolCallQueue.filter((call) => !waiting.includes(call)) }
+  }
+
+  async #partsOf(message: MessageId): Promise<readonly SessionMessagePart[]> {
+    const read = await ChatReads.transcript({ ...this.#of, inherited: false, only: new Set([message]) })
+    return read.ok ? (read.value[0]?.parts ?? []) : []
+  }
+
+  async #stopCalls(calls: readonly ToolPart[], reason: StopReason) {
     await Promise.all(calls.map((part) => saveStoppedToolCallPart({ chatId: this.chatId, part, reason })))
   }
 
@@ -413,8 +434,7 @@ export class SessionActor {
   async #finish() {
     const { signal } = this.#stop
     const last = this.#lastStep?.message.id
-    const read = last && (await ChatReads.transcript({ ...this.#of, inherited: false, only: new Set([last]) }))
-    const open = read && read.ok ? (read.value[0]?.parts ?? []).filter(isToolPart).filter(isOpenCall) : []
+    const open = last ? (await this.#partsOf(last)).filter(isToolPart).filter(isOpenCall) : []
     const writes = [
       this.#stopCalls(open, signal.aborted ? (signal.reason as AbortReason) : 'unknown'),
       this.#settle(this.#held.filter(({ saved }) => !saved)),

@@ -15,6 +15,7 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { describeMessageError, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import { Agent, getGlobalDispatcher, setGlobalDispatcher } from 'undici'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -23,6 +24,7 @@ import { settle } from '../../../tests/provider/reply.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { PrepareMessages, Summary } from '../contracts.ts'
+import { shouldContinueAfterHandingOff, waitsForPerson } from '../request/continuation.ts'
 import { STOP_FAILSAFE_MS } from './session-actor.ts'
 import { openTurns, prepareModelMessages, type SmallTool, type TurnsOptions } from './turns.fixture.ts'
 
@@ -112,6 +114,27 @@ test('a turn streams, works in batches and answers, and is saved as it happened'
   expect(turns.provider.requests.at(-1)?.text).toContain('{\\"done\\":\\"d\\"}')
 
   expect(await onDisk()).toEqual(messages)
+})
+
+test('after a question, a reply only asks further ones, and does nothing until the person has answered', async () => {
+  const { log, tools } = watched()
+  const choose: SmallTool = { readOnly: false, execute: async () => ok({ asked: true }) }
+  await open({ stages: { shouldContinue: shouldContinueAfterHandingOff, waitsForPerson }, tools: { ...tools, choose } })
+  // A reply that ran out of room doesn't continue either.
+  for (const stop of ['tools', 'length'] as const) {
+    turns.provider.answer({
+      parts: [call('look', 'a'), call('choose'), call('look', 'b'), call('change', 'c'), call('choose'), call('change', 'd')],
+      stop,
+    })
+    await turns.say('Delete the old songs')
+    await turns.rest()
+    const ends = callsOf((await turns.transcript()).slice(-1)).map(endOf)
+    const asked = 'output-available: {"asked":true}'
+    const notDone = `output-error: ${STOPPED_CALL_TEXTS.question}`
+    expect(ends).toEqual(['output-available: {"done":"a"}', asked, notDone, notDone, asked, notDone])
+  }
+  expect(log).toEqual(['+a', '-a', '+a', '-a'])
+  expect(repliesOf(await turns.transcript())).toHaveLength(2)
 })
 
 test('a complete call can be read while the next one is still being written', async () => {

@@ -4,7 +4,7 @@ import type { StopReason } from '@tesselwick/workspace/lib/session-message/stopp
  * Why a step was cut off: who stopped the turn (`agent` is the chat that stops its task), a message that had to be heard at once, silence,
  * or something unknown. Used as the reason of the step's abort signal.
  */
-export type AbortReason = StopReason
+export type AbortReason = Exclude<StopReason, 'question'>
 
 const REASONS: ReadonlySet<unknown> = new Set<AbortReason>(['agent', 'app', 'message', 'person', 'timeout', 'unknown'])
 

@@ -7,10 +7,9 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { STOPPED_CALL_TEXTS } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
+import { STOPPED_CALL_TEXTS, type StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { withTurnContext } from '../../base/turns/call-context.ts'
-import type { AbortReason } from './abort-reason.ts'
 
 // Runs the calls of a reply, in the reply's order.
 
@@ -138,7 +137,7 @@ async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator
   }
 }
 
-type StoppedCall = { chatId: ChatId; part: ToolPart; reason: AbortReason }
+type StoppedCall = { chatId: ChatId; part: ToolPart; reason: StopReason }
 
 /** Ends a call that won't finish by itself. If its result arrived first, the call keeps that. */
 export async function saveStoppedToolCallPart({ chatId, part, reason }: StoppedCall): Promise<void> {

@@ -1,7 +1,7 @@
 import type { Stopper } from '../topics.ts'
 import type { ToolPart } from './part.ts'
 
-export type StopReason = Stopper | 'message' | 'timeout' | 'unknown'
+export type StopReason = Stopper | 'message' | 'question' | 'timeout' | 'unknown'
 
 /** The text that replaces the result of a stopped call. */
 export const STOPPED_CALL_TEXTS: Readonly<Record<StopReason, string>> = {
@@ -10,6 +10,7 @@ export const STOPPED_CALL_TEXTS: Readonly<Record<StopReason, string>> = {
   person: 'This action was stopped by you.',
   app: 'This action was stopped because the app closed.',
   message: 'This action was stopped because a new message came in.',
+  question: 'This action was not done, because the person has to answer the question on the card first.',
   timeout: 'This action was stopped because it took too long.',
   unknown: 'This action was stopped before it finished.',
 }

@@ -25,7 +25,7 @@ const causeOfStop = (reason = 'unknown') => (Object.hasOwn(ABORT_CAUSES, reason)
 export function stopOfReply({ metadata: { error }, parts }: TranscriptMessage): string | undefined {
   if (error) return error.kind === 'aborted' ? (error.reason ?? 'unknown') : undefined
   const stops = parts.flatMap((part) => (part.type === 'step' && part.stoppedBy) || [])
-  return stops.find((stop) => stop !== 'timeout')
+  return stops.find((stop) => stop !== 'question' && stop !== 'timeout')
 }
 
 /**

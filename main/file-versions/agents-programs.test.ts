@@ -77,9 +77,13 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
   mkdirSync(path.join(folder, 'Photos/more'), { recursive: true })
   for (let at = 0; at < 41; at++)
     writeFileSync(path.join(folder, `Photos/${at % 2 ? 'more/' : ''}${at}.jpg`), Buffer.alloc(at ? 1_000_000 : 12_000_000, at))
-  writeFileSync(path.join(folder, 'list.txt'), 'list')
+  for (const name of ['list.txt', 'Photos/titles.txt', 'Photos/places.txt']) writeFileSync(path.join(folder, name), name)
   const was = all()
-  const reply = await turn('mkdir made && echo x > made/x && rm -r made', 'echo more >> list.txt && rm -r Photos', 'rm list.txt')
+  const reply = await turn(
+    'mkdir made && echo x > made/x && rm -r made',
+    `echo more >> list.txt && echo > Photos/places.txt && python3 -c "open('Photos/titles.txt', 'w')" && rm -r Photos`,
+    'rm list.txt',
+  )
   expect(all()).toEqual([])
   expect(readdirSync(path.join(trash, 'files')).toSorted()).toEqual(['Photos', 'list.txt', 'made'])
   expect(reply.offer?.stay).toEqual([])

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
@@ -36,6 +36,8 @@ type TurnOriginals = {
   written: Set<string>
   /** Files without a copy whose deletion the agent was told of. */
   toldGone: Set<OwnVersion>
+  /** Where in the trash the turn's removals are, by the places that they had. */
+  trashed: Map<string, string>
   places: TurnPlacesNow
   placeOf: ReturnType<typeof placesOfChat>
   unfollow: () => void
@@ -76,6 +78,7 @@ function follow(chatId: ChatId, tracking: Tracking): TurnOriginals {
     placeOf: placesOfChat({ chatId }),
     onlyMoved: new Set(),
     toldGone: new Set(),
+    trashed: new Map(),
     places,
     unfollow: followPerson((place) => places.putByOthers(place)),
     wrote: new Set(),
@@ -190,9 +193,10 @@ type Original = OfTurn & {
  * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail,
  * unless `mustKeep` asks for it.
  */
-export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = {} }: Original): Promise<boolean> {
+export async function keepOriginal({ bytes, chatId, hostPath: given, sessionId, step = {} }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
+  const hostPath = step.was === 'file' && !step.moves ? inTrash(turn, given) : given
   try {
     const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
     if (own)
@@ -202,6 +206,13 @@ export async function keepOriginal({ bytes, chatId, hostPath, sessionId, step = 
     captureFor('file-versions')(error)
   }
   return takesMore(turn)
+}
+
+/** A program can change a file and then remove it. The file comes back from the trash, and then needs its earlier content. */
+function inTrash({ trashed }: TurnOriginals, hostPath: string): string {
+  const place = realPathOfEntry(hostPath)
+  const from = foldersAround(place).find((each) => trashed.has(each))
+  return from === undefined || existsSync(place) ? hostPath : trashed.get(from) + place.slice(from.length)
 }
 
 /** Leaves out of a program's changes what other chats have made, and what the shell has announced already. */
@@ -229,6 +240,7 @@ export async function noteTrashed(sessionId: SessionId, move: { from: string; to
   places.tell(move.from)
   if (places.isMade(move.from)) return places.makeAgain(move.from)
   if (places.isNew(move.to) && !places.isOthers(move.from)) return
+  turn.trashed.set(move.from, move.to)
   for (const file of await places.move([move], { isDone: true, files, onlyMoved, written })) written.add(file)
 }
 
@@ -328,7 +340,8 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
         captureFor('file-versions')(error)
       })
     : undefined
-  const real = await turn.placeOf(hostPath)
+  const isTrashed = Array.from(turn.trashed.values()).some((each) => isAtOrIn(each, place))
+  const real = isTrashed ? place : await turn.placeOf(hostPath)
   const version = kept ?? { hash: (was ? undefined : await currentHash(place)) ?? '', size: stats?.size ?? 0 }
   const entry: OwnVersion = {
     ...version,

@@ -152,7 +152,8 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   }
   /** The page itself may close something with Escape. */
   function tellEscape(event: KeyboardEvent) {
-    if (event.isComposing || document.fullscreenElement || document.querySelector('dialog:modal, :popover-open')) return
+    if (document.fullscreenElement) return void document.exitFullscreen().catch(() => {}) // The browser has done so itself.
+    if (event.isComposing || document.querySelector('dialog:modal, :popover-open')) return
     // Wait until the page's own listeners have run.
     setTimeout(() => event.defaultPrevented || tell({ kind: 'escape' }))
   }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
 import { usePageThumbnailHousekeeping } from './page-pictures/use-page-thumbnail-housekeeping.ts'
+import { FullScreenNote } from './full-screen-note.tsx'
 import { PageDrawing } from './panel/page-drawing.tsx'
 import { useTabNews } from './tab-news.ts'
 import { BrowserTabs } from './tabs/browser-tabs.tsx'
@@ -16,6 +17,7 @@ export function WindowPages({ openers }: { openers: Openers }) {
   return (
     <>
       <BrowserTabs />
+      <FullScreenNote />
       <PageDrawing />
       {tabs && <WindowTabAsks openers={openers} pages={tabs} />}
     </>

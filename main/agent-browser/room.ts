@@ -22,7 +22,7 @@ import { createToldTabs } from './chat-tabs/told-tabs.ts'
 import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
 import { browserScriptCapability } from './command/from-a-script.ts'
 import { removePicturesOf } from './command/on-copies.ts'
-import { downloadNews } from './follow-up/page-news.ts'
+import { DEVICES_REFUSED, PAGE_WAS_KEPT, downloadNews } from './follow-up/page-news.ts'
 import { createBrowserProcedures } from './procedures.ts'
 import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedApps, closeSocketDir } from './program/daemons.ts'
 import { agentBrowserSocketDir } from './program/places.ts'
@@ -68,6 +68,7 @@ export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, w
     eachPage: [
       ({ entry, guest }) => {
         guest.on('input', () => chatTabs.notePersonUsedTab(entry.targetId, groupOfTab))
+        guest.on('kept', () => chatTabs.tellDriverOf(entry.targetId, PAGE_WAS_KEPT))
         entry.destructionListeners.add(() => {
           chatTabs.forgetTab(entry.targetId)
           removeGivenFiles(entry.targetId).catch(capture)
@@ -81,6 +82,7 @@ export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, w
         publisher.subscribe('session.done', ({ id: chatId, sessionId }) => {
           chatTabs.closeTabsOfTurn({ chatId, sessionId }).catch(capture)
         }),
+        publisher.subscribe('browser.devices-refused', ({ targetId }) => chatTabs.tellDriverOf(targetId, DEVICES_REFUSED)),
         publisher.subscribe('browser.download-ended', (end) => {
           if (end.targetId !== undefined) chatTabs.tellDriverOf(end.targetId, downloadNews(end))
         }),

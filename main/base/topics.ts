@@ -39,6 +39,8 @@ type BrowserTopics = {
   'browser.navigation-refused': { targetId: string }
   /** Tells the window to lay out a hidden guest at this size. */
   'browser.set-guest-surface': { size: { width: number; height: number }; targetId: string }
+  /** A page wanted the microphone or camera, but an agent was using it. */
+  'browser.devices-refused': { targetId: string }
   /** A tab's navigation became a download instead of a page. */
   'browser.page-became-download': { targetId: string }
   /** If the download was started from a page, its tab is named. */

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { CdpParams, CdpSend } from './cdp-messages.ts'
@@ -6,9 +7,13 @@ import type { ProxyTab } from './chat-targets.ts'
 import { bringBack } from './open-tab.ts'
 import type { BridgeServices } from './services.ts'
 import { openTargetSession, type TargetSession } from './target-session/session.ts'
+import { createPageScripts, type PageScripts } from './target-session/page-scripts.ts'
 import type { Settings } from './target-session/settings.ts'
 
 const capture = captureFor('cdp-bridge')
+
+/** The client's next command may use what the last one found in the page, which ends with the session. */
+const IDLE_MS = 1000
 
 /** A tab that the client is attached to. */
 export type AttachedTab = {
@@ -16,6 +21,9 @@ export type AttachedTab = {
   /** Made by the bridge. It outlives the tab's page, which may move to another window or be unloaded and brought back. */
   sessionId: string
   settings: Settings
+  scripts: PageScripts
+  /** How many of the client's commands the page is working on. */
+  running: number
   /** How often the client has attached. It attaches a second time while it records the page. */
   uses: number
   session?: TargetSession
@@ -40,7 +48,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
   const allowDownloads = (session: TargetSession, params: CdpParams) => session.command('Browser.setDownloadBehavior', params)
 
   async function open(entry: AttachedTab): Promise<TargetSession | undefined> {
-    const { sessionId, settings, tab } = entry
+    const { scripts, sessionId, settings, tab } = entry
     if (!(await bringBack(services, of.chatId, tab.tabId)) || !isHeld(entry)) return undefined
     const session = await openTargetSession({
       browser: services.browser(),
@@ -48,6 +56,7 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       targetId: tab.tabId,
       sessionId,
       settings,
+      scripts,
       send,
       readLayout: () => services.layoutOf(of),
       onDetach() {
@@ -68,11 +77,35 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
     return session
   }
 
+  let resting: NodeJS.Timeout | undefined
+  /** Whether the turn has ended in which the client was last used. Commands in the background may go on. */
+  let isTurnOver = false
+  function rest() {
+    isTurnOver = true
+    clearTimeout(resting)
+    resting = setTimeout(() => attached.forEach(endSession), IDLE_MS).unref()
+  }
+  /** The next command opens another session, in which everything is set again. */
+  function endSession(entry: AttachedTab) {
+    // A recording would end with its session.
+    if (!entry.session || entry.running > 0 || entry.uses > 1) return
+    entry.session.end()
+    delete entry.session
+    delete entry.opening
+  }
+
   return {
     isHeld,
     has: (tabId: string) => attached.has(tabId),
     attach(tab: ProxyTab): AttachedTab {
-      const fresh = () => ({ tab, sessionId: randomBytes(16).toString('hex').toUpperCase(), settings: new Map(), uses: 0 })
+      const fresh = () => ({
+        tab,
+        sessionId: randomBytes(16).toString('hex').toUpperCase(),
+        settings: new Map(),
+        scripts: createPageScripts(),
+        running: 0,
+        uses: 0,
+      })
       const entry = attached.get(tab.tabId) ?? fresh()
       entry.uses += 1
       attached.set(tab.tabId, entry)
@@ -96,12 +129,27 @@ export function createAttachedTabs({ of, onDetach, onPageChanged, send, services
       void opening.then((session) => !session && entry.opening === opening && delete entry.opening)
       return opening
     },
+    /** Call when the session's turn ends. Takes what the client has set out of the pages, until its next command there. */
+    rest,
+    /** Counts the client's command in the tab's page while it runs. */
+    async during(entry: AttachedTab, work: Promise<unknown>): Promise<void> {
+      clearTimeout(resting)
+      entry.running += 1
+      try {
+        await work
+      } finally {
+        entry.running -= 1
+        isTurnOver &&= !chatAgents().isWorking(of.chatId, of.sessionId)
+        if (isTurnOver) rest()
+      }
+    },
     setDownloads: async (params: CdpParams): Promise<void> => {
       downloads = params
       const sessions = Array.from(attached.values()).flatMap(({ session }) => session ?? [])
       await Promise.allSettled(sessions.map((session) => allowDownloads(session, params)))
     },
     endAll() {
+      clearTimeout(resting)
       const sessions = Array.from(attached.values()).flatMap(({ session }) => session ?? [])
       attached.clear()
       for (const session of sessions) session.end()

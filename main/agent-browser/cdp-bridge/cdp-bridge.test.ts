@@ -4,6 +4,7 @@ import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { publisher } from '../../base/publisher.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { pageRules } from '../../guests/page-rules.ts'
 import { startMemoryBrowser } from '../../guests/memory-browser.fixture.ts'
@@ -433,6 +434,44 @@ test('a tab keeps an agent’s settings on its next pages, until it is closed', 
   await bridge.chatTabs.closeTab(chat.chatId, tabId)
   await vi.waitFor(() => expect(heard).toContainEqual({ method: 'Target.targetDestroyed', params: { targetId } }))
   expect((await ask('DOM.getDocument', {}, sessionId)).error?.message).toBe(`No session ${sessionId}`)
+})
+
+test('what an agent set leaves its pages with its turn, and is back with its next command', async () => {
+  const { bridge, connect } = await start()
+  const { chatId, sessionId: agent } = await bridge.newChat()
+  const { ask, openTab } = await connect({ chatId, sessionId: agent })
+  const { guest, sessionId } = await openTab()
+  await ask('Network.emulateNetworkConditions', { offline: true }, sessionId)
+  await ask('Page.addScriptToEvaluateOnNewDocument', { source: 'window.isFirst = true' }, sessionId)
+  publisher.publish('session.done', { id: chatId, sessionId: agent })
+  await vi.waitFor(() => expect(guest.sessions).toHaveLength(0), 5000)
+  const sent: string[] = []
+  guest.onCommand((method) => void sent.push(method))
+  await ask('DOM.getDocument', {}, sessionId)
+  const set = ['Page.enable', 'Network.emulateNetworkConditions', 'Page.addScriptToEvaluateOnNewDocument']
+  expect(sent).toEqual(['Emulation.setFocusEmulationEnabled', ...set, 'DOM.getDocument'])
+})
+
+test('a message that a page shows the person stays until they have read it, and the agent hears why it waits', async () => {
+  const { bridge, connect } = await start()
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
+  const { guest, sessionId } = await openTab()
+  const dialog = { kind: 'alert', message: 'Your card was refused', text: '' } as const
+  const isTold = () => heard.some(({ method }) => method === 'Page.javascriptDialogOpening')
+  guest.tell('input', { kind: 'press', at: Date.now() + 1 })
+  // Looking doesn't make the page the agent's.
+  await ask('Runtime.evaluate', { expression: 'document.title' }, sessionId)
+  guest.tellCommandEvent('Page.javascriptDialogOpening', { type: 'alert', message: dialog.message })
+  guest.change({ dialog })
+  for (const [method, params] of [['Page.handleJavaScriptDialog', { accept: true }], ['DOM.getDocument']] as const)
+    expect((await ask(method, params, sessionId)).error?.message).toContain('It is theirs to answer')
+  expect(isTold()).toBe(false)
+  guest.change({ dialog: undefined })
+  await vi.waitFor(async () => {
+    await ask('Input.dispatchMouseEvent', { type: 'mousePressed', x: 1, y: 1 }, sessionId)
+    guest.tellCommandEvent('Page.javascriptDialogOpening', { type: 'alert', message: 'Saved' })
+    expect(isTold()).toBe(true)
+  })
 })
 
 test('an internal error is answered with the request’s id', async () => {

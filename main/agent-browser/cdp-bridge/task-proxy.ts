@@ -2,6 +2,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { WebSocket } from 'ws'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
 import { isPageWork } from '../../guests/commands/page-work.ts'
 import { MAIN_REFUSALS } from '../../guests/commands/refusals.ts'
 import { programTabId, tabIdOfProgram } from '../tab-ids.ts'
@@ -237,11 +238,17 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
       tabs.noteTabCommand(tabId, of)
       if (standIn || (startTab !== undefined && startTab !== tabId)) inTurn(closeStartTab)
     }
-    const session = entry.session ?? (await attached.sessionOf(entry))
-    return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)
+    const run = async () => {
+      const session = entry.session ?? (await attached.sessionOf(entry))
+      return session ? session.run(request) : refuse(`Tab ${tabId} is closed; there is no page to act on.`)
+    }
+    return attached.during(entry, run())
   }
 
   const stopAnnouncing = tabs.registerTabAnnouncer(of, () => inTurn(reconcile))
+  const stopResting = publisher.subscribe('session.done', (ended) => {
+    if (ended.id === chatId && ended.sessionId === ownSession) attached.rest()
+  })
   socket.on('message', (data) => {
     const request = parseCdpMessage(data)
     if (!request) return
@@ -255,6 +262,7 @@ export function handleTaskCdpClient(socket: WebSocket, of: OfSession, services: 
   socket.on('error', () => {}) // "close" follows.
   socket.on('close', () => {
     stopAnnouncing()
+    stopResting()
     attached.endAll()
   })
 }

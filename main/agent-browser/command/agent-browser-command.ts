@@ -1,4 +1,5 @@
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { PAGE_IS_FILLED_IN } from '../../guests/commands/person-first.ts'
 import type { CallScope, Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
 import { defineCommand } from '../../shell/contracts.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
@@ -94,9 +95,11 @@ async function drive(services: CommandServices, scope: CallScope, { args, given,
   const runWords = async () => resultOf(await run([...words, ...(capped ? WAIT_CAP_ARGS : [])], given))
   let { exitCode, stderr, stdout } = await runWords()
 
-  if (exitCode !== 0 && isTabGone(stdout + stderr) && OPENING.has(subcommand)) {
+  const isInUse = stdout.includes(PAGE_IS_FILLED_IN) || stderr.includes(PAGE_IS_FILLED_IN)
+  if (exitCode !== 0 && (isInUse || isTabGone(stdout + stderr)) && OPENING.has(subcommand)) {
     await runOnTabs(['tab', 'new'], given.signal)
     ;({ exitCode, stderr, stdout } = await runWords())
+    if (isInUse && exitCode === 0) stderr += OPENED_APART
   }
   if (exitCode !== 0 && isLastTabRefusal(stdout + stderr)) {
     const only = onlyTabToClose(args, (await runOnTabs(TAB_LIST_ARGS, given.signal)).stdout)
@@ -139,6 +142,8 @@ async function leaveClosedTab({ tabs }: CommandServices, { chatId, sessionId }: 
   const next = used.length ? tabToGoOnIn((await run(TAB_LIST_ARGS)).stdout, used) : undefined
   if (next !== undefined) await run(['tab', programTabId(next)])
 }
+
+const OPENED_APART = 'This opened in a new tab, since the user is filling in the page that was in the other one.\n'
 
 /** The person closed the session's tab, or the end of its last turn did. To open a page, any tab will do. */
 const isTabGone = (output: string) => output.includes('tab_gone')

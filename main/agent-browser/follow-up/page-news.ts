@@ -15,3 +15,9 @@ export const downloadNews = ({ filename, path }: DownloadEnd): string =>
   path === undefined
     ? `The download of ${filename} failed.`
     : `The page gave a file, which is in the user's downloads now: ${path}. For one in your own folders, use \`agent-browser download @ref ${CHAT_FOLDER_NAMES.downloads}/<name>\`.`
+
+export const PAGE_WAS_KEPT =
+  'The page would have gone elsewhere, but stayed: the user has entered something there that is not sent. Open the address in a tab of your own.'
+
+export const DEVICES_REFUSED =
+  'The page wanted the microphone or camera, and was refused: only the user can let it have them. The tab is marked, and they can allow it there.'

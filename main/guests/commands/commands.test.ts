@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { SUBCOMMANDS } from '../../agent-browser/command/words.ts'
 import { actOf } from '../agent-pointer/act-of.ts'
 import { createEntry } from '../guest-entry.ts'
+import { presses } from '../presses.ts'
 import { withMacEditingCommands } from './mac-editing-commands.ts'
 import { isOnQuads } from './aimed-element.ts'
 import { REFUSED_WORK } from './refusals.ts'
@@ -102,6 +103,8 @@ test('a click waits only briefly for a slow page, and whatever reads that page w
 
 test('a page with an open dialog gets no input, but releases pressed keys, and does not block scripts', async () => {
   const { answers, guest, send, sent } = await openPage()
+  presses.note('page', { by: 'agent', at: Date.now() })
+  onTestFinished(() => presses.forget('page'))
   const { promise, resolve } = Promise.withResolvers()
   answers['Runtime.evaluate'] = () => promise
   const script = send('Runtime.evaluate', { expression: 'confirm("Leave?")' })

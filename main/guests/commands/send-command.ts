@@ -7,6 +7,7 @@ import { handlePrintToPDF } from '../captures/pdf.ts'
 import { endScreencast, startScreencast } from '../captures/screencast.ts'
 import { captureViewportScreenshot } from '../captures/screenshot.ts'
 import type { GuestEntry } from '../guest-entry.ts'
+import { isAgentsPage } from '../last-user.ts'
 import { noteMeasuredElement } from './aimed-element.ts'
 import { unlessAsked } from './page-asks.ts'
 import { isPageWork } from './page-work.ts'
@@ -78,7 +79,9 @@ async function forwardToDebugger({ entry, frame, logger, method, params, road }:
   if (method.startsWith('Input.')) return sendInput({ entry, frame, logger, method, params, road })
   if (method === 'Runtime.evaluate') {
     const answer = runScript({ params, targetId: entry.targetId, send: (other, given) => road(other, given, frame) })
-    return entry.guestContents && isPageWork(method, params) ? unlessAsked(entry.guestContents, answer) : answer
+    return entry.guestContents && isPageWork(method, params)
+      ? unlessAsked(entry.guestContents, answer, () => isAgentsPage(entry.targetId))
+      : answer
   }
   const result = await road(method, params, frame)
   if (method === 'DOM.getBoxModel') noteMeasuredElement({ entry, frame, params }, result)

@@ -8,13 +8,11 @@ import { CdpCommandTimeoutError } from './command-timeout.ts'
 import { guestIsRendering } from './guest-probes.ts'
 import type { CommandRoad } from './send-command.ts'
 import { pageAsks } from './page-asks.ts'
+import { ENDS } from './person-first.ts'
 
 type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
 
 const COMMIT_TIMEOUT_MS = 5000
-/** Events that end an action are always sent, because a key or button must not stay pressed. */
-const ENDS = new Set(['keyUp', 'mouseReleased', 'touchCancel', 'touchEnd'])
-
 /** Sends an agent's input after making sure that the page accepts it and that it hits the intended element. */
 export async function sendInput({ entry, frame, logger, method, params, road }: Input): Promise<unknown> {
   const send = () => {
@@ -23,7 +21,7 @@ export async function sendInput({ entry, frame, logger, method, params, road }: 
   }
   const { type } = params as { type?: string }
   const guest = entry.guestContents
-  if (!guest || (type !== undefined && ENDS.has(type))) return send()
+  if (!guest || ENDS.has(type)) return send()
   if (pageEdits.of(guest)) throw new Error('The person is editing this page. Change its file instead.')
   const { dialog } = guest.state()
   if (dialog) throw pageAsks(dialog)

@@ -9,6 +9,7 @@ import { wakeGuest } from '../life/sleep.ts'
 import { pageRules } from '../page-rules.ts'
 import { presses } from '../presses.ts'
 import { CdpCommandTimeoutError } from './command-timeout.ts'
+import { letPersonGoFirst } from './person-first.ts'
 import { sendCommand, type CommandRoad } from './send-command.ts'
 
 /** For servers that don't answer at all. The browser itself would wait for minutes. */
@@ -44,6 +45,7 @@ export function createCommandRoads({
   async function sendToGuest(targetId: BrowserTargetId, command: Command, road?: CommandRoad) {
     const entry = await awake(targetId)
     if (!entry) throw notFound(targetId, command.method)
+    await letPersonGoFirst(entry, command)
     if (isAgentDrivenCommand(command.method)) {
       entry.lastAgentCommandAt = Date.now()
       entry.hasAgentInput ||= command.method.startsWith('Input.')

@@ -1,6 +1,7 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
+import { isAgentsPage } from '../../../guests/last-user.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
@@ -12,6 +13,7 @@ import { createFrames } from './frames.ts'
 import { FRAME_TREE, withInnerFrames } from './inner-frames.ts'
 import { createMainFrameLoadGate, announcedLoaderId, type LoadHold } from './load-gate.ts'
 import { createLocalFileGate } from './local-file-gate.ts'
+import { ADDS_SCRIPT, REMOVES_SCRIPT, type PageScripts } from './page-scripts.ts'
 import { noteSetting, type Settings } from './settings.ts'
 import { refuseFailedTyping, typingChecked } from './typing-target.ts'
 import { addressOfEvent, isWithheld, passesClosedFileGate, resumeCommandFor, withoutClosedPages, withoutCookies } from './withheld.ts'
@@ -23,18 +25,21 @@ export const NAVIGATE_HOLD_CAP_MS = 10_000
 const NAVIGATE_ANSWER_MS = 20_000
 
 const DOWNLOAD = 'Page.download'
+const DIALOG_OPENS = 'Page.javascriptDialogOpening'
+const DIALOG_CLOSES = 'Page.javascriptDialogClosed'
 const TAB_IS_CLOSED =
   'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
 const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
 
 type TargetSessionInput = {
   browser: BridgedBrowser
-  tabs: Pick<BridgedTabs, 'lastBrowserAgentActivity' | 'noteBrowserAgentActivity' | 'tellDriverOf'>
+  tabs: Pick<BridgedTabs, 'noteBrowserAgentActivity' | 'tellDriverOf'>
   targetId: string
   /** The session id by which the client knows the tab. */
   sessionId: string
-  /** What the connection had set in the tab's previous page. */
+  /** What the connection had set in the tab's previous page, or before it took it out of this one. */
   settings: Settings
+  scripts: PageScripts
   send: CdpSend
   readLayout: () => Promise<Layout>
   /** Called when the page has gone or another has taken its place. */
@@ -61,19 +66,18 @@ const connectionsByTarget = new Map<string, number>()
  * it may not read are closed to it, whoever opened them.
  */
 export async function openTargetSession(input: TargetSessionInput): Promise<TargetSession> {
-  const { browser, onDetach, onPageChanged, readLayout, send, sessionId, settings, tabs, targetId } = input
+  const { browser, onDetach, onPageChanged, readLayout, scripts, send, sessionId, settings, tabs, targetId } = input
   const files = createLocalFileGate({ currentUrl: () => browser.getTargetUrl(targetId), readLayout })
   const loads = createMainFrameLoadGate()
   const page = await browser.openSession(targetId)
   const frames = createFrames({ sessionId, send, hides: files.hides })
-  /** Scripts that the agent has registered to run in new pages. */
-  const scripts = new Set<string>()
   let hold: LoadHold | undefined
   /** Ends the agent's wait for a page to open. */
   let giveUpOpening: ((why: Error) => void) | undefined
   let hasEnded = false
-  /** Whether the dialog now open in the page was caused by an agent. */
+  /** Whether the dialog now open in the page was caused by an agent. The client isn't told of any other, and would close it. */
   let hasOpenDialog = false
+  let isDialogTold = false
 
   connectionsByTarget.set(targetId, (connectionsByTarget.get(targetId) ?? 0) + 1)
   pageRules.hold(targetId, files.mayRead)
@@ -84,6 +88,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (settings.size) send({ method: 'Runtime.executionContextsCleared', params: {}, sessionId })
     // If this page refuses one setting, apply the others anyway.
     for (const [method, params] of settings) await page.send(method, params).catch(() => {})
+    if (!files.isClosed()) await scripts.putBack(page)
     if (hasEnded) throw new Error(`The page of ${targetId} went as an agent came to it`)
   } catch (error) {
     leave({ isGone: false })
@@ -97,14 +102,14 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const { frame: navigated, url } = params as { frame?: { parentId?: string }; url?: string }
     if (method === 'Page.loadEventFired' || (method === 'Page.frameNavigated' && !navigated?.parentId)) onPageChanged()
     // This event comes before the page does, so none of the agent's scripts run in it.
-    if (method === 'Page.frameStartedNavigating' && files.hides(url)) takeScriptsBack()
-    if (method === 'Page.javascriptDialogOpening') {
-      hasOpenDialog = (tabs.lastBrowserAgentActivity(targetId) ?? 0) > (browser.personInputAt(targetId) ?? 0)
+    if (method === 'Page.frameStartedNavigating' && files.hides(url)) scripts.clear(page)
+    if (method === DIALOG_OPENS) {
+      hasOpenDialog = isAgentsPage(targetId)
       hold?.cancel() // The page waits until the dialog is answered.
       const { message = '', type, url: asking } = params as { message?: string; type?: string; url?: string }
-      if (type === 'alert' && !files.isClosed() && !files.hides(asking)) tabs.tellDriverOf(targetId, alertNews(message))
+      if (type === 'alert' && hasOpenDialog && !files.isClosed() && !files.hides(asking)) tabs.tellDriverOf(targetId, alertNews(message))
     }
-    if (method === 'Page.javascriptDialogClosed') hasOpenDialog = false
+    if (method === DIALOG_CLOSES) hasOpenDialog = false
     if (method === 'Fetch.authRequired' && (params as { resourceType?: string }).resourceType === 'Document') {
       const asked = signInAsked(targetId, (params as { request: { url: string } }).request.url)
       if (giveUpOpening) giveUpOpening(new CdpRefusal(asked))
@@ -113,14 +118,12 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     // The app saves downloads in the browser's place, and reports them itself.
     if (method.startsWith(DOWNLOAD)) send({ method, params, sessionId })
   }
-  function takeScriptsBack() {
-    for (const identifier of scripts) page.send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {})
-    scripts.clear()
-  }
 
   /** Handles the events of the agent's own session. */
   function hear(method: string, params: unknown, from: string | undefined) {
     if (frames.take(method, params, from) || method.startsWith(DOWNLOAD)) return
+    if (method === DIALOG_OPENS) isDialogTold = isAgentsPage(targetId)
+    if ((method === DIALOG_OPENS || method === DIALOG_CLOSES) && !isDialogTold) return
     const isClosed = from === undefined ? files.isClosed() : frames.isClosed(from)
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
       const release = resumeCommandFor(method, params)
@@ -150,17 +153,14 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     const load = isOfPage ? loads.nextMainFrameLoad(NAVIGATE_HOLD_CAP_MS) : undefined
     hold = load ?? hold
     try {
-      const sent = page.send(method, params, frame)
+      const sent = sendToPage(method, params, frame)
       let result = await (isOfPage ? pageOpened(sent, String(params['url'])) : sent)
       if (typing) refuseFailedTyping(result)
       if (isOfPage && (result as { isDownload?: boolean } | undefined)?.isDownload) throw gaveFile(String(params['url']))
       if (method === FRAME_TREE && (frame !== undefined || params['frameId'] !== undefined))
         result = await withInnerFrames(result, { ask: (asked, of) => page.send(asked, of, frame), hides: files.hides })
       checkGates(method, params, frame)
-      if (frame === undefined) {
-        noteSetting(settings, method, params)
-        noteScripts(method, params, result)
-      }
+      if (frame === undefined) noteSetting(settings, method, params)
       // The browser answers as soon as the page arrives, before it has loaded.
       const loader = load && announcedLoaderId(result)
       if (loader !== undefined) {
@@ -182,10 +182,10 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       if (giveUpOpening === reject) giveUpOpening = undefined
     }
   }
-  function noteScripts(method: string, { identifier: removed }: CdpParams, result: unknown) {
-    const { identifier } = (result ?? {}) as { identifier?: string }
-    if (method === 'Page.addScriptToEvaluateOnNewDocument' && identifier !== undefined) scripts.add(identifier)
-    if (method === 'Page.removeScriptToEvaluateOnNewDocument') scripts.delete(String(removed))
+  function sendToPage(method: string, params: CdpParams, frame: string | undefined): Promise<unknown> {
+    if (frame === undefined && method === ADDS_SCRIPT) return scripts.add(page, params)
+    if (frame === undefined && method === REMOVES_SCRIPT) return scripts.remove(page, params)
+    return page.send(method, params, frame)
   }
 
   function leave({ isGone }: { isGone: boolean }) {

@@ -178,6 +178,8 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     processId: async () => (isOpen && !state.isCrashed ? process.pid : undefined),
     openDeveloperTools: doing('openDeveloperTools'),
     holdsEntries: async () => false,
+    isWriting: async () => false,
+    isInTheirText: async () => false,
     mayLeave: async () => true,
     mayClose: async () => true,
     close: async () => end(),

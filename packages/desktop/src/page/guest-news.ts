@@ -35,6 +35,8 @@ export type GuestPageNews =
   | { kind: 'escape' }
   | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number } & KeyUse)
   | { kind: 'menu'; menu: PageMenu }
+  /** Whether the frame holds text of the person's that leaving it would lose has changed, or it is sending a form. */
+  | { kind: 'text'; isHeld: boolean; isSending: boolean }
   /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
   /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is. */

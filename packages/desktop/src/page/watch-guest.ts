@@ -16,6 +16,10 @@ type GuestWatch = {
   wantsToStay(): boolean
   /** Whether leaving the page may lose what the person entered: the page says so, or there is text of theirs that wasn't sent. */
   holdsEntries(): boolean
+  /** Whether the person has just entered something into a field. */
+  isWriting(): boolean
+  /** Whether the focused field holds text, and the person was the last to write there. */
+  isInTheirText(): boolean
   /** Whether a service worker answers requests for this site's pages. Nobody can hold those up. */
   hasWorker(): boolean
 }
@@ -57,6 +61,12 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       return navigator.userActivation.hasBeenActive && (event.defaultPrevented || String(event.returnValue) !== '')
     },
     holdsEntries: () => holdsText() || watch.wantsToStay(),
+    isWriting: () => performance.now() - wroteAt < WRITING_MS,
+    isInTheirText() {
+      let at = document.activeElement
+      while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
+      return at !== null && (isTop || document.hasFocus()) && theirs.has(at) && textIn(at).trim() !== ''
+    },
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
@@ -91,6 +101,12 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   /** When the person last typed, pasted or dropped something here. The changes that agents and the page make come at other times. */
   let typedAt = -Infinity
   const TYPED_MS = 1000
+  /** Like `typedAt`, but only for what went into a field. */
+  let wroteAt = -Infinity
+  /** People pause this long in the middle of a sentence. */
+  const WRITING_MS = 2000
+  /** The fields in which the person was the last to write. */
+  const theirs = new WeakSet<Element>()
   const textIn = (field: Element) =>
     field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')
   /** One short field, such as for a search, is quickly filled in again. */
@@ -99,21 +115,36 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     return left.length > 1 || left.some((field) => !(field instanceof HTMLInputElement))
   }
   for (const kind of ['compositionupdate', 'paste', 'drop'])
-    addEventListener(kind, (event) => event.isTrusted && (typedAt = event.timeStamp), { capture: true, passive: true })
+    addEventListener(kind, (event) => event.isTrusted && (typedAt = wroteAt = event.timeStamp), { capture: true, passive: true })
   addEventListener(
     'input',
     (event) => {
       const [into] = event.composedPath()
-      if (!event.isTrusted || event.timeStamp - typedAt > TYPED_MS || !(into instanceof HTMLElement)) return
+      if (!event.isTrusted || !(into instanceof HTMLElement)) return
+      if (event.timeStamp - typedAt > TYPED_MS) return void theirs.delete(into)
+      theirs.add(into)
       const isField = into instanceof HTMLInputElement ? !/^(?:checkbox|radio|range|color|file)$/.test(into.type) : true
       if (isField && !(into instanceof HTMLSelectElement)) written.add(into)
       for (const field of written) if (!field.isConnected) written.delete(field)
+      tellText()
     },
     { capture: true, passive: true },
   )
-  addEventListener('submit', ({ target }) => {
-    for (const field of written) if (target instanceof Element && target.contains(field)) written.delete(field)
-  })
+  let isTextTold = false
+  /** A page that is being left for another one can no longer be asked. */
+  function tellText({ isSending = false } = {}) {
+    const isHeld = holdsText()
+    if (isHeld !== isTextTold || isSending) tell({ kind: 'text', isHeld, isSending })
+    isTextTold = isHeld
+  }
+  function sends(form: EventTarget | null) {
+    for (const field of written) if (form instanceof Element && form.contains(field)) written.delete(field)
+    tellText({ isSending: true })
+  }
+  addEventListener('submit', ({ target }) => sends(target))
+  /** The form whose data was last collected. That is all that happens before a script sends one. */
+  let collected: { form: EventTarget | null; at: number } | undefined
+  addEventListener('formdata', ({ target, timeStamp }) => void (collected = { form: target, at: timeStamp }))
 
   let toldAt = -Infinity
   /** Letters and turns of the wheel come in great numbers, so only one in 100 ms is reported. */
@@ -145,6 +176,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       typedAt = event.timeStamp
       const [into] = event.composedPath()
       const isInField = into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
+      if (isInField && event.key !== 'Tab') wroteAt = event.timeStamp
       const isPress = !event.repeat && (event.key === 'Enter' || (!isInField && !PRESSES_NOTHING.test(event.key)))
       tellInput('key', event, { ...(isInField && event.key !== 'Tab' && { isWriting: true }), ...(isPress && { isPress }) })
       if (chord === 'Escape') tellEscape(event)
@@ -232,8 +264,11 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   if (document.hasFocus()) tell({ kind: 'focus' })
   if (!isTop) return
 
+  /** A page may also collect a form's data to save it while the person writes. */
+  const COLLECTED_MS = 100
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, destination, downloadRequest, formData } = event
+    if (collected && !destination.sameDocument && event.timeStamp - collected.at < COLLECTED_MS) sends(collected.form)
     const isLeaving = !destination.sameDocument && downloadRequest === null && URL.parse(destination.url)?.origin === location.origin
     // The data of a submitted form can't be sent again.
     if (!cancelable || !isLeaving || formData || !watch.hasWorker() || !watch.wantsToStay()) return

@@ -82,6 +82,10 @@ export type Guest = {
    * it. Doesn't ask the person.
    */
   holdsEntries(): Promise<boolean>
+  /** Whether the person is writing in the page: they entered something within the last two seconds. */
+  isWriting(): Promise<boolean>
+  /** Whether the page's focused field holds text, and the person was the last to write there. */
+  isInTheirText(): Promise<boolean>
   /** Whether something else may take the page's place. If the page may hold what the person entered, asks them first. */
   mayLeave(): Promise<boolean>
   /**
@@ -190,6 +194,8 @@ export type GuestEvents = {
   chord: { chord: string; hold: (work: Promise<unknown>) => void }
   /** The person pressed Escape in the page, which didn't use it. */
   escape: void
+  /** What an agent did would have left the page, which may hold what the person entered. So it stays. */
+  kept: void
   /** The page's process has ended. The guest still exists. */
   crashed: PageEnd
   /** The page is gone: it was closed, or its window was. */

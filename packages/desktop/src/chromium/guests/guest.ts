@@ -33,6 +33,18 @@ const OF_CRASHED = /^Page\.(?:navigate|navigateToHistoryEntry|getNavigationHisto
 /** A page that isn't busy accepts a script sooner. */
 const SCRIPT_WAIT_MS = 200
 
+/** Commands that may lead the page elsewhere or make it ask something, unlike those that only look at it. */
+const ACTS = /^(?:Input\.(?:dispatch|insertText)|Page\.(?:navigate|reload|setDocumentContent))/
+const SCRIPTS = /^Runtime\.(?:callFunctionOn|evaluate)$/
+/** Most scripts of agents read the page. */
+const ACTING_SCRIPT =
+  /\b(?:alert|confirm|prompt)\(|\.(?:click|dispatchEvent|requestSubmit|submit)\(|\b(?:history|location|navigation)\.\w+\(|\blocation(?:\.\w+)?\s*=[^=]/
+function actsInPage(method: string, params: object): boolean {
+  const { expression = '', functionDeclaration = expression, type } = params as Record<string, string | undefined>
+  if (SCRIPTS.test(method)) return ACTING_SCRIPT.test(functionDeclaration)
+  return ACTS.test(method) && type !== 'mouseMoved' && type !== 'mouseWheel'
+}
+
 /** The quality of a picture that is scaled down afterwards. */
 const WHOLE_QUALITY = 90
 
@@ -192,13 +204,14 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
+      else if (said.kind === 'text') leaving.hearText(frame, said)
       else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.
       else if (said.kind === 'input') {
         if (said.input === 'key') noteTyping(window)
         if (inputs.isOurs(said.input)) return
         if (said.input !== 'wheel') {
           focus.acted()
-          leaving.usedByPerson()
+          leaving.usedByPerson({ isLetter: said.input === 'key' && !said.isPress })
         }
         if (said.input === 'press') void endWatch(one)
         void tellInput(part, frame, said)
@@ -256,9 +269,9 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         return () => void one.hearers.delete(listener)
       },
       async openSession() {
-        const opened = await openSession(one, pipe, (...command) => {
-          leaving.byAgent()
-          return send(...command)
+        const opened = await openSession(one, pipe, (to, part, method, params) => {
+          if (actsInPage(method, params)) leaving.byAgent()
+          return send(to, part, method, params)
         })
         sessions.add(opened)
         opened.onEnd(() => {
@@ -310,6 +323,8 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         })
       },
       holdsEntries: leaving.holdsEntries,
+      isWriting: leaving.isWriting,
+      isInTheirText: leaving.isInTheirText,
       mayLeave: leaving.mayLeave,
       mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),
       async close() {

@@ -16,8 +16,11 @@ export type HeldGuest = {
   partition?: string
   window?: OwnWindow
   guest?: Guest
-  /** Whether a frame may load the document that it is navigating to. Whoever holds up its request asks this. */
-  mayGo?: (frame: string) => Promise<boolean>
+  /**
+   * Whether a frame may load the document that it is navigating to, or anything that leaves the page as it is, such as a download. Whoever
+   * holds up its request asks this.
+   */
+  mayGo?: (frame: string) => Promise<boolean | 'download'>
   /** Whether a form may be sent once more, because the page that it led to is loaded again. */
   maySendAgain?: () => Promise<boolean>
   /** The loads that sent a form. The browser may bring back the page of an earlier one. */

@@ -2,6 +2,8 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { GuestDialog, GuestState } from '../../types/guests.ts'
 import type { HeldGuest } from './held-guest.ts'
 
+/** How soon after a form is sent its request follows. */
+const SENT_WITHIN_MS = 1000
 /** A page that hangs closes without asking. */
 const ANSWERED_WITHIN_MS = 2000
 const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
@@ -16,8 +18,12 @@ type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => vo
 export function createLeaving({ news, parts, session, targetId }: HeldGuest, { change, state }: Page) {
   /** The person has done something in this document since they last agreed to leave it. */
   let isUsed = false
-  /** An agent did the last thing in the page, so it may leave without a question. */
+  /** An agent did the last thing in the page. The person isn't asked about it: the page stays if it holds what they entered. */
   let isAgents = false
+  /** The frames with text of the person's that isn't sent. */
+  const withText = new Set<string>()
+  /** When the page last sent a form. */
+  let sentAt = -Infinity
   /** The frame that is navigating away from a page that wants to stay. */
   let onWay: string | undefined
   let question: { answer: (isLeft: boolean) => void; dialog: GuestDialog; isOnWay: boolean } | undefined
@@ -45,12 +51,13 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
     if (type !== 'beforeunload') return
     answer(false)
-    onWay = isUsed && !isAgents ? frameId : undefined
+    onWay = isUsed ? frameId : undefined
   })
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     isUsed = false
     onWay = undefined
+    withText.clear()
     answer(false)
   })
 
@@ -64,7 +71,10 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
   /** Whether one of these frames answers yes. A frame that hangs doesn't hold up the others. */
-  async function isSo(what: 'hasWorker' | 'holdsEntries' | 'wantsToStay', isAsked = (_frame: string) => true): Promise<boolean> {
+  async function isSo(
+    what: 'hasWorker' | 'holdsEntries' | 'isInTheirText' | 'isWriting' | 'wantsToStay',
+    isAsked = (_frame: string) => true,
+  ): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
     const asked = Array.from(parts.values()).flatMap(({ session: to, worlds }) =>
       Array.from(worlds)
@@ -80,12 +90,17 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
   }
   const holdsEntries = async () => isUsed && !state().isCrashed && (await isSo('holdsEntries'))
+  const ofPerson = (what: 'isInTheirText' | 'isWriting') => async () => isUsed && !state().isCrashed && (await isSo(what))
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
+  /** The page's frames come and go without a word about their text. */
+  const hasText = () => Array.from(parts.values()).some(({ worlds }) => Array.from(worlds.values()).some((frame) => withText.has(frame)))
+
   return {
-    usedByPerson() {
+    /** Letters lead nowhere. So if an agent's click is about to leave the page, that is still its doing. */
+    usedByPerson({ isLetter }: { isLetter: boolean }) {
       isUsed = true
-      isAgents = false
+      if (!isLetter) isAgents = false
     },
     /** The person navigates through the app. */
     byPerson: () => void (isAgents = false),
@@ -96,19 +111,33 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     /** The page itself was navigating, and our script in it has stopped that. */
     async calledOff(goOn: () => Promise<unknown>) {
-      if (!isUsed || isAgents || (await ask())) await goOn()
+      if (isUsed && isAgents) news.publish('kept', undefined)
+      else if (!isUsed || (await ask())) await goOn()
     },
     byAgent: () => void (isAgents = true),
+    hearText(frame: string, { isHeld, isSending }: { isHeld: boolean; isSending: boolean }) {
+      if (isHeld) withText.add(frame)
+      else withText.delete(frame)
+      if (isSending) sentAt = Date.now()
+    },
     answer,
     /** Settles once the person is asked the next time. */
     asked: () => tellAsked.promise,
     /** Whether a frame may load the document that it is navigating to. */
-    async mayGo(frame: string): Promise<boolean> {
-      if (onWay === undefined || (frame !== targetId && frame !== onWay)) return true
+    async mayGo(frame: string): Promise<boolean | 'download'> {
+      const wantsToStay = onWay !== undefined && (frame === targetId || frame === onWay)
+      if (isAgents) {
+        const isSending = Date.now() - sentAt < SENT_WITHIN_MS
+        const isLost = (wantsToStay && !isSending) || (frame === targetId && isUsed && hasText())
+        return isLost ? 'download' : true
+      }
+      if (!wantsToStay) return true
       onWay = undefined
       return ask({ isOnWay: true })
     },
     holdsEntries,
+    isWriting: ofPerson('isWriting'),
+    isInTheirText: ofPerson('isInTheirText'),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */
     maySendAgain: async () => !isAgents && (await ask({ dialog: SEND_AGAIN, isOnWay: true })),
     /** Whether something else may take the page's place. Asks the person if the page may hold what they entered. */

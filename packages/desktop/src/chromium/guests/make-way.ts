@@ -74,7 +74,7 @@ async function endScriptsForNext({ news, session, targetId }: HeldGuest, { brows
 }
 
 /** Whether the browser shows the response, rather than keeping the old page or saving a download. */
-function isPage({ request, responseHeaders = [], responseStatusCode: status }: Paused): boolean {
+export function isPage({ request, responseHeaders = [], responseStatusCode: status }: Paused): boolean {
   // The app reads these files, so there is no server's answer.
   if (status === undefined) return isLocal(request.url)
   const header = (sought: string) => responseHeaders.find(({ name }) => name.toLowerCase() === sought)?.value.toLowerCase() ?? ''

@@ -4,6 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { PartitionRules } from '../../partition-rules.ts'
 import { REQUEST_KINDS, type GuestRequest, type Header, type RequestFilter, type RequestKind } from '../../types/partitions.ts'
 import type { GuestPart } from '../guests/held-guest.ts'
+import { isPage } from '../guests/make-way.ts'
 import { INTERFACE_HOST, PRIVATE_HOST } from '../server.ts'
 import { askForDocumentHeaders } from './document-headers.ts'
 import { isLocal, LOCAL_PATTERN, readLocal, originalAddress, type LocalFiles } from './local-files.ts'
@@ -105,6 +106,13 @@ export function createGuestRequests(
     forgetWanted()
   }
 
+  /** Requests of the page's frames whose response may not take the place of what is there. */
+  const downloadsOnly = new Set<string | undefined>()
+  function stay({ session }: GuestPart, { requestId }: Paused) {
+    session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    one.news.publish('kept', undefined)
+  }
+
   function requestOf({ request, resourceType, frameId }: Paused, pageId?: string): GuestRequest {
     const isPage = resourceType === 'Document'
     const isMain = frameId === one.targetId
@@ -171,8 +179,13 @@ export function createGuestRequests(
 
     if (OWN_HOSTS.includes(new URL(asked.url).hostname)) return refuse()
     if (paused.resourceType === 'Document') {
-      if (!isWanted(paused) && (await one.mayGo?.(paused.frameId)) === false)
-        return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      const mayGo = isWanted(paused) || ((await one.mayGo?.(paused.frameId)) ?? true)
+      if (!mayGo) return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+      if (mayGo === 'download') {
+        // Whatever else is sent to a server may have an effect there.
+        if (asked.method !== 'GET' || isLocal(asked.url)) return stay(part, paused)
+        downloadsOnly.add(paused.networkId)
+      }
       const isForm = asked.method !== 'GET'
       if (isForm && documents.isReturning(paused.frameId) && (await one.maySendAgain?.()) === false)
         return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
@@ -197,7 +210,11 @@ export function createGuestRequests(
       return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
     }
     if (verdict === 'pass' || 'file' in verdict)
-      return session.tell('Fetch.continueRequest', { requestId, headers: rules.headersToSend(request) })
+      return session.tell('Fetch.continueRequest', {
+        requestId,
+        headers: rules.headersToSend(request),
+        ...(downloadsOnly.has(paused.networkId) && { interceptResponse: true }),
+      })
     if ('answer' in verdict) {
       const { status = 200, headers = [], body } = verdict.answer
       return answer(status, rules.headersToShow(request, { status, headers }) ?? headers, body)
@@ -225,6 +242,7 @@ export function createGuestRequests(
       return takeWanted(part, paused, status, () =>
         session.tell('Fetch.continueResponse', { requestId, responseCode: status, responseHeaders: asDownload(headers) }),
       )
+    if (downloadsOnly.delete(paused.networkId) && isPage(paused)) return stay(part, paused)
     const isDocument = paused.resourceType === 'Document'
     const shown = isDocument ? undefined : rules.headersToShow(requestOf(paused), { status, headers })
     session.tell('Fetch.continueResponse', { requestId, ...(shown && { responseCode: status, responseHeaders: shown }) })

@@ -1,0 +1,79 @@
+import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { say } from './app/chat-app.ts'
+import { sharedChatApp } from './app/shared-app.ts'
+
+const shell = (command: string) => ({ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command, yieldMs: 120_000 } })
+
+/** Tells the site what is in its field, all the time. */
+const FORM = `<title>Form</title><body style="margin: 0"><form action="/sent"><textarea id="words" style="height: 200px"
+  onkeydown="if (event.key === 'Enter') form.requestSubmit()"></textarea></form><a href="/left">On</a> <a id="bill" href="/bill">Bill</a>
+  <script>setInterval(() => fetch('/typed?' + encodeURIComponent(words.value)).catch(() => {}), 100)</script>`
+
+/** What an agent may not do in the page in which the person is writing. */
+const REFUSED = [
+  "fill '#words' AGENT",
+  "type '#words' AGENT",
+  'press Enter',
+  'keyboard type AGENT',
+  'click a',
+  `eval "words.value = 'AGENT'"`,
+  `eval "location.href = '/left'"`,
+  'reload',
+  'back',
+  "download '#bill' bill.txt",
+]
+
+test(
+  'a person writes in a page while an agent works there and in other tabs of its site: nothing is mixed, left or stays set',
+  { timeout: 300_000 },
+  async () => {
+    let written = ''
+    const site = await serveSite(({ url = '' }, response) => {
+      const said = decodeURIComponent(/^\/typed\?(.+)/.exec(url)?.[1] ?? '')
+      // The agent has a page of its own with the same form.
+      if (said.startsWith('on')) written = said
+      if (url === '/bill') response.setHeader('content-disposition', 'attachment; filename="bill.txt"')
+      response.end(url.startsWith('/form') ? FORM : `<title>Page ${url}</title>`)
+    })
+    onTestFinished(() => void site.stop())
+    const { provider, window } = await sharedChatApp({ title: 'Papers' })
+
+    const own = ["fill '#words' Mine", "get value '#words'", "download '#bill' bill.txt", 'reload', 'press Tab']
+    const theirTab = `$(agent-browser tab list | grep -o 't[0-9]*\\] Form - [^?]*$' | cut -d']' -f1)`
+    const commands = [...REFUSED, 'snapshot -i', `open ${site.address}/form?own`, ...own, `tab ${theirTab}`, 'set offline on']
+    const isWriting = Promise.withResolvers<void>()
+    provider.answer({ parts: [shell(`agent-browser open ${site.address}/form`)] }, async () => {
+      await isWriting.promise
+      return { parts: [shell(commands.map((words) => `echo "== next"; agent-browser ${words} 2>&1`).join('\n'))] }
+    })
+    provider.answer('All done.')
+    await window.getByRole('textbox', { name: 'New chat' }).click()
+    await say(window, 'Fill in the form')
+    await window.getByRole('button', { name: 'Open Form' }).click()
+    const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
+    if (!place) throw new Error('No page is shown')
+    await window.mouse.click(place.x + 40, place.y + 40)
+    await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+    let typed = ''
+    const goOn = async () => {
+      await window.keyboard.type('on and on ', { delay: 90 })
+      typed += 'on and on '
+    }
+    await goOn()
+    isWriting.resolve()
+    while (!(await window.getByText('All done.').count())) await goOn()
+
+    const toolResults = provider.requests.flatMap(({ body }) => (body.messages ?? []) as { content: unknown; role: string }[])
+    const [, ...told] = JSON.stringify(toolResults.findLast(({ role }) => role === 'tool')?.content).split('== next')
+    expect(told).toHaveLength(commands.length)
+    for (const [index, command] of REFUSED.entries()) expect(told[index], command).toContain('The user is ')
+    const [seen, opened, filled, value, bill] = told.slice(REFUSED.length)
+    expect([seen, opened]).toEqual([expect.stringContaining('on and on'), expect.stringContaining('This opened in a new tab')])
+    expect([filled, value, bill]).toEqual(['Done', 'Mine', 'bill.txt'].map((words) => expect.stringContaining(words) as unknown))
+    expect(told.at(-1)).toContain('Done')
+    // The site hears of the last letters only if the page is online again.
+    await expect.poll(() => written).toBe(typed)
+    expect(site.asked.filter((path) => /^\/(?:left|sent)/.test(path))).toEqual([])
+  },
+)

@@ -18,7 +18,7 @@ export type PageCaptureState = {
   paused: boolean
   /** The person stopped the page, and a frame of it hasn't answered in time that it captures nothing any more. */
   isUnstoppable: boolean
-  refused: (CaptureKinds & { origin: string }) | null
+  refused: (CaptureKinds & { isAgents: boolean; origin: string }) | null
   blocked: CaptureKinds | null
   /** The origin that was last given an answer: the page's own, or that of a frame from another site. Empty before the first answer. */
   about: string

@@ -10,6 +10,8 @@ type MediaFacts = {
   grantedBefore: boolean
   /** Whether the page is on screen. */
   shown: boolean
+  /** An agent opened the page, or was the last to act in it. */
+  isAgents: boolean
   /** How long ago the person last gave the page input. */
   inputAgoMs: number | undefined
 }
@@ -17,10 +19,11 @@ type MediaDecision = 'blocked' | 'allow' | 'ask' | 'refuse'
 
 /**
  * Decides a request for devices. If the site is blocked from one of two devices, the whole request is refused. The person is only asked
- * about a page that they have just used.
+ * about a page that they have just used. What they allowed a site doesn't let an agent listen.
  */
-export function mediaDecision({ grantedBefore, inputAgoMs, settings, shown }: MediaFacts): MediaDecision {
+export function mediaDecision({ grantedBefore, inputAgoMs, isAgents, settings, shown }: MediaFacts): MediaDecision {
   if (settings.includes('block')) return 'blocked'
+  if (isAgents) return 'refuse'
   if (grantedBefore || settings.every((setting) => setting === 'allow')) return 'allow'
   return shown && inputAgoMs !== undefined && inputAgoMs <= JUST_USED_MS ? 'ask' : 'refuse'
 }

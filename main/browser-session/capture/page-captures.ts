@@ -19,7 +19,10 @@ import {
   type CaptureSetting,
   type PageCapture,
 } from '../../../src/shared/browser/captures.ts'
+import { publisher } from '../../base/publisher.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
+import { isAgentsPage } from '../../guests/last-user.ts'
+import { presses } from '../../guests/presses.ts'
 import { guests } from '../../guests/registry.ts'
 import {
   createCaptureState,
@@ -145,12 +148,14 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       origin !== '' && state.granted === origin && mediaTypes.every((kind, at) => state.grantedKinds[kind] || settings[at] === 'allow')
     const shown = record.entry.shown
     const inputAgoMs = record.userInputAt === undefined ? undefined : Date.now() - record.userInputAt
-    const decision = origin && types.size ? mediaDecision({ grantedBefore, inputAgoMs, settings, shown }) : 'refuse'
+    const isAgents = isAgentsPage(record.entry.targetId)
+    const decision = origin && types.size ? mediaDecision({ grantedBefore, inputAgoMs, isAgents, settings, shown }) : 'refuse'
     const facts = {
       guest: guest.targetId,
       types: mediaTypes.join('+') || 'none',
       origin: origin.replace(/^(file:).*/, '$1') || 'none',
       grantedBefore,
+      isAgents,
       settings: settings.join('+'),
       shown,
       windowFocused: isWindowFocused(guest),
@@ -173,7 +178,8 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     if (origin) {
       state.about = origin
       if (decision === 'blocked') state.blocked = kindsOf(types)
-      else state.refused = { ...kindsOf(types), origin }
+      else state.refused = { ...kindsOf(types), origin, isAgents }
+      if (isAgents) publisher.publish('browser.devices-refused', { targetId: record.entry.targetId })
       tell()
     }
     answer(false)
@@ -253,7 +259,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
           pausable: !frames.size,
           unstoppable: isUnstoppable && capturesAnything(using),
           ask: ask && kindsOf(ask.types),
-          refused: refused && { audio: refused.audio, video: refused.video },
+          refused: refused && { audio: refused.audio, video: refused.video, isAgents: refused.isAgents },
           blocked,
           system,
           settings: { audio: settingOf(about, 'audio'), video: settingOf(about, 'video') },
@@ -333,6 +339,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
       const origin = guest ? captureOriginOf(guest.state().address) : ''
       if (!guest || !origin || state?.refused?.origin !== origin) return
       letHave(state, origin, kindsOf(CAPTURE_KINDS.filter((kind) => state.refused?.[kind])))
+      presses.note(targetId, { by: 'person', at: Date.now(), isOpening: true })
       state.refused = null
       tell()
       logger.info(`media allowed from the omnibar guest=${guest.targetId}`)

@@ -28,8 +28,8 @@ export type PageCapture = {
   unstoppable: boolean
   /** What the page is asking the person for. */
   ask: CaptureKinds | null
-  /** Refused without asking, since the person hadn't just used the page. */
-  refused: CaptureKinds | null
+  /** Refused without asking, since the person hadn't just used the page, or an agent had. */
+  refused: (CaptureKinds & { isAgents?: boolean }) | null
   /** Refused because the person has blocked the site. */
   blocked: CaptureKinds | null
   /** The device that the system doesn't let the app use. */

@@ -7,7 +7,7 @@ import { useAppsBySlug } from './apps/apps-by-slug.ts'
 import { appTabsAtom } from './app-tabs/app-tabs-atom.ts'
 import { putAwaySitesAtom } from './app-tabs/sites.ts'
 import { useStripActions } from './app-tabs/use-app-tabs.ts'
-import { PageTabIcon } from './browser/page-capture-mark/page-tab-icon.tsx'
+import { PageTabIcon, RefusedMark } from './browser/page-capture-mark/page-tab-icon.tsx'
 import { TabIcon } from './browser/tabs/tab-icon.tsx'
 import { useFileTabTitles, VolumesContext } from './file-tab-titles.ts'
 import type { ScreenNames } from '../../routes/screens/window-screen.ts'
@@ -39,6 +39,11 @@ export function useAppTabPresentation({ chatTitles, childTitles }: Titles): (add
     }
     const present = (address: string): TabPresentation => {
       const screen = matchScreen(address)
+      if (screen.kind === 'chat') {
+        const { icon, ...named } = screenPresentation(address, names)
+        const pages = tabsIn(windowTabs, screen.chat).map(({ id }) => browserTargetOf(id))
+        return { ...named, icon: <RefusedMark pages={pages}>{icon}</RefusedMark> }
+      }
       if (screen.kind !== 'site') return screenPresentation(address, names)
       const group = siteGroupOf(screen.id)
       const open = tabsIn(windowTabs, group)

@@ -1,5 +1,5 @@
-import { Mic, Pause, Video } from 'lucide-react'
-import type { PageCapture } from '../../../../../shared/browser/captures.ts'
+import { Mic, MicOff, Pause, Video, VideoOff } from 'lucide-react'
+import type { CaptureKinds, PageCapture } from '../../../../../shared/browser/captures.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { deviceWords } from './device-words.ts'
 
@@ -14,6 +14,22 @@ export function CaptureTabIcon({ className, paused, using }: CaptureTabIconProps
       aria-hidden={false}
       aria-label={`${paused ? 'Paused' : 'Using'} your ${deviceWords(using)}`}
       className={cn('fill-current/22', paused ? 'text-muted-foreground' : 'text-brand-ink', className)}
+      role="img"
+      size={16}
+      strokeWidth={1.5}
+    />
+  )
+}
+
+/** Replaces a page's icon while it says that the page was refused the microphone or camera. */
+export function RefusedTabIcon({ refused }: { refused: CaptureKinds }) {
+  const Mark = refused.video && !refused.audio ? VideoOff : MicOff
+  return (
+    <Mark
+      absoluteStrokeWidth
+      aria-hidden={false}
+      aria-label={`Wanted to use your ${deviceWords(refused)}`}
+      className="text-warning-ink"
       role="img"
       size={16}
       strokeWidth={1.5}

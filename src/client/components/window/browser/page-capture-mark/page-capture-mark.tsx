@@ -95,7 +95,7 @@ function standingOf(capture: PageCapture): { headline: string; text?: string } {
   const wanted = refused && isUsing(refused) ? deviceWords(refused) : 'microphone and camera'
   return {
     headline: `${page} wanted to use your ${wanted}`,
-    text: 'It asked before you clicked anything. If you allow it, the page reloads.',
+    text: `It asked ${refused?.isAgents ? 'while an agent was using it' : 'before you clicked anything'}. If you allow it, the page reloads.`,
   }
 }
 

@@ -12,6 +12,8 @@ export const OwnVersionSchema = FileVersionSchema.extend({
   real: z.string().optional(),
   /** Where the turn found the file, if it moved it. */
   found: z.string().optional(),
+  /** A copy of a text as the turn left it. With it, Undo can take out the turn's part after the person has written there too. */
+  leftCopy: z.string().optional(),
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
 

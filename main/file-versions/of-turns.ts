@@ -5,6 +5,7 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { MoveTrail } from '../base/files/moves/move-trail.ts'
 import { hasMoved } from '../base/files/moves.ts'
@@ -23,7 +24,7 @@ import {
   type VersionRecord,
   versionRecords,
 } from './version-records.ts'
-import { keepVersion, rememberedHash, type Known } from './keep-version.ts'
+import { hashOf, keepVersion, rememberedHash, type Known } from './keep-version.ts'
 import { inOrder } from './places/in-order.ts'
 import { realPathOfEntry } from './places/turn-places.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
@@ -128,11 +129,28 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
-  await saveOriginals(of, originals, places)
+  await saveOriginals(of, await withLeftCopies(turn, originals), places)
   await saveMeanwhile(of, meanwhile.originals, meanwhile.places)
   const named = await keepNamedFiles(turn, wrote)
   if (named.length) await saveVersions(of, { files: named })
   if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
+}
+
+/** Larger texts are undone as a whole or not at all. */
+const MOST_MERGED_BYTES = 1024 * 1024
+
+/** Keeps how a turn left the texts that it changed, in folders of their own, since these are no versions for the person to choose from. */
+async function withLeftCopies(of: OfSession, originals: readonly OwnVersion[]): Promise<OwnVersion[]> {
+  const folder = path.join(workDir(of.chatId), VERSIONS_FOLDER)
+  let read: ReturnType<typeof readerOfChat> | undefined
+  return fewAtOnce(originals, 1, async (original) => {
+    const { copy, hostPath: file, left, size } = original
+    if (copy === undefined || !left || size > MOST_MERGED_BYTES) return original
+    const bytes = await (await (read ??= readerOfChat(of)))(file).catch(() => undefined)
+    if (!bytes || bytes.length > MOST_MERGED_BYTES || hashOf(bytes) !== left || !decodeFileText(bytes).saveable) return original
+    const kept = await keepVersion({ file, folder, held: bytes }).catch(() => undefined)
+    return kept?.copy === undefined ? original : { ...original, leftCopy: kept.copy }
+  })
 }
 
 /** Keeps a version of every file that the reply hands over. */

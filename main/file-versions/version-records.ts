@@ -240,7 +240,12 @@ export async function saveMeanwhile(reply: OnReply, files: readonly OwnVersion[]
 
 async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, kind, ...told }: Written): Promise<void> {
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
-  const data = { ...told, device: thisDevice(), files: files.map(({ found: _found, real: _real, ...file }) => file), ...(kind && { kind }) }
+  const data = {
+    ...told,
+    device: thisDevice(),
+    files: files.map(({ found: _found, leftCopy: _left, real: _real, ...file }) => file),
+    ...(kind && { kind }),
+  }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
 }
 

@@ -298,6 +298,16 @@ test('what the person has renamed and moved since is undone at its new place', a
   expect(all()).toEqual({ 'first.txt': 'a', tunes: null, 'tunes/b.txt': 'b' })
 })
 
+test('in a text where the person has written since, only the agent’s part goes', async () => {
+  put({ 'plan.txt': 'one\ntwo\n', 'list.txt': 'one\n' })
+  const reply = await turn("printf 'one\\nagent\\ntwo\\n' > plan.txt; echo agent > list.txt")
+  put({ 'plan.txt': 'one\nagent\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
+  expect(await reply.offer()).toMatchObject({ back: [{ file: at('plan.txt') }], stay: [{ name: 'list.txt', reason: 'Changed since' }] })
+  expect((await reply.undo()).restored).toEqual(['plan.txt'])
+  expect(all()).toEqual({ 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
+  expect((await reply.offer())?.back).toEqual([])
+})
+
 test('a file that a later reply removed again is not offered for the trash', async () => {
   const reply = await turn('echo 1 > new.txt')
   await turn('rm new.txt')

@@ -1,25 +1,27 @@
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
-import { rememberedHash } from '../keep-version.ts'
-import { isMeanwhile, meanwhileOf, noteVersions, notedVersions, type Noted, replyOf } from '../noted-versions.ts'
+import { hashOf, keepVersion, readCopy, rememberedHash } from '../keep-version.ts'
+import { isMeanwhile, meanwhileOf, noteVersions, notedVersions, type Noted, type OwnVersion, replyOf } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
 import { placesOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
-import { trimVersions, versionsFoldersIn } from '../trim-versions.ts'
-import { saveOnLastReply, versionRecords } from '../version-records.ts'
+import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
+import { keptOf, saveOnLastReply, versionRecords } from '../version-records.ts'
 import { findThings } from './find-things.ts'
 import { moveBack } from './move-back.ts'
 import { Things } from './things.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
 import { type Back, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
 import { type Stays, WHY_IT_STAYS } from './why-it-stays.ts'
+import { withoutPart } from './without-part.ts'
 
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
 
@@ -72,15 +74,36 @@ async function readUndos(chatId: ChatId) {
   const things = new Things(notes)
   const placeOf = placesOfChat({ chatId })
   return fewAtOnce(whatGoesBack(notes, things, await findThings(things)), 1, async (undo) => {
-    const judged = await fewAtOnce(undo.back, FILES_AT_ONCE, async (each) => ({ each, why: await whyItStays(each, placeOf) }))
+    const mixed = await fewAtOnce(undo.stay, 1, async (each) => ({ each, isMixed: await hasOwnPart(each) }))
+    const parts = mixed.flatMap(({ each: { file, mixed: version }, isMixed }) => (isMixed ? [{ file, to: file, version, isMixed }] : []))
+    const judged = await fewAtOnce([...undo.back, ...parts], FILES_AT_ONCE, async (each) => ({
+      each,
+      why: await whyItStays(each, placeOf),
+    }))
     const stay = judged.flatMap(({ each: { file }, why }) => (why ? [{ file, why }] : []))
     return {
       ...undo,
       back: judged.flatMap(({ each, why }) => (why ? [] : [each])),
-      stay: [...undo.stay, ...stay],
+      isUndone: undo.isUndone && !parts.length,
+      stay: [...mixed.flatMap(({ each, isMixed }) => (isMixed ? [] : [each])), ...stay],
     }
   })
 }
+
+/** What a text would be without a turn's part; undefined if that can't be told from what the person has written since. */
+async function withoutTurn(file: string, { copy, hash, left, leftCopy }: OwnVersion) {
+  if (copy === undefined || leftCopy === undefined || !left) return undefined
+  const [found, was, now] = await Promise.all([
+    readCopy({ copy, hash }).catch(() => undefined),
+    readCopy({ copy: leftCopy, hash: left }).catch(() => undefined),
+    readWhole(file).catch(() => undefined),
+  ])
+  const merged = found && was && now && withoutPart({ found, left: was, now })
+  return merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
+}
+
+const hasOwnPart = async ({ file, mixed }: UndoOfReply['stay'][number]) =>
+  mixed !== undefined && ((await withoutTurn(file, mixed))?.isChanged ?? false)
 
 async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
   if (!version) return undefined
@@ -118,6 +141,14 @@ function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { h
   if (file.left !== undefined) return file
   const own = handedOver.findLast(({ hostPath, kind = 'reply' }) => kind === 'reply' && hostPath === file.hostPath)
   return own ? { ...file, left: own.hash } : file
+}
+
+/** Keeps a text without a turn's part, so that it can be put back like any version. */
+async function keepMixed({ chatId, records }: OpenChat, file: string, version: OwnVersion): Promise<OwnVersion | undefined> {
+  const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
+  const held = (await withoutTurn(file, version))?.merged
+  const kept = held && (await keepVersion({ file, folder, held, ...keptOf(records, file, folder) }))
+  return kept && { ...version, ...kept }
 }
 
 type UndoneReply = {
@@ -213,10 +244,10 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const restores = wantedBack.filter((each) => !isTaken(each))
   for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
     const tried = await Promise.all(
-      restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, to, version }) => {
+      restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, isMixed, to, version }) => {
         // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to === file ? to : carried(file, after)
-        const { copy, hash = '', number, real } = version ?? {}
+        const { copy, hash = '', number, real } = (isMixed && version ? await keepMixed(chat, place, version) : version) ?? {}
         const kept = { copy, file: place, hash, number, real: real === undefined ? undefined : place }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
       }),

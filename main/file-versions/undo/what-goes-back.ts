@@ -15,6 +15,8 @@ export type Back = {
   to: string | null
   /** The content that it gets, if that changes. */
   version?: OwnVersion
+  /** Only what the turn changed goes back to that version, and what the person has written since stays. */
+  isMixed?: boolean
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
   /** The id that the turns noted for the thing. Removing and restoring it gave it another one. */
@@ -24,7 +26,8 @@ export type Back = {
 export type UndoOfReply = {
   reply: string
   back: Back[]
-  stay: { file: string; why: Stays }[]
+  /** `mixed`: the person has written since in a text of which the turn's part may still be taken out. */
+  stay: { file: string; why: Stays; mixed?: OwnVersion }[]
   /** Moves of things that are gone. What comes back of them is where they were. */
   vanished: Moved[]
   /** Folders in which programs may have changed more. */
@@ -75,7 +78,11 @@ export function whatGoesBack(notes: readonly Noted[], things: Things, found: Fou
     for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
     for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
     const told = toldOf(wanted, found)
-    const stay = Array.from(stays, ([thing, why]) => ({ thing, file: found.get(thing)?.path ?? thing.path, why }))
+    const stay = Array.from(stays, ([thing, why]) => {
+      const isMixed = ({ note, version }: ContentChange) => notes[note].reply === reply && version?.leftCopy !== undefined
+      const mixed = why === 'changed' ? thing.contents.findLast(isMixed)?.version : undefined
+      return { thing, file: found.get(thing)?.path ?? thing.path, why, ...(mixed && { mixed }) }
+    })
     return { reply, ...told, unseen, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
   })
   return all.filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
@@ -187,7 +194,7 @@ type Undoing = {
   last: number
   notes: readonly Noted[]
   reply: string
-  stay: readonly { thing: Thing; file: string; why: Stays }[]
+  stay: readonly (UndoOfReply['stay'][number] & { thing: Thing })[]
 }
 
 /** Says whether the person has undone a reply, and leaves out of its list what then needs no telling any more. */

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { withoutPart } from './without-part.ts'
+
+const bytes = (text: string) => new TextEncoder().encode(text)
+
+test.each([
+  ['the person wrote below', 'a\nb', 'a\nb\nagent', 'a\nb\nagent\nmine', 'a\nb\nmine'],
+  ['the person wrote above', 'a\nb\n', 'a\nB\n', 'mine\na\nB\n', 'mine\na\nb\n'],
+  ['the agent removed lines', 'a\nb\nc\n', 'a\nc\n', 'a\nc\nmine\n', 'a\nb\nc\nmine\n'],
+  ['the person has taken the agent’s part out', 'a\nb\n', 'a\nagent\nb\n', 'a\nb\nmine\n', 'a\nb\nmine\n'],
+  ['both changed a line', 'a\nb\n', 'a\nagent\n', 'a\nagent and I\n', undefined],
+  ['the text is in an old encoding', 'a\n', 'b\n', 'b\n\u0000', undefined],
+])('taking the agent’s part out of a text if %s', (_, found, left, now, wanted) => {
+  const isOld = now.endsWith('\u0000')
+  const merged = withoutPart({ found: bytes(found), left: bytes(left), now: isOld ? Uint8Array.of(98, 10, 0xe9, 10) : bytes(now) })
+  expect(merged && new TextDecoder().decode(merged)).toBe(wanted)
+})

@@ -7,6 +7,8 @@ import type { StrayKey } from './guest-news.ts'
 type Keeper = HTMLElement & {
   /** The element that had the focus before. */
   lender?: Element | null
+  /** The caret in an editor that had the focus. It is lost when Tab leads the focus on through the window. */
+  caret?: [Node, number, Node, number] | undefined
   hold?: (event: KeyboardEvent) => void
   held?: StrayKey[]
   /** Kept keys that the app is pressing again. Other keys pressed meanwhile come after them. */
@@ -69,9 +71,14 @@ export function hasLettersWaiting({ again, due, held = [], isSettling, since = 0
   return held.some(({ isDown, key }) => isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key))
 }
 
-export function takeFocus(guest: Keeper | null): void {
+/** If the app presses Tab, that may lead out of the guest, and no key of the person's may go there. */
+export function takeFocus(guest: Keeper | null, isForTab: boolean): void {
   if (!guest) return
   guest.lender = document.activeElement
+  guest.isSettling = isForTab
+  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {}
+  const isInEditor = guest.lender instanceof HTMLElement && guest.lender.isContentEditable && anchorNode && focusNode
+  guest.caret = isInEditor ? [anchorNode, anchorOffset, focusNode, focusOffset] : undefined
   // The guest's own `focus` may be overridden, to keep the focus from a guest that the person doesn't see.
   ;(Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
 }
@@ -100,15 +107,16 @@ export async function focusMoved(keeper: Keeper | null): Promise<{ from?: string
 }
 
 /** Returns the focus to the element that had it, unless the person has moved on. */
-export function returnFocus(guest: Keeper | null, focusNothing: () => void): boolean {
-  if (!guest?.hold || document.activeElement !== guest) return false
+export function returnFocus(guest: Keeper | null, isForTab: boolean, focusNothing: () => void): boolean {
+  if (!guest?.hold || (document.activeElement !== guest && !isForTab)) return false
   guest.isSettling = true
   addEventListener('keydown', guest.hold, true)
   addEventListener('keyup', guest.hold, true)
   if (guest.lender instanceof HTMLElement && guest.lender !== document.body && guest.lender !== guest)
     guest.lender.focus({ preventScroll: true })
+  if (isForTab && guest.caret?.[0].isConnected && guest.caret[2].isConnected) getSelection()?.setBaseAndExtent(...guest.caret)
   // The element that had the focus may be hidden by now.
-  if (document.activeElement === guest) focusNothing()
+  if (document.activeElement !== guest.lender) focusNothing()
   return true
 }
 

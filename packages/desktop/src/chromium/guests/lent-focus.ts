@@ -13,6 +13,7 @@ const TYPING_PAUSE_MS = 300
 const PAUSE_AWAITED_MS = 1000
 const AFTER_KEY_MS = 10
 const LONGEST_WAIT_MS = 3000
+const TAB = 9
 /** How long a page may still receive keys that were pressed before it gave the focus back. */
 const COMMAND_TAIL_MS = 500
 
@@ -69,12 +70,13 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
     desk.loan = loan
     typingIn(window).isLent = loan !== undefined
   }
+  const isForTab = keys.some(({ key, keyCode }) => key === 'Tab' || keyCode === TAB)
   const borrow = async () => {
     await pauseInTyping(window)
     const [isForeign] = await Promise.all([runInWindow(window, keepKeys, one, false), watchKeys(one, keys)])
     // If the person is in this very page, nothing is borrowed.
     if (!isForeign) await endWatch(one, [])
-    else if (act !== 'press') await runInWindow(window, takeFocus, one)
+    else if (act !== 'press') await runInWindow(window, takeFocus, one, isForTab)
     const over = Promise.withResolvers<void>()
     const loan: Loan = {
       to: one,
@@ -105,7 +107,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
       setLoan(loan)
       try {
         if (!isForeign) await sendOwnKeys(one)
-        else if ((await giveBack(one, window)) && act === 'press') isTaken = true
+        else if ((await giveBack(one, window, isForTab)) && act === 'press') isTaken = true
       } finally {
         setLoan(undefined)
         handOver(window)
@@ -131,8 +133,8 @@ async function pauseInTyping(window: OwnWindow) {
 }
 
 /** Gives the focus back, and passes on the person's keys to whatever had it. Returns whether the page had it. */
-async function giveBack(one: HeldGuest, window: OwnWindow): Promise<boolean> {
-  const wasThere = await runInWindow(window, returnFocus, one, focusNothing)
+async function giveBack(one: HeldGuest, window: OwnWindow, isForTab: boolean): Promise<boolean> {
+  const wasThere = await runInWindow(window, returnFocus, one, isForTab, focusNothing)
   const typing = typingIn(window)
   // When this answers, the page has reported all keys of the person that it received.
   await sendOwnKeys(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)

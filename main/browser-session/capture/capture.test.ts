@@ -10,6 +10,7 @@ import type { CaptureKind, PageCapture } from '../../../src/shared/browser/captu
 import { bindGuest } from '../../guests/bind-guest.ts'
 import { guestBinders } from '../../guests/guest-binders.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
+import { presses } from '../../guests/presses.ts'
 import { isBusy } from '../../guests/life/sleep.ts'
 import { createPageCaptures, type PageCaptureServices } from './page-captures.ts'
 import { openSiteCaptures } from './site-captures.ts'
@@ -118,6 +119,18 @@ test('a question closes with its page, when another site asks, and when the pers
   const last = want(['audio'])
   entry.disposers.forEach((dispose) => dispose())
   expect([await last, await want(['audio'])]).toEqual([false, false])
+})
+
+test('a site that may always listen may not do so for an agent, and the tab is marked', async () => {
+  const { click, shown, store, want } = await start()
+  onTestFinished(() => presses.forget('tab'))
+  store.set('sites', { [CALL]: { audio: 'allow' } })
+  expect(await want(['audio'])).toBeTruthy()
+  presses.note('tab', { by: 'agent', at: Date.now() })
+  expect(await want(['audio'])).toBe(false)
+  expect(shown()).toMatchObject({ refused: { ...mic, isAgents: true } })
+  click(-1)
+  expect(await want(['audio'])).toBeTruthy()
 })
 
 test('a page that was not just used is refused silently, and reloads once the person allows it', async () => {

@@ -8,6 +8,7 @@ import { createEntry } from '../guest-entry.ts'
 import { presses } from '../presses.ts'
 import { withMacEditingCommands } from './mac-editing-commands.ts'
 import { isOnQuads } from './aimed-element.ts'
+import { letPersonGoFirst } from './person-first.ts'
 import { REFUSED_WORK } from './refusals.ts'
 import { keepRunningScript, keptScriptOf, runScript } from './running-scripts.ts'
 import { sendCommand } from './send-command.ts'
@@ -118,6 +119,22 @@ test('a page with an open dialog gets no input, but releases pressed keys, and d
   const other = send('Runtime.evaluate', { expression: 'alert("Saved")' })
   resolve('put away')
   expect(await other).toBe('put away')
+})
+
+test('an agent’s keys never go into what the person wrote, however long ago, but it may work beside that', async () => {
+  const { entry, guest } = await openPage()
+  Object.assign(guest, { isInTheirText: async () => true })
+  const send = (method: string, params: object) => letPersonGoFirst(entry, { frame: undefined, method, params })
+  await expect(send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })).rejects.toThrow('The user wrote the text in the field')
+  await expect(send('Input.insertText', { text: 'a' })).rejects.toThrow('The user wrote')
+  await send('Input.dispatchMouseEvent', { type: 'mousePressed' })
+  Object.assign(guest, { isWriting: async () => true })
+  const acts = ['this.focus()', `this.value = ''`, 'this.click()'].map((does) => `function() { ${does}; }`)
+  for (const functionDeclaration of acts)
+    await expect(send('Runtime.callFunctionOn', { functionDeclaration })).rejects.toThrow('The user is writing in this page')
+  await send('Input.dispatchMouseEvent', { type: 'mouseReleased' })
+  await send('Runtime.evaluate', { expression: 'document.title' })
+  await expect(send('Page.navigate', { url: 'https://site.test/' })).rejects.toThrow('The user is filling in this page')
 })
 
 test('a page that hangs gives no picture, and its agent is told in time', async () => {

@@ -21,18 +21,19 @@ export function isPersonWriting(): boolean {
   return isWriting && holder !== undefined && isTypingTarget(holder) && isShown(holder)
 }
 
-let typedAt = -Infinity
-const TYPES_ON_WITHIN_MS = 2000
-
-/** Whether the person is in the middle of a sentence in a visible text field. */
-export const isPersonTyping = (): boolean => isPersonWriting() && performance.now() - typedAt < TYPES_ON_WITHIN_MS
-
 /** When the person last clicked something other than a text field, or pressed a shortcut. */
 let pressedAt = -Infinity
 const ANSWERED_WITHIN_MS = 2000
 
 /** Whether something that appears now is the result of the person's last click or shortcut, rather than appearing by itself. */
 export const isAnswerToPress = (): boolean => !isPersonWriting() && performance.now() - pressedAt < ANSWERED_WITHIN_MS
+
+/** When the person last typed in a text field. */
+let typedAt = -Infinity
+const TYPES_ON_WITHIN_MS = 5000
+
+/** Whether the person is in the middle of a sentence, even if the app has borrowed the focus for an agent's key. */
+export const isPersonTyping = (): boolean => typedAt > pressedAt && performance.now() - typedAt < TYPES_ON_WITHIN_MS
 
 /** Keys that edit or select text even with Control or Command, and the modifier keys themselves. */
 const EDITS = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Shift|Control|Meta|Alt\w*)$/i

@@ -224,13 +224,15 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
     }
   }
 
-  const wanted = new Set(moves.map(({ to }) => to))
+  const wanted = new Set(back.map(({ to }) => to))
   const isInTheWay = ({ file }: Back) => foldersAround(file).some((each) => wanted.has(each))
   const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
   const moved = await moveBack(chat, moves, { clear, refuse })
+  const after = movesFrom(moved)
+  // What comes back from a copy needs its place too.
+  await clear(after)
   // Note the moves now. If the app is killed next, it must still know where things are.
   await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved], gone })
-  const after = movesFrom(moved)
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.to ?? each.file)
 

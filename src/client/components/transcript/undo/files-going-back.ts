@@ -28,7 +28,10 @@ function whole(all: readonly GoesBack[]): GoesBack[] {
   const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
   const folders = new Set(each.map(({ file }) => folderOf(file)))
   // A new folder is removed together with its content.
-  return each.filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
+  const byName = (one: string, other: string) => one.localeCompare(other, undefined, { numeric: true })
+  return each
+    .filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
+    .toSorted((one, other) => byName(folderOf(one.file), folderOf(other.file)) || byName(nameOf(one.file), nameOf(other.file)))
 }
 
 export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {

@@ -26,7 +26,7 @@ const MOST_CHANGED_LINES = 5000
 type Edit = { from: number; to: number; lines: readonly string[] }
 
 /** Makes both sides' changes to the base; undefined if they overlap. */
-export function mergeLines(base: readonly string[], ours: readonly string[], theirs: readonly string[]): string[] | undefined {
+function mergeLines(base: readonly string[], ours: readonly string[], theirs: readonly string[]): string[] | undefined {
   const [mine, others] = [editsOf(base, ours), editsOf(base, theirs)]
   if (!mine || !others) return undefined
   const isSame = (one: Edit, other: Edit) =>

@@ -1,7 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -90,6 +92,21 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([['made'], ['made.trashinfo']])
+})
+
+test('rm takes every name that is text to the trash, and deletes nothing that can’t be moved there', async () => {
+  const names = () => readdirSync(folder, 'latin1').toSorted()
+  for (const name of ['tab\tend', 'line\nend']) writeFileSync(path.join(folder, name), name)
+  writeFileSync(Buffer.from(`${folder}/caf\xE9`, 'latin1'), 'written by an old program')
+  // One of them is named twice.
+  await turn(`bash -c 'rm * tab*'`)
+  expect([names(), readdirSync(path.join(trash, 'files'))]).toEqual([['caf\xE9'], ['line\nend', 'tab\tend']])
+
+  const full = new NoTrashError('the disk is full', { cause: withCode('ENOSPC', 'No room') })
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: () => Promise.reject(full) }))
+  writeFileSync(path.join(folder, 'photo.jpg'), 'photo')
+  await turn(`rm -f photo.jpg`)
+  expect(names()).toEqual(['caf\xE9', 'photo.jpg'])
 })
 
 test('nothing is overwritten by a command if the old text can’t be kept for Undo', async () => {

@@ -232,16 +232,19 @@ function withoutOthers({ chatId, places }: TurnOriginals, place: string, step: S
 const isSure = ({ places, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean =>
   !isUnsure || written.has(hostPath) || (was === 'nothing' && places.isMade(path.dirname(realPathOfEntry(hostPath))))
 
-/** Notes that the turn has put something of the person's into the trash. For Undo, that is a move. */
-export async function noteTrashed(sessionId: SessionId, move: { from: string; to: string }): Promise<void> {
+/** Notes that the turn has put things of the person's into the trash. For Undo, these are moves. */
+export async function noteTrashed(sessionId: SessionId, trashed: readonly { from: string; to: string }[]): Promise<void> {
   const turn = turns.get(sessionId)
   if (!turn) return
   const { files, onlyMoved, places, written } = turn
-  places.tell(move.from)
-  if (places.isMade(move.from)) return places.makeAgain(move.from)
-  if (places.isNew(move.to) && !places.isOthers(move.from)) return
-  turn.trashed.set(move.from, move.to)
-  for (const file of await places.move([move], { isDone: true, files, onlyMoved, written })) written.add(file)
+  const moves = trashed.filter(({ from, to }) => {
+    places.tell(from)
+    const isMade = places.isMade(from)
+    if (isMade) places.makeAgain(from)
+    return !isMade && (!places.isNew(to) || places.isOthers(from))
+  })
+  for (const { from, to } of moves) turn.trashed.set(from, to)
+  for (const file of await places.move(moves, { isDone: true, files, onlyMoved, written })) written.add(file)
 }
 
 /** Returns the files that a turn has deleted without a copy, each only once. */

@@ -2,8 +2,10 @@ import { existsSync, lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
@@ -18,29 +20,40 @@ import { realPathOfEntry } from './places/turn-places.ts'
  * Puts something that an agent removes into the trash, from which the reply's Undo brings it back. What is in the chat's own folders, what
  * the chat may not change, and what no trash takes is left to whoever removes it.
  */
-export function trashRemovedBy(of: OfSession): (hostPath: string) => Promise<Removal> {
+export function trashRemovedBy(of: OfSession): (hostPaths: readonly string[]) => Promise<Removal[]> {
   let known: Promise<Layout> | undefined
-  return async (hostPath) => {
+  return async (hostPaths) => {
     const layout = await (known ??= sessionLayout(of))
-    return remove(realPathOfEntry(hostPath), { layout, of })
+    const trashed: Trashed[] = []
+    const removals = await fewAtOnce(hostPaths, REMOVED_AT_ONCE, (each) => remove(realPathOfEntry(each), { layout, trashed }))
+    // Each note looks at all earlier ones, so thousands of things are noted together.
+    await noteTrashed(of.sessionId, trashed)
+    return removals
   }
 }
 
-async function remove(place: string, removing: { layout: Layout; of: OfSession }): Promise<Removal> {
-  const { layout, of } = removing
+const REMOVED_AT_ONCE = 8
+
+type Trashed = { from: string; to: string }
+type Removing = { layout: Layout; trashed: Trashed[] }
+
+async function remove(place: string, removing: Removing): Promise<Removal> {
+  const { layout, trashed } = removing
   const { rules } = layout
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem || isOwn(layout, place)) return 'left'
-  if (reachOf(rules, place, 'write').level !== 'allow' || !lstatSync(place, { throwIfNoEntry: false })) return 'left'
+  if (reachOf(rules, place, 'write').level !== 'allow') return 'left'
+  const stats = lstatSync(place, { throwIfNoEntry: false })
+  if (!stats) return place.includes(NOT_TEXT) ? 'failed' : 'left'
   if (heldBelow(rules, place).some(({ at }) => existsSync(at))) return 'kept'
   // Programs hold on to a folder that was opened to them, and would go on writing to it in the trash.
-  if (rules.rules.some((rule) => realPathOfEntry(rule.path) === place) && lstatSync(place).isDirectory()) {
-    const inside: Removal[] = []
-    for (const name of await readdir(place)) inside.push(await remove(path.join(place, name), removing))
-    return inside.includes('kept') ? 'kept' : 'left'
+  if (stats.isDirectory() && rules.rules.some((rule) => realPathOfEntry(rule.path) === place)) {
+    const inside = new Set<Removal>()
+    for (const name of await readdir(place)) inside.add(await remove(path.join(place, name), removing))
+    return inside.has('failed') ? 'failed' : inside.has('kept') ? 'kept' : 'left'
   }
   try {
-    const { trashed } = await trashThing(place, {
+    const { trashed: to } = await trashThing(place, {
       by: 'agent',
       environment: process.env,
       home: os.homedir(),
@@ -48,13 +61,18 @@ async function remove(place: string, removing: { layout: Layout; of: OfSession }
       platform: process.platform,
       userId: process.getuid?.() ?? null,
     })
-    if (trashed !== null) await noteTrashed(of.sessionId, { from: place, to: trashed })
+    if (to !== null) trashed.push({ from: place, to })
     return 'trashed'
   } catch (error) {
-    if (noTrashIn(error)) return 'left'
-    throw error
+    // The command may name a thing twice, or the folder around it too.
+    if (!lstatSync(place, { throwIfNoEntry: false })) return 'left'
+    // A full disk has a trash, and only the person may decide to do without it.
+    return noTrashIn(error) && !isDiskFull(error) ? 'left' : 'failed'
   }
 }
+
+/** Stands in a path for bytes that aren't UTF-8. The app can't open such a path. */
+const NOT_TEXT = '\uFFFD'
 
 /** Whether something is the chat's, or only there for a while. A folder that was opened to the chat may lie in one for such things. */
 function isOwn({ chat, folders, ownTemp, temp, tools }: Layout, place: string): boolean {

@@ -18,7 +18,7 @@ export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('k
 export const deletedForGood = joint<(sessionId: SessionId) => Promise<string[]>>('deletedForGood')
 
 /** Puts what the session's commands remove into the trash if it is the person's. */
-export const trashRemoved = joint<(of: OfSession) => (hostPath: string) => Promise<Removal>>('trashRemoved')
+export const trashRemoved = joint<(of: OfSession) => (hostPaths: readonly string[]) => Promise<Removal[]>>('trashRemoved')
 
 export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {

@@ -27,7 +27,7 @@ function openFolder() {
     return 'trashed'
   }
   onTestFinished(keepOriginal.from(() => async () => true).give())
-  onTestFinished(trashRemoved.from(() => remove).give())
+  onTestFinished(trashRemoved.from(() => (places) => Promise.all(places.map(remove))).give())
   const run = async (command: string) =>
     (await callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tidies up' })).output
   return { disk, folder, run, trashed: () => readdirSync(trash).toSorted() }

@@ -1,5 +1,4 @@
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { answerChannel } from '../capabilities/answer-channel.ts'
 import type { RunBrowser } from '../../shell/contracts.ts'
 import { RemovalRequestSchema } from '../../shell/launch/removals.ts'
@@ -9,7 +8,6 @@ import { SKIPPED } from './touches/the-work.ts'
 import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
 
 const BROWSER_COMMAND = 'agent-browser'
-const REMOVED_AT_ONCE = 8
 
 /** Whether installers and build tools fill a folder, and can do so again. */
 const isMade = (place: string) => place.split(path.sep).some((name) => SKIPPED.has(name))
@@ -23,8 +21,10 @@ export function scriptAnswer(options: ShellOptions, mainBash: () => Promise<Chat
   const trash = trashRemoved()?.({ chatId, sessionId })
   return async (request, signal, from) => {
     const removes = RemovalRequestSchema.safeParse(request).data?.removes
-    if (removes)
-      return { result: await fewAtOnce(removes, REMOVED_AT_ONCE, async (place) => (trash && !isMade(place) ? trash(place) : 'left')) }
+    if (removes) {
+      const removals = (await trash?.(removes.filter((place) => !isMade(place))))?.values()
+      return { result: removes.map((place) => (isMade(place) ? 'left' : (removals?.next().value ?? 'left'))) }
+    }
     answer ??= answerChannel({
       chatId,
       layout,

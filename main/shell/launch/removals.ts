@@ -7,12 +7,16 @@ import { CHANNEL_TOKEN_VARIABLE, CHANNEL_VARIABLE, openScriptChannel, type Answe
 
 // What agents remove goes to the trash if it is the person's. The main thread decides that, since only there is a trash.
 
-/** `kept`: something in it may not be changed. `left`: it isn't the person's, so whoever removes it deletes it. */
-export type Removal = 'trashed' | 'kept' | 'left'
+const RemovalSchema = z.enum(['trashed', 'kept', 'failed', 'left'])
+/**
+ * `kept`: something in it may not be changed. `failed`: it couldn't be moved to the trash, and stays. `left`: it isn't the person's, so
+ * whoever removes it deletes it.
+ */
+export type Removal = z.infer<typeof RemovalSchema>
 
 /** How a shell asks the main thread. */
 export const RemovalRequestSchema = z.object({ removes: z.array(z.string()) })
-const RemovalAnswerSchema = z.object({ result: z.array(z.enum(['trashed', 'kept', 'left'])) })
+const RemovalAnswerSchema = z.object({ result: z.array(RemovalSchema) })
 
 export async function askRemoval(answerScript: AnswerScript, removes: readonly string[]): Promise<Removal[]> {
   const answer = await answerScript({ removes: [...removes] } satisfies z.input<typeof RemovalRequestSchema>)
@@ -45,6 +49,8 @@ export async function openRemovals(answerScript: AnswerScript): Promise<{ env: R
 
 /** The computer's own `rm` says why it removes none of these. */
 async function isRefusedAnyway(name: string, place: string, recursive: boolean): Promise<boolean> {
+  // Its name isn't UTF-8, so the app can't see it.
+  if (place.includes('\uFFFD')) return false
   if (/(?:^|\/)\.{0,2}\/*$/.test(name.replace(/(?<=[^/])\/+$/, ''))) return true
   const stats = await lstat(place).catch(() => undefined)
   return !stats || (stats.isDirectory() && !recursive) || (name.endsWith('/') && !stats.isDirectory())

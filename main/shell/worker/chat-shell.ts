@@ -150,7 +150,7 @@ const trashRemovedBy =
   (answerScript: AnswerScript): TrashRemoved =>
   async (hostPath) => {
     const [removal] = await askRemoval(answerScript, [hostPath])
-    if (removal === 'kept') throw fileError('EACCES', 'rm', shellPath(hostPath))
+    if (removal === 'kept' || removal === 'failed') throw fileError('EACCES', 'rm', shellPath(hostPath))
     return removal === 'trashed'
   }
 

@@ -22,7 +22,14 @@ fi
 
 # The characters that would end a text in JSON are escaped as in an address.
 escape() {
-  escaped=\${1//%/%25} escaped=\${escaped//'"'/%22} escaped=\${escaped//'\\'/%5C} escaped=\${escaped//$'\\n'/%0A}
+  escaped=\${1//%/%25} escaped=\${escaped//'"'/%22} escaped=\${escaped//'\\'/%5C}
+  if [[ $escaped == *[[:cntrl:]]* ]]; then
+    for code in {1..31}; do
+      printf -v code %02X "$code"
+      printf -v control "\\x$code"
+      escaped=\${escaped//"$control"/%$code}
+    done
+  fi
 }
 list=
 for name in "\${names[@]}"; do
@@ -50,6 +57,10 @@ for at in "\${!names[@]}"; do
     t) if [[ $given =~ $tells ]]; then echo "removed '$name'"; fi ;;
     k)
       echo "rm: cannot remove '$name': Permission denied. Something in it may not be changed; remove the rest by name." >&2
+      status=1
+      ;;
+    f)
+      echo "rm: cannot remove '$name': It couldn't be moved to the trash. Is its folder read-only, the disk full, or its name not UTF-8?" >&2
       status=1
       ;;
     *) left+=("$name") ;;

@@ -243,6 +243,30 @@ test('a person who keeps typing loses no letter to a page in which the app press
   expect(await valueOf(guest, 'field.value')).toBe('111')
 })
 
+test('what a person writes in a page keeps its order while the app presses keys in another one', async () => {
+  const { window, guest: one } = await openGuest(`${site.address}/field`, 'one')
+  const { guest: two } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
+  for (const guest of [two, one]) await valueOf(guest, 'field.focus()')
+  await window.run(`document.querySelector('[data-guest="one"]').focus()`)
+  await vi.waitFor(async () => expect(await valueOf(one, 'document.hasFocus()')).toBe(true))
+  let isPressed = false
+  const pressed = (async () => {
+    for (let count = 0; count < 6; count++) await two.pressKey('1')
+    isPressed = true
+  })()
+  let typed = ''
+  while (!isPressed || typed.length < 50)
+    for (const key of 'abcdefghij') {
+      await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key })
+      await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+      typed += key
+      await wait(30)
+    }
+  await pressed
+  await vi.waitFor(async () => expect(await valueOf(one, 'field.value')).toBe(typed))
+  expect(await valueOf(two, 'field.value')).toBe('111111')
+})
+
 test('text typed directly after a shortcut in a page goes to what the app opens', async () => {
   const { window, guest } = await openGuest(`${site.address}/field`)
   await valueOf(guest, 'field.focus()')

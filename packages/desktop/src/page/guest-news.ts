@@ -59,4 +59,10 @@ export type StrayKey = {
 /** Whether a key goes into a text, and whether it may press something. Enter may do both. */
 export type KeyUse = { isWriting?: boolean; isPress?: boolean }
 /** A key that the app is about to send, as the page will receive it. */
-export type OwnKey = { isDown: boolean; key?: string; keyCode?: number }
+export type OwnKey = {
+  isDown: boolean
+  key?: string
+  keyCode?: number
+  /** The person pressed it while another page had the focus. */
+  isTheirs?: boolean
+}

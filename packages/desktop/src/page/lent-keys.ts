@@ -106,6 +106,11 @@ export async function focusMoved(keeper: Keeper | null): Promise<{ from?: string
   return { from: idOf(keeper?.lender), to: idOf(document.activeElement) }
 }
 
+/** The id of the guest to which the focus goes back. */
+export function lenderOf(keeper: Keeper | null): string | undefined {
+  return keeper?.lender instanceof HTMLElement ? keeper.lender.dataset.guest : undefined
+}
+
 /** Returns the focus to the element that had it, unless the person has moved on. */
 export function returnFocus(guest: Keeper | null, isForTab: boolean, focusNothing: () => void): boolean {
   if (!guest?.hold || (document.activeElement !== guest && !isForTab)) return false

@@ -70,10 +70,9 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
-  function isOwnKey({ type, key, keyCode }: KeyboardEvent): boolean {
+  function takeOwnKey({ type, key, keyCode }: KeyboardEvent): OwnKey | undefined {
     const at = own.findIndex((one) => one.isDown === (type === 'keydown') && (one.key ? one.key === key : one.keyCode === keyCode))
-    if (at >= 0) own.splice(at, 1)
-    return at >= 0
+    return at < 0 ? undefined : own.splice(at, 1)[0]
   }
   function stray(event: KeyboardEvent) {
     event.preventDefault()
@@ -156,7 +155,8 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const PRESSES_NOTHING = /^(?:Alt|AltGraph|Arrow\w+|Backspace|Control|Escape|Meta|Shift|Tab)$/
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
-    const isOwn = isOwnKey(event)
+    const announced = takeOwnKey(event)
+    const isOwn = announced !== undefined && !announced.isTheirs
     // A browser shortcut such as Ctrl+W would act on the whole window. Every frame prevents that.
     const chord = chordOf(event)
     const isKept = event.timeStamp < keptUntil
@@ -171,7 +171,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       keptUntil = event.timeStamp + keysKeptMs
       tell({ kind: 'chord' })
       // The text from an input method (whose keys all have the code 229) reaches the page anyway.
-    } else if (!isOwn && (isLent || (isKept && event.keyCode !== 229))) stray(event)
+    } else if (!announced && (isLent || (isKept && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
       typedAt = event.timeStamp
       const [into] = event.composedPath()

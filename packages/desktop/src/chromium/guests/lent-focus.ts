@@ -2,10 +2,20 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { focusNothing } from '../../page/focus-nothing.ts'
 import type { OwnKey } from '../../page/guest-news.ts'
-import { focusTaken, keepKeys, returnFocus, settleKeys, takeFocus } from '../../page/lent-keys.ts'
+import { focusTaken, keepKeys, lenderOf, returnFocus, settleKeys, takeFocus } from '../../page/lent-keys.ts'
 import { OWN_WORLD, type OwnWindow } from '../app-window.ts'
 import type { HeldGuest } from './held-guest.ts'
-import { handOver, lastTypedIn, noteTyping, PAGE_AWAITED_MS, runInWindow, SETTLED_WITHIN_MS, sendOwnKeys, typingIn } from './person-keys.ts'
+import {
+  handOver,
+  lastTypedIn,
+  noteTyping,
+  PAGE_AWAITED_MS,
+  pressAgain,
+  runInWindow,
+  SETTLED_WITHIN_MS,
+  sendOwnKeys,
+  typingIn,
+} from './person-keys.ts'
 
 /** After a pause this long, the person is unlikely to press the next key at once. */
 const TYPING_PAUSE_MS = 300
@@ -14,6 +24,8 @@ const PAUSE_AWAITED_MS = 1000
 const AFTER_KEY_MS = 10
 const LONGEST_WAIT_MS = 3000
 const TAB = 9
+/** How often keys are passed on that the person pressed while the last ones were. */
+const MOST_ROUNDS = 20
 /** How long a page may still receive keys that were pressed before it gave the focus back. */
 const COMMAND_TAIL_MS = 500
 
@@ -134,6 +146,27 @@ async function pauseInTyping(window: OwnWindow) {
 
 /** Gives the focus back, and passes on the person's keys to whatever had it. Returns whether the page had it. */
 async function giveBack(one: HeldGuest, window: OwnWindow, isForTab: boolean): Promise<boolean> {
+  const from = await runInWindow(window, lenderOf, one)
+  const theirs = Array.from(typingIn(window).guests).find(({ id }) => id !== undefined && id === from)
+  if (!theirs || theirs === one) return returnKeys(one, window, isForTab)
+  // The person writes in another guest. Their next key would overtake those that are still on their way there, so it waits with them.
+  await sendOwnKeys(theirs, [], true)
+  try {
+    const wasThere = await returnKeys(one, window, isForTab)
+    const { strays } = typingIn(window)
+    for (let round = 0; strays.length && round < MOST_ROUNDS; round++) {
+      const keys = strays.splice(0)
+      const announced = keys.map(({ isDown, key, keyCode }) => ({ isDown, key, keyCode, isTheirs: true }))
+      await sendOwnKeys(theirs, announced, true)
+      await pressAgain(window, keys)
+    }
+    return wasThere
+  } finally {
+    await sendOwnKeys(theirs)
+  }
+}
+
+async function returnKeys(one: HeldGuest, window: OwnWindow, isForTab: boolean): Promise<boolean> {
   const wasThere = await runInWindow(window, returnFocus, one, isForTab, focusNothing)
   const typing = typingIn(window)
   // When this answers, the page has reported all keys of the person that it received.

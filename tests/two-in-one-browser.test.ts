@@ -57,7 +57,7 @@ test(
     await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
     let typed = ''
     const goOn = async () => {
-      await window.keyboard.type('on and on ', { delay: 90 })
+      await window.keyboard.type('on and on ', { delay: 40 })
       typed += 'on and on '
     }
     await goOn()

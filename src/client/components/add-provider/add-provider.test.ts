@@ -17,8 +17,23 @@ test.each([
   ['[::1]:8080', 'http://[::1]:8080'],
   ['https://api.example.com/v1/chat/completions', 'https://api.example.com/v1'],
   ['localhost.example.com', 'https://localhost.example.com'],
+  ['nas:11434/v1', 'https://nas:11434/v1'],
 ])('the address %o is saved as %o', (typed, saved) => {
-  expect(fixURL(typed)).toBe(saved)
+  expect(fixURL(typed, { hasKey: true })).toBe(saved)
+})
+
+test.each([
+  ['nas:11434', 'http://nas:11434'],
+  ['nas.local/v1', 'http://nas.local/v1'],
+  ['192.168.1.20:1234', 'http://192.168.1.20:1234'],
+  ['172.20.0.2', 'http://172.20.0.2'],
+  ['[fd12::5]:8080', 'http://[fd12::5]:8080'],
+  ['https://nas:11434', 'https://nas:11434'],
+  ['172.32.0.2', 'https://172.32.0.2'],
+  ['10.example.com', 'https://10.example.com'],
+  ['models.example.com', 'https://models.example.com'],
+])('without a key, the address %o is saved as %o', (typed, saved) => {
+  expect(fixURL(typed, { hasKey: false })).toBe(saved)
 })
 
 test('a connection only contains what differs from its kind, and no key if none is needed', () => {

@@ -32,7 +32,7 @@ export function connectionFromForm(
   { apiKey, baseURL, displayName }: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
 ): { config: NewAIProviderConfig; shownURL: string } {
   const { api, requiresAPIKey } = getProviderMetadata(type)
-  const address = fixURL(baseURL)
+  const address = fixURL(baseURL, { hasKey: requiresAPIKey })
   const config = {
     type,
     apiKey: requiresAPIKey ? apiKey.replace(NOT_OF_KEYS, '') : AI_GATEWAY_API_KEY_NOT_NEEDED,
@@ -49,10 +49,11 @@ export function connectionChangeOf(
   state: Pick<AddProviderState, 'apiKey' | 'baseURL' | 'displayName'>,
 ): { change: Partial<Omit<NewAIProviderConfig, 'type'>>; shownURL: string } {
   const { config, shownURL } = connectionFromForm(type, state)
-  const name = displayName ?? getProviderMetadata(type).name
+  const { name: usualName, requiresAPIKey } = getProviderMetadata(type)
+  const name = displayName ?? usualName
   const change = {
-    ...(getProviderMetadata(type).requiresAPIKey && config.apiKey && { apiKey: config.apiKey }),
-    ...((config.baseURL ?? '') !== fixURL(baseURL ?? '') && { baseURL: config.baseURL ?? '' }),
+    ...(requiresAPIKey && config.apiKey && { apiKey: config.apiKey }),
+    ...((config.baseURL ?? '') !== fixURL(baseURL ?? '', { hasKey: requiresAPIKey }) && { baseURL: config.baseURL ?? '' }),
     ...((config.displayName ?? '') !== name && { displayName: config.displayName ?? '' }),
   }
   return { change, shownURL }

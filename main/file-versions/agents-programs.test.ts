@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -107,6 +108,24 @@ test('rm takes every name that is text to the trash, and deletes nothing that ca
   writeFileSync(path.join(folder, 'photo.jpg'), 'photo')
   await turn(`rm -f photo.jpg`)
   expect(names()).toEqual(['caf\xE9', 'photo.jpg'])
+})
+
+test.each([
+  ['anew', 'rm plan.txt; echo new > plan.txt'],
+  ['anew by a script', `bash -c 'echo more >> plan.txt; rm plan.txt; echo new > plan.txt'`],
+  ['from another file', 'rm plan.txt; mv list.txt plan.txt'],
+  ['in a folder', `bash -c 'rm -r tour; mkdir tour; echo new > tour/plan.txt; echo more > tour/more.txt'`],
+])('a file that one command removes and writes %s is as before after Undo', async (_, command) => {
+  mkdirSync(path.join(folder, 'tour'))
+  const names = ['plan.txt', 'list.txt', 'tour/plan.txt']
+  for (const name of names) writeFileSync(path.join(folder, name), `The old ${name}`)
+  // What is as new as the turn would count as the turn's own.
+  await pause(50)
+  const was = all()
+  const { undo } = await turn(command)
+  expect((await undo()).refused).toEqual([])
+  expect(all()).toEqual(was)
+  for (const name of names) expect(readFileSync(path.join(folder, name), 'utf8')).toBe(`The old ${name}`)
 })
 
 test('nothing is overwritten by a command if the old text can’t be kept for Undo', async () => {

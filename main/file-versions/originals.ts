@@ -36,8 +36,8 @@ type TurnOriginals = {
   written: Set<string>
   /** Files without a copy whose deletion the agent was told of. */
   toldGone: Set<OwnVersion>
-  /** Where in the trash the turn's removals are, by the places that they had. */
-  trashed: Map<string, string>
+  /** Where in the trash the turn's removals are, by the places that they had, and since when. */
+  trashed: Map<string, { to: string; at: number }>
   places: TurnPlacesNow
   placeOf: ReturnType<typeof placesOfChat>
   unfollow: () => void
@@ -193,26 +193,36 @@ type Original = OfTurn & {
  * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail,
  * unless `mustKeep` asks for it.
  */
-export async function keepOriginal({ bytes, chatId, hostPath: given, sessionId, step = {} }: Original): Promise<boolean> {
+export async function keepOriginal({ chatId, sessionId, step: given = {}, ...of }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
-  const hostPath = step.was === 'file' && !step.moves ? inTrash(turn, given) : given
   try {
-    const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
-    if (own)
-      await noteStep(isSure(turn, hostPath, step) ? turn : (meanwhile.get(sessionId) ?? turn), { bytes, chatId, hostPath, step: own })
+    for (const { bytes, hostPath, step } of afterRemoval(turn, { ...of, step: given })) {
+      const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
+      if (own)
+        await noteStep(isSure(turn, hostPath, step) ? turn : (meanwhile.get(sessionId) ?? turn), { bytes, chatId, hostPath, step: own })
+    }
   } catch (error) {
-    if (step.mustKeep) throw error
+    if (given.mustKeep) throw error
     captureFor('file-versions')(error)
   }
   return takesMore(turn)
 }
 
-/** A program can change a file and then remove it. The file comes back from the trash, and then needs its earlier content. */
-function inTrash({ trashed }: TurnOriginals, hostPath: string): string {
-  const place = realPathOfEntry(hostPath)
-  const from = foldersAround(place).find((each) => trashed.has(each))
-  return from === undefined || existsSync(place) ? hostPath : trashed.get(from) + place.slice(from.length)
+type FoundAt = Pick<Original, 'bytes' | 'hostPath'> & { step: StepAt }
+
+/**
+ * A program can change a file and then remove it. The file comes back from the trash, and then needs its earlier content. What has taken
+ * its place since is new.
+ */
+function afterRemoval({ trashed }: TurnOriginals, found: FoundAt): FoundAt[] {
+  const { isUnsure = false, moves, since = Infinity, was } = found.step
+  if (was !== 'file' || moves) return [found]
+  const place = realPathOfEntry(found.hostPath)
+  const from = foldersAround(place).find((each) => (trashed.get(each)?.at ?? 0) >= since)
+  if (from === undefined) return [found]
+  const removed = { ...found, hostPath: trashed.get(from)?.to + place.slice(from.length) }
+  return existsSync(place) ? [removed, { hostPath: from, step: { isUnsure, since, was: 'nothing' } }] : [removed]
 }
 
 /** Leaves out of a program's changes what other chats have made, and what the shell has announced already. */
@@ -238,12 +248,11 @@ export async function noteTrashed(sessionId: SessionId, trashed: readonly { from
   if (!turn) return
   const { files, onlyMoved, places, written } = turn
   const moves = trashed.filter(({ from, to }) => {
-    places.tell(from)
     const isMade = places.isMade(from)
     if (isMade) places.makeAgain(from)
     return !isMade && (!places.isNew(to) || places.isOthers(from))
   })
-  for (const { from, to } of moves) turn.trashed.set(from, to)
+  for (const { from, to } of moves) turn.trashed.set(from, { to, at: Date.now() })
   for (const file of await places.move(moves, { isDone: true, files, onlyMoved, written })) written.add(file)
 }
 
@@ -343,7 +352,7 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
         captureFor('file-versions')(error)
       })
     : undefined
-  const isTrashed = Array.from(turn.trashed.values()).some((each) => isAtOrIn(each, place))
+  const isTrashed = Array.from(turn.trashed.values()).some(({ to }) => isAtOrIn(to, place))
   const real = isTrashed ? place : await turn.placeOf(hostPath)
   const version = kept ?? { hash: (was ? undefined : await currentHash(place)) ?? '', size: stats?.size ?? 0 }
   const entry: OwnVersion = {

@@ -34,6 +34,7 @@ export type ErrorMakers = Record<keyof typeof PROCEDURE_ERRORS, (given: { messag
 const CODE_OF_TYPE: Record<string, keyof typeof PROCEDURE_ERRORS> = {
   'gateway-fetch-error': 'GATEWAY_FETCH_ERROR',
   'gateway-keys-locked-error': 'UNAUTHORIZED',
+  'gateway-may-not-continue-error': 'UNAUTHORIZED',
   'gateway-not-found-error': 'NOT_FOUND',
   'gateway-not-listed-error': 'NOT_FOUND',
   'workspace-not-found-error': 'NOT_FOUND',

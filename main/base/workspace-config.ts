@@ -152,11 +152,8 @@ export type ModelCache = {
   write(cacheIdentifier: string, models: readonly AIGatewayModel[]): void
 }
 
-/** Remembers through which connections this computer reaches models whose own connection it doesn't have. */
-export type ModelRoutesStore = {
-  read(): ModelRoutes
-  remember(key: string, id: AIProviderConfigId): void
-}
+/** What the person answered when a chat's own connection couldn't be used on this computer. */
+export type ModelRoutesStore = { read(): ModelRoutes }
 
 export function getWorkspaceConfig(): WorkspaceConfig {
   return getCurrent() as WorkspaceConfig

@@ -26,7 +26,7 @@ export type Catalog = {
   models: AIGatewayModel[]
   routes: ModelRoutes
   /** Accounts that were signed out without the person asking. */
-  signedOut: { id?: string; type: AccountKind }[]
+  signedOut: { id?: string; label?: string; type: AccountKind }[]
   /** Connections whose list hasn't arrived yet. Until then, their previous models are included. */
   waiting: AIProviderConfigId[]
 }

@@ -11,7 +11,7 @@ import { pickDefaultModel, setDefaultModel, setGrokAccountDefaultModel, settleDe
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
 import { fetchModel, fetchModelResultsForProviders } from './fetch-model.ts'
 import { modelListReaders } from './model-lists/list-readers.ts'
-import { diskModelRoutes } from './model-routes.ts'
+import { allowToContinue, diskModelRoutes } from './model-routes.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 
 beforeEach(() => {
@@ -29,14 +29,19 @@ const config = (id: string, type: AIProviderConfig['type'] = 'openai'): AIProvid
 const cacheOf = (lists: Record<string, AIGatewayModel[]>) => ({ read: (id: string) => lists[id], write: () => {} })
 const captureException = () => {}
 
-test('a model from another computer uses the first connection here that lists it, and keeps that one', async () => {
-  const there = listedModel('gpt-6', { config: 'there' })
-  const lists = { a: [], b: [listedModel('gpt-6', { config: 'b' })], c: [listedModel('gpt-6', { config: 'c' })] }
-  const ask = (configs: AIProviderConfig[], modelCache = cacheOf(lists)) =>
-    fetchModel({ captureException, configs, modelCache, modelRoutes: diskModelRoutes, modelURI: there.uri })
-  expect(await ask([config('a'), config('b'), config('c')])).toMatchObject({ value: { params: { providerConfigId: 'b' } } })
-  expect(await ask([config('c'), config('b')])).toMatchObject({ value: { params: { providerConfigId: 'b' } } })
-  expect(await ask([config('x', 'groq')])).toMatchObject({ error: { message: 'Provider config for there not found' } })
+test('a chat goes through another connection only once the person has allowed it, and then all chats of its connection do', async () => {
+  const lists = Object.fromEntries(['a', 'b'].map((id) => [id, ['gpt-5', 'gpt-6'].map((model) => listedModel(model, { config: id }))]))
+  const configs = [config('a'), config('b')]
+  const ask = (model: string, from = 'company') => {
+    const { uri: modelURI } = listedModel(model, { config: from })
+    return fetchModel({ captureException, configs, modelCache: cacheOf(lists), modelRoutes: diskModelRoutes, modelURI })
+  }
+  expect(await ask('gpt-6')).toMatchObject({ error: { type: 'gateway-may-not-continue-error' } })
+  allowToContinue({ from: config('company').id, through: config('b').id })
+  expect(await ask('gpt-6')).toMatchObject({ value: { params: { providerConfigId: 'b' } } })
+  expect(await ask('gpt-5')).toMatchObject({ value: { params: { providerConfigId: 'b' } } })
+  expect(await ask('gpt-5', 'private')).toMatchObject({ error: { type: 'gateway-may-not-continue-error' } })
+  expect(await ask('gpt-4')).toMatchObject({ error: { message: 'Provider config for company not found' } })
 })
 
 test('several lists keep their order, and a failed one names its connection', async () => {

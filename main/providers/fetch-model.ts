@@ -11,38 +11,49 @@ import { fetchModelsForProvider, type ListContext } from './model-lists/fetch-mo
 
 type Routing = ListContext & {
   configs: readonly AIProviderConfig[]
-  /** Without it, no routes are remembered. */
+  /** Without it, only the model's own connection is used. */
   modelRoutes?: ModelRoutesStore
   modelURI: AIGatewayModelURI
 }
 
-/** The address by which this computer can reach the model that a chat names. If no connection serves it, returns the original address. */
-async function routedURI({ configs, modelRoutes, modelURI, ...context }: Routing): Promise<AIGatewayModelURI> {
+/** How this computer can reach the model that a chat names. */
+async function findRoute({ configs, modelRoutes, modelURI, ...context }: Routing) {
   const kind = readModelURI(modelURI)?.provider
   const sameKind = configs.filter(({ type }) => type === kind)
   const lists = sameKind.map(({ cacheIdentifier }) => context.modelCache.read(cacheIdentifier))
   const route = () =>
-    routeModel({ connections: configs, models: lists.flatMap((list) => list ?? []), routes: modelRoutes?.read() ?? {}, uri: modelURI })
+    routeModel({
+      connections: configs,
+      models: lists.flatMap((list) => list ?? []),
+      routes: modelRoutes?.read() ?? {},
+      unread: sameKind.filter((_, index) => !lists[index]).map(({ id }) => id),
+      uri: modelURI,
+    })
 
-  let found = route()
-  if (found.kind === 'none' && lists.includes(undefined)) {
-    await Promise.all(
-      sameKind.map(async (config, index) => {
-        if (lists[index]) return
-        const listed = await fetchModelsForProvider(config, context)
-        if (listed.ok) lists[index] = listed.value
-      }),
-    )
-    found = route()
-  }
-  if (found.kind === 'none') return modelURI
-  if (found.kind === 'found') modelRoutes?.remember(found.key, found.providerConfigId)
-  return found.uri
+  const found = route()
+  if (found.kind !== 'none' || !lists.includes(undefined)) return found
+  await Promise.all(
+    sameKind.map(async (config, index) => {
+      if (lists[index]) return
+      const listed = await fetchModelsForProvider(config, context)
+      if (listed.ok) lists[index] = listed.value
+    }),
+  )
+  return route()
 }
 
 /** The catalog's entry for the model that a chat names, with the address by which it is reached. */
 export async function fetchModel(given: Routing): Promise<Result<AIGatewayModel, TypedError>> {
-  const uri = await routedURI(given)
+  const route = await findRoute(given)
+  if (route.kind === 'ask') {
+    const through = given.configs.find(({ id }) => id === route.offer.params.providerConfigId)
+    const name = through ? connectionName(through) : route.offer.providerName
+    return fail(
+      new TypedError.MayNotContinue(`This chat’s own connection isn’t available. Its reply box asks whether to continue with ${name}.`),
+    )
+  }
+  // If nothing here serves the model, the original address says what is missing.
+  const uri = route.kind === 'none' ? given.modelURI : route.uri
   const parsed = AIGatewayModelURI.parse(uri)
   if (!parsed.ok) return fail(new TypedError.NotFound(`Invalid model URI: ${uri}`))
   const { providerConfigId } = parsed.value.params

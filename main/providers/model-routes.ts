@@ -1,9 +1,9 @@
-import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { AIProviderConfigIdSchema, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { z } from 'zod'
 import { createSettingsStore, type SettingsStore } from '../base/settings-store.ts'
 import { getWorkspaceConfig, type ModelRoutesStore } from '../base/workspace-config.ts'
 
-const ModelRoutesSchema = z.object({ routes: z.record(z.string(), AIProviderConfigIdSchema).default({}) })
+const ModelRoutesSchema = z.object({ allowed: z.record(z.string(), z.array(AIProviderConfigIdSchema)).default({}) })
 
 let opened: { folder: string; store: SettingsStore<z.infer<typeof ModelRoutesSchema>> } | undefined
 
@@ -14,8 +14,12 @@ function store() {
   return opened.store
 }
 
-/** Remembers which connection this computer uses for a model whose own connection it doesn't have. Stored per computer, not per chat. */
-export const diskModelRoutes: ModelRoutesStore = {
-  read: () => store().get('routes'),
-  remember: (key, id) => store().set('routes', { ...store().get('routes'), [key]: id }),
+/** Stored per computer, not per chat: the answer for one chat of a connection holds for all of them. */
+export const diskModelRoutes: ModelRoutesStore = { read: () => store().get('allowed') }
+
+/** Lets a connection continue the chats of one that can't be used here. */
+export function allowToContinue({ from, through }: { from: AIProviderConfigId; through: AIProviderConfigId }): void {
+  const allowed = store().get('allowed')
+  const before = Object.hasOwn(allowed, from) ? allowed[from] : []
+  store().set('allowed', { ...allowed, [from]: [through, ...before.filter((id) => id !== through)] })
 }

@@ -31,6 +31,7 @@ import { verifyAPIKey } from './configurations/verify-key.ts'
 import { settleDefaultModel } from './default-model.ts'
 import { fetchModelResultsForProviders } from './fetch-model.ts'
 import { diskModelCache } from './model-lists/model-cache.ts'
+import { allowToContinue } from './model-routes.ts'
 import { forgetFailures } from './proxy/fetch-json.ts'
 import { fetchWithKey } from './model-lists/list-requests.ts'
 import { apiURL } from './proxy/addresses.ts'
@@ -138,6 +139,13 @@ export const providerConfig = {
 export const gateway = {
   models: {
     live: { list: procedure.handler(({ signal }) => liveCatalog(signal)) },
+    /** The person's answer for all chats of a connection that can't be used on this computer. */
+    allowToContinue: procedure
+      .input(z.object({ from: AIProviderConfigIdSchema, through: AIProviderConfigIdSchema }))
+      .handler(({ input }) => {
+        allowToContinue(input)
+        publisher.publish('provider-config.updated', null)
+      }),
     /** Settles once all connections have been asked again. */
     readAgain: procedure.handler(async () => {
       readCatalogAgain()

@@ -1,3 +1,4 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -188,6 +189,8 @@ async function deliver(
     if (isOver()) return
     const model = found ?? (await lookUp(of))
     if (isOver()) return
+    // The note is read in the next turn, which begins once the person has answered.
+    if (!model.ok && model.error instanceof TypedError.MayNotContinue) return
     if (!model.ok) {
       await saveFailedTurn(chatId, sessionId, model.error)
       throw model.error

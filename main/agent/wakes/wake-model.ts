@@ -1,3 +1,4 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -16,7 +17,7 @@ export async function wakeModel(modelURI: string | undefined, delays = WAKE_MODE
   const uri = AIGatewayModelURI.Schema.parse(modelURI)
   let found = await findModel(uri)
   for (const delay of delays) {
-    if (found.ok) break
+    if (found.ok || found.error instanceof TypedError.MayNotContinue) break
     await pause(delay, undefined, { ref: false })
     found = await findModel(uri)
   }

@@ -117,6 +117,16 @@ test('a background process that ended by itself wakes its session once, unless t
   unsubscribe()
 })
 
+test('news of a chat that may not continue through another connection yet is noted, and starts no turn', async () => {
+  await open()
+  const { chatId, model, sessionId } = turns
+  const value = model.uri.replace(/providerConfigId=[^&]+/, 'providerConfigId=company')
+  unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value }))
+  await wake()
+  expect(await lines()).toEqual(['make'])
+  expect(asked()).toHaveLength(0)
+})
+
 test('news that is waiting when the app ends is saved, and starts no turn', async () => {
   await open()
   await chooseModel()

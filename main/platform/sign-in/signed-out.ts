@@ -23,4 +23,6 @@ export function onSignedOut(heard: Listener) {
 
 /** The latest reports of all kinds. */
 export const signedOutAccounts = () =>
-  Array.from(latest).flatMap(([type, accounts]) => accounts.map(({ providerConfigId }) => ({ id: providerConfigId, type })))
+  Array.from(latest).flatMap(([type, accounts]) =>
+    accounts.map(({ label, providerConfigId }) => ({ id: providerConfigId, type, ...(label && { label }) })),
+  )

@@ -1,3 +1,4 @@
+import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -150,6 +151,7 @@ async function rename({ chatId, keep = false, sessionId }: OfSession & { keep?: 
   const uri = AIGatewayModelURI.Schema.safeParse(await modelURIFor({ chatId, sessionId })).data
   if (!session.ok || !conversation || !uri) return { kind: 'none' }
   const model = await findModel(uri)
+  if (!model.ok && keep && model.error instanceof TypedError.MayNotContinue) return { kind: 'gave way' }
   if (!model.ok) return { kind: 'failed', error: model.error }
 
   const { title: before } = session.value

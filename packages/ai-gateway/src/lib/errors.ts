@@ -32,6 +32,8 @@ function kind<Type extends string>(type: Type) {
 export const TypedError = {
   /** The connection that a model needs is saved, but this computer's keyring can't decrypt its key. */
   KeysLocked: kind('gateway-keys-locked-error'),
+  /** The chat's own connection can't be used, and the person hasn't said whether another one may continue. */
+  MayNotContinue: kind('gateway-may-not-continue-error'),
   /** A provider request failed. */
   Fetch: FetchError,
   /** A model address or connection that does not exist. */

@@ -1,43 +1,52 @@
 import { expect, test } from 'vitest'
 import { listedModel } from './model.fixture.ts'
+import type { AIGatewayModel } from './model.ts'
 import type { AIProviderType } from './provider-type.ts'
-import { findReplacement, routeKeyOf, routeModel, type ModelConnection, type ModelRoutes } from './route-model.ts'
+import { findReplacement, routeModel, type ModelConnection, type ModelRoutes } from './route-model.ts'
 
 const connection = (id: string, type: AIProviderType = 'openai') => ({ id, type }) as ModelConnection
-const asked = listedModel('gpt-5', { config: 'elsewhere' })
+const asked = listedModel('gpt-5', { config: 'company' })
 const restricted = { message: 'Not on this plan', reason: 'plan' }
-const remember = (config: string, id = 'gpt-5') => ({ [routeKeyOf('openai', id)]: config }) as ModelRoutes
-const route = (
-  connections: ModelConnection[],
-  models = [listedModel('gpt-5', { config: 'a' })],
-  routes: ModelRoutes = {},
-  uri = asked.uri,
-) => routeModel({ connections, models, routes, uri })
+const [a, b] = ['a', 'b'].map((config) => listedModel('gpt-5', { config }))
 
-test('the address’s own connection is preferred to a remembered one', () => {
-  expect(route([connection('a'), connection('elsewhere')], [], remember('a'))).toEqual({ kind: 'exact', uri: asked.uri })
+type Given = { models?: AIGatewayModel[]; allowed?: string[]; unread?: string[]; uri?: typeof asked.uri }
+const route = (connections: ModelConnection[], { allowed = [], models = [a, b], unread = [], uri = asked.uri }: Given = {}) =>
+  routeModel({
+    connections,
+    models,
+    routes: { company: allowed } as unknown as ModelRoutes,
+    unread: unread as ModelConnection['id'][],
+    uri,
+  })
+
+test('a chat stays with its own connection, whatever else was allowed', () => {
+  expect(route([connection('a'), connection('company')], { allowed: ['a'] })).toEqual({ kind: 'exact', uri: asked.uri })
 })
 
-test('a remembered connection is used even if it lists nothing, but never one of another kind', () => {
-  expect(route([connection('b')], [], remember('b'))).toEqual({ kind: 'remembered', uri: listedModel('gpt-5', { config: 'b' }).uri })
-  expect(route([connection('b', 'google')], [], remember('b'))).toEqual({ kind: 'none' })
+test('another connection of the kind that has the model is only offered, if possible one that has it without limits', () => {
+  const barred = listedModel('gpt-5', { config: 'a', restricted })
+  expect(route([connection('x', 'google'), connection('a'), connection('b')])).toEqual({ kind: 'ask', offer: a })
+  expect(route([connection('a'), connection('b')], { models: [barred, b] })).toEqual({ kind: 'ask', offer: b })
+  expect(route([connection('a')], { models: [barred] })).toEqual({ kind: 'ask', offer: barred })
+  expect(route([connection('a')], { models: [listedModel('gpt-6', { config: 'a' })] })).toEqual({ kind: 'none' })
+  expect(route([connection('a')], { uri: 'nonsense' as typeof asked.uri })).toEqual({ kind: 'none' })
 })
 
-test('the first connection of the kind that offers the model freely is found', () => {
-  const connections = [connection('x', 'google'), connection('a'), connection('b')]
-  const [free, barred] = [listedModel('gpt-5', { config: 'b' }), listedModel('gpt-5', { config: 'a', restricted })]
-  expect(route(connections, [free, barred])).toMatchObject({ kind: 'found', providerConfigId: 'b', uri: free.uri })
-  expect(route(connections, [listedModel('gpt-5', { config: 'b', restricted }), barred])).toMatchObject({ providerConfigId: 'a' })
-  expect(route(connections, [listedModel('gpt-6', { config: 'a' })])).toEqual({ kind: 'none' })
-  expect(route(connections, [], {}, 'nonsense' as typeof asked.uri)).toEqual({ kind: 'none' })
+test('an answer holds for all chats of the former connection, until a list that was read lacks the model', () => {
+  const here = [connection('a'), connection('b')]
+  expect(route(here, { allowed: ['b'] })).toEqual({ kind: 'allowed', uri: b.uri })
+  expect(route(here, { allowed: ['b'], models: [a], unread: ['b'] })).toEqual({ kind: 'allowed', uri: b.uri })
+  expect(route(here, { allowed: ['b'], models: [a] })).toEqual({ kind: 'ask', offer: a })
+  expect(route(here, { allowed: ['b', 'a'], models: [a] })).toEqual({ kind: 'allowed', uri: a.uri })
+  expect(route([connection('a'), connection('b', 'google')], { allowed: ['b'] })).toEqual({ kind: 'ask', offer: a })
+  expect(route(here, { allowed: ['b'], uri: listedModel('gpt-5', { config: 'elsewhere' }).uri })).toEqual({ kind: 'ask', offer: a })
 })
 
-test('models whose ids are the same before the slash are routed separately', () => {
+test('models whose ids are the same before the slash are told apart', () => {
   const llama = (id: string, config: string) => listedModel(`meta-llama/${id}`, { config, provider: 'together' })
-  const connections = [connection('a', 'together')]
   const models = [llama('Llama-3', 'a'), llama('Llama-4', 'a')]
-  const found = route(connections, models, {}, llama('Llama-4', 'elsewhere').uri)
-  expect(found).toMatchObject({ kind: 'found', key: 'together/meta-llama/Llama-4', uri: models[1].uri })
+  const found = route([connection('a', 'together')], { models, uri: llama('Llama-4', 'elsewhere').uri })
+  expect(found).toEqual({ kind: 'ask', offer: models[1] })
 })
 
 test.each([

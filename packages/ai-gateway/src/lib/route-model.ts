@@ -1,38 +1,41 @@
 import type { AIGatewayModel } from './model.ts'
 import { AIGatewayModelURI, readModelURI } from './model-uri.ts'
 import type { AIProviderConfig, AIProviderConfigId } from './provider-config.ts'
-import type { AIProviderType } from './provider-type.ts'
 import { readModelRelease, type ModelRelease } from './release-order.ts'
 
 /** A connection on this computer. Lists of them are in the order in which they were added. */
 export type ModelConnection = Pick<AIProviderConfig, 'id' | 'type'>
-/** Maps a route key to the connection by which this computer reaches the model. */
-export type ModelRoutes = Readonly<Record<string, AIProviderConfigId>>
+/**
+ * Maps a connection that can't be used here to those that the person lets continue its chats, the latest answer first. A chat is as
+ * confidential as the company that the person chose for it, so no other connection ever takes over by itself.
+ */
+export type ModelRoutes = Readonly<Record<string, readonly AIProviderConfigId[]>>
 
 type ModelRoute =
   /** This computer has the very connection that the address names. */
   | { kind: 'exact'; uri: AIGatewayModelURI }
-  | { kind: 'remembered'; uri: AIGatewayModelURI }
-  /** The first connection of the same kind that lists the model; the caller remembers it under `key`. */
-  | { kind: 'found'; key: string; providerConfigId: AIProviderConfigId; uri: AIGatewayModelURI }
+  /** The person lets this connection continue. */
+  | { kind: 'allowed'; uri: AIGatewayModelURI }
+  /** Another connection of the same kind has the model: ask the person whether it may continue. */
+  | { kind: 'ask'; offer: AIGatewayModel }
   | { kind: 'none' }
-
-export const routeKeyOf = (provider: AIProviderType, canonicalId: string) => `${provider}/${canonicalId}`
 
 /**
  * Finds the address by which this computer reaches a chat's model, never switching to another type of provider. Windows and the main
- * process call it with the same inputs, so they always agree. `models` is read only if this computer has neither the address's own
- * connection nor a remembered one.
+ * process call it with the same inputs, so they always agree.
  */
 export function routeModel({
   connections,
   models,
   routes,
+  unread,
   uri,
 }: {
   connections: readonly ModelConnection[]
   models: readonly AIGatewayModel[]
   routes: ModelRoutes
+  /** The connections whose lists couldn't be read yet. They may have the model although `models` doesn't say so. */
+  unread: readonly AIProviderConfigId[]
   uri: AIGatewayModelURI
 }): ModelRoute {
   const asked = readModelURI(uri)
@@ -41,18 +44,19 @@ export function routeModel({
 
   const { author, canonicalId, provider } = asked
   const sameKind = connections.filter(({ type }) => type === provider)
-  const offerOf = ({ id }: ModelConnection) =>
+  const offerOf = (id: AIProviderConfigId) =>
     models.find((model) => model.params.providerConfigId === id && model.canonicalId === canonicalId)
-  const key = routeKeyOf(provider, canonicalId)
 
-  const remembered = sameKind.find(({ id }) => id === routes[key])
-  if (remembered) {
-    const params = { provider, providerConfigId: remembered.id }
-    return { kind: 'remembered', uri: offerOf(remembered)?.uri ?? AIGatewayModelURI.fromModel({ author, canonicalId, params }) }
+  const allowed = (Object.hasOwn(routes, asked.providerConfigId) ? routes[asked.providerConfigId] : []).find(
+    (id) => sameKind.some((connection) => connection.id === id) && (offerOf(id) ?? unread.includes(id)),
+  )
+  if (allowed) {
+    const params = { provider, providerConfigId: allowed }
+    return { kind: 'allowed', uri: offerOf(allowed)?.uri ?? AIGatewayModelURI.fromModel({ author, canonicalId, params }) }
   }
-  const offers = sameKind.map(offerOf).filter((offer) => offer !== undefined)
-  const found = offers.find(({ restricted }) => !restricted) ?? offers.at(0)
-  return found ? { kind: 'found', key, providerConfigId: found.params.providerConfigId, uri: found.uri } : { kind: 'none' }
+  const offers = sameKind.flatMap(({ id }) => offerOf(id) ?? [])
+  const offer = offers.find(({ restricted }) => !restricted) ?? offers.at(0)
+  return offer ? { kind: 'ask', offer } : { kind: 'none' }
 }
 
 /** The replacement for a person's model that is no longer available: the latest of its line with no more qualifiers than it had. */

@@ -7,7 +7,7 @@ import type { Catalog } from '../../../../main/providers/catalog.ts'
 import { loginModalAtom } from '../../atoms/login-modal.ts'
 import { settingsModalAtom } from '../../atoms/settings-modal.ts'
 import { modelDisplayName } from '../../lib/model-notice/model-display-name.ts'
-import { routedModel } from '../../lib/model-notice/routed-model.ts'
+import { nameOfConnection, routedModel } from '../../lib/model-notice/routed-model.ts'
 import { late } from '../late.tsx'
 import { Button } from '../ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
@@ -54,13 +54,13 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
     [],
   )
 
-  const name = modelURI ? nameOf(modelURI, catalog) : 'Choose a model'
+  const { connection, name } = modelURI ? namesOf(modelURI, catalog) : { name: 'Choose a model' }
   return (
     <Popover onOpenChange={setOpen} open={isOpen}>
       <PopoverTrigger asChild>
         <Button
-          aria-label={`Model: ${name}`}
-          className="h-7 max-w-48 min-w-0 shrink gap-1 rounded-sm px-2 font-normal text-muted-foreground"
+          aria-label={`Model: ${name}${connection ? `, through ${connection}` : ''}`}
+          className="h-7 max-w-72 min-w-0 shrink gap-1 rounded-sm px-2 font-normal text-muted-foreground"
           onMouseDown={(event) => {
             // The text keeps the focus until the list opens, and gets it back afterwards.
             noteKeyboard()
@@ -70,6 +70,7 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
           variant="ghost"
         >
           <span className="truncate">{name}</span>
+          {connection && <span className="max-w-28 shrink-0 truncate">· {connection}</span>}
           <ChevronDown size={12} />
         </Button>
       </PopoverTrigger>
@@ -94,9 +95,11 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
   )
 }
 
-function nameOf(modelURI: AIGatewayModelURI, catalog: Catalog | undefined): string {
-  const { entry } = catalog ? routedModel(catalog, modelURI) : {}
-  if (entry && isAuto(entry)) return 'Auto'
-  const id = readModelURI(modelURI)?.canonicalId
-  return id === undefined ? 'Choose a model' : modelDisplayName(id, entry?.name)
+/** Names the model and the connection to which the chat goes. */
+function namesOf(modelURI: AIGatewayModelURI, catalog: Catalog | undefined): { connection?: string | undefined; name: string } {
+  const asked = readModelURI(modelURI)
+  if (!asked) return { name: 'Choose a model' }
+  const { connectionId = asked.providerConfigId, entry } = catalog ? routedModel(catalog, modelURI) : {}
+  const name = entry && isAuto(entry) ? 'Auto' : modelDisplayName(asked.canonicalId, entry?.name)
+  return { connection: catalog && nameOfConnection(catalog, connectionId), name }
 }

@@ -10,7 +10,13 @@ type Told = [text?: string, ...labels: string[]]
 const EXPECTED: Record<keyof typeof modelStatusScenarios, Told> = {
   'asking the providers': [],
   ready: [],
-  'another connection of its kind serves it': [],
+  'another connection of its kind has it': ['This chat used Anthropic. Continue with Home?', 'Enable Anthropic', 'Continue'],
+  'another connection may continue': [],
+  'started on another computer': [
+    'This chat used a connection that this computer doesn’t have. Continue with Home?',
+    'Choose a model',
+    'Continue',
+  ],
   'a newer release': ['A newer version of your model is available. Switch to Claude Opus 5?', 'Switch'],
   'turned off': ['Anthropic is turned off, so Claude Opus 5 isn’t available', 'Switch to OpenRouter', 'Enable Anthropic'],
   dropped: ['Anthropic doesn’t offer Claude Opus 4.5 anymore', 'Switch to Claude Opus 5'],

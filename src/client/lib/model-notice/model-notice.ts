@@ -36,15 +36,27 @@ export type RemovedModel = Move & {
   source?: ModelSource
 }
 
+/** The chat's own connection can't be used, but another one has the same model. */
+type MovableModel = Omit<RemovedModel, 'kind'> & {
+  kind: 'movable'
+  from: AIProviderConfigId
+  /** The name of the chat's own connection, if this computer knows it. */
+  fromName?: string
+  offer: AIGatewayModel
+  offerName: string
+}
+
 export type ModelStatus =
   | { kind: 'list-failed' | 'loading' | 'no-models' | 'none-chosen' | 'ready' }
   | { kind: 'newer'; newer: AIGatewayModel }
   | RemovedModel
+  | MovableModel
   | (Move & { kind: 'provider-failed'; provider: string; message: string })
 
 export type ModelNoticeAction = { label: string } & (
   | { kind: 'switch'; model: AIGatewayModel }
   | { kind: 'enable'; id: AIProviderConfigId }
+  | { kind: 'continue'; from: AIProviderConfigId; through: AIProviderConfigId }
   | { kind: 'sign-in'; account: SignInAccountType; accountId?: string }
   | { kind: 'add-provider' | 'choose' | 'log-in' | 'retry' }
 )
@@ -82,6 +94,12 @@ export function noticeFor(status: ModelStatus): ModelNotice | undefined {
       }
     case 'gone':
       return problem({ text: goneText(status), ...goneActions(status) })
+    case 'movable':
+      return problem({
+        text: `This chat used ${status.fromName ?? 'a connection that this computer doesn’t have'}. Continue with ${status.offerName}?`,
+        action: { kind: 'continue', label: 'Continue', from: status.from, through: status.offer.params.providerConfigId },
+        secondary: wayBack(status) ?? CHOOSE,
+      })
     case 'provider-failed':
       return problem({
         text: `Couldn’t load models from ${status.provider}`,
@@ -108,18 +126,26 @@ function switchOrChoose({ fix, fixIsSameModel, nothingListed }: Move): ModelNoti
 /** Returns the actions for a missing model. If a click can bring the person's own model back, that comes first. */
 function goneActions(status: RemovedModel): Pick<ModelNotice, 'action' | 'connection' | 'secondary'> {
   const move = switchOrChoose(status)
-  const { account, accountId, disabledId, isOurs, provider, reason, source } = status
-  const name = account ? SIGN_IN_ACCOUNT_NAMES[account] : isOurs ? 'Tesselwick' : (provider ?? status.name)
-  const back = (action: ModelNoticeAction) => ({ action, secondary: move, ...(source && { connection: { ...source, name } }) })
-  if (account) {
-    const label = reason === 'signed-out' ? 'Sign in' : `Connect ${name}`
-    return back({ kind: 'sign-in', account, label, ...(accountId !== undefined && { accountId }) })
-  }
-  if (disabledId) return back({ kind: 'enable', id: disabledId, label: provider ? `Enable ${provider}` : 'Enable' })
-  if (isOurs) return back({ kind: 'log-in', label: 'Log in to Tesselwick' })
+  const back = wayBack(status)
+  if (back) return { action: back, secondary: move, ...(status.source && { connection: { ...status.source, name: ownName(status) } }) }
   // A removed key can't be restored with a click.
-  if (reason === 'disconnected' && move !== ADD_PROVIDER) return { action: move, secondary: ADD_PROVIDER }
+  if (status.reason === 'disconnected' && move !== ADD_PROVIDER) return { action: move, secondary: ADD_PROVIDER }
   return { action: move }
+}
+
+type Missing = Omit<RemovedModel, 'kind'>
+const ownName = ({ account, isOurs, name, provider }: Missing) =>
+  account ? SIGN_IN_ACCOUNT_NAMES[account] : isOurs ? 'Tesselwick' : (provider ?? name)
+
+/** Returns the click that makes the model's own connection usable again, if there is one. */
+function wayBack(missing: Missing): ModelNoticeAction | undefined {
+  const { account, accountId, disabledId, isOurs, provider, reason } = missing
+  if (account) {
+    const label = reason === 'signed-out' ? 'Sign in' : `Connect ${ownName(missing)}`
+    return { kind: 'sign-in', account, label, ...(accountId !== undefined && { accountId }) }
+  }
+  if (disabledId) return { kind: 'enable', id: disabledId, label: provider ? `Enable ${provider}` : 'Enable' }
+  return isOurs ? { kind: 'log-in', label: 'Log in to Tesselwick' } : undefined
 }
 
 function goneText({ account, name, provider, reason }: RemovedModel): string {

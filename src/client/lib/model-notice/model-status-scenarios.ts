@@ -61,15 +61,16 @@ const refused = (config: Connection) => ({
   message: `Failed to fetch models for ${config.displayName}`,
   why: 'It doesn’t accept the key.',
 })
+const home = connection('anthropic', { id: 'home', name: 'Home' })
+const atHome = { connections: [home], models: [model(home, 'anthropic', 'claude-opus-5', 'Claude Opus 5')] }
 const withOpus = { connections: [openrouter], models: [routedOpus] }
 
 export const modelStatusScenarios = {
   'asking the providers': scene(opus.uri, { connections: [anthropic], waiting: [anthropic.id] }),
   ready: scene(opus.uri, { connections: [anthropic], models: [opus] }),
-  'another connection of its kind serves it': scene(opus.uri, {
-    connections: [{ ...anthropic, isOff: true }, connection('anthropic', { id: 'home' })],
-    models: [model(connection('anthropic', { id: 'home' }), 'anthropic', 'claude-opus-5', 'Claude Opus 5')],
-  }),
+  'another connection of its kind has it': scene(opus.uri, { ...atHome, connections: [{ ...anthropic, isOff: true }, home] }),
+  'another connection may continue': scene(opus.uri, { ...atHome, routes: { [anthropic.id]: [home.id] } }),
+  'started on another computer': scene(opus.uri, atHome),
   'a newer release': scene(olderOpus.uri, { connections: [anthropic], models: [olderOpus, opus] }),
   'turned off': scene(opus.uri, { connections: [{ ...anthropic, isOff: true }, openrouter], models: [routedOpus] }),
   dropped: scene(olderOpus.uri, { connections: [anthropic], models: [opus] }),

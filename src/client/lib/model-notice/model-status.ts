@@ -6,7 +6,7 @@ import { isSignInAccountType } from '../provider-connect/connect-providers.ts'
 import { modelDisplayName } from './model-display-name.ts'
 import type { RemovedModel, ModelStatus } from './model-notice.ts'
 import { replacementFor } from './replacement.ts'
-import { routedModel } from './routed-model.ts'
+import { nameOfConnection, routedModel } from './routed-model.ts'
 
 export type ModelStatusInput = {
   /** Undefined until the first answer. */
@@ -31,7 +31,7 @@ export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelS
     return others.length ? { kind: 'list-failed' } : { ...failureOf(refused), nothingListed: true }
   }
 
-  const { connectionId: reachedBy, entry } = routedModel(catalog, modelURI)
+  const { connectionId: reachedBy, entry, offer } = routedModel(catalog, modelURI)
   if (entry) {
     const newer = models.find(
       ({ canonicalId, params }) => canonicalId === entry.replacedBy && params.providerConfigId === entry.params.providerConfigId,
@@ -43,6 +43,14 @@ export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelS
   const mayServe = ({ id, type }: { id: string; type?: string }) =>
     reachedBy === undefined ? id === asked.providerConfigId || type === asked.provider : id === reachedBy
   if (waiting.some((id) => mayServe(connections.find((connection) => connection.id === id) ?? { id }))) return { kind: 'loading' }
+
+  if (offer) {
+    const from = asked.providerConfigId
+    const offerName = connections.find(({ id }) => id === offer.params.providerConfigId)?.displayName ?? offer.providerName
+    const fromName = nameOfConnection(catalog, from)
+    const why = whyGone(catalog, asked, undefined)
+    return { ...why, ...(fromName && { fromName }), from, kind: 'movable', name: offer.name, nothingListed: false, offer, offerName }
+  }
 
   const source = { canonicalId: asked.canonicalId, providerConfigId: asked.providerConfigId }
   const fix = replacementFor(source, models, models.find(isAuto))

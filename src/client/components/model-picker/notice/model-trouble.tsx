@@ -18,7 +18,7 @@ const SETTLED_AFTER_MS = 1_000
 const declinedReleasesAtom = atomWithStorage<readonly string[]>('declined-model-releases', [], undefined, { getOnInit: true })
 
 /** States in which a message certainly can't be answered. For all others, the main process finds out. */
-const REFUSED: ReadonlySet<ModelStatus['kind']> = new Set(['gone', 'no-models', 'none-chosen', 'provider-failed'])
+const REFUSED: ReadonlySet<ModelStatus['kind']> = new Set(['gone', 'movable', 'no-models', 'none-chosen', 'provider-failed'])
 
 export type ModelTroubleHandle = {
   /** Returns whether messages can't be answered now. If so, the note that says why lights up. */
@@ -42,7 +42,7 @@ export function ModelTrouble({ chooseModel, modelURI, onChoose, ref }: ModelTrou
 
   const status = readModelStatus({ catalog, hasFailed, modelURI })
   // If the keyring is locked, connections are only temporarily unavailable.
-  const mayBeLocked = status.kind === 'gone' || status.kind === 'no-models'
+  const mayBeLocked = status.kind === 'gone' || status.kind === 'movable' || status.kind === 'no-models'
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: mayBeLocked }))
   const isDeclined = status.kind === 'newer' && declined.includes(status.newer.canonicalId)
   const notice = isDeclined || (mayBeLocked && locked.data !== null) ? undefined : noticeFor(status)

@@ -27,6 +27,8 @@ export function useNoticeActions({ chooseModel, onChoose }: Given) {
         return openLogin({ tesselwickOnly: true })
       case 'enable':
         return void rpcClient.providerConfig.setEnabled.call({ id: action.id, enabled: true }).catch(tell)
+      case 'continue':
+        return void rpcClient.gateway.models.allowToContinue.call({ from: action.from, through: action.through }).catch(tell)
       case 'retry':
         return void retry().catch(tell)
       case 'sign-in':
@@ -34,9 +36,11 @@ export function useNoticeActions({ chooseModel, onChoose }: Given) {
     }
   }
   /** While a sign-in is waiting for the browser, its button cancels it, and is labelled accordingly. */
-  const asItStands = <Notice extends Pick<ModelNotice, 'action'>>(notice: Notice): Notice => {
-    const { action } = notice
-    return action?.kind === 'sign-in' && waiting(action.account) ? { ...notice, action: { ...action, label: 'Cancel sign-in' } } : notice
+  const asItStands = (notice: ModelNotice): ModelNotice => {
+    const standing = (action: ModelNoticeAction) =>
+      action.kind === 'sign-in' && waiting(action.account) ? { ...action, label: 'Cancel sign-in' } : action
+    const { action, secondary } = notice
+    return { ...notice, ...(action && { action: standing(action) }), ...(secondary && { secondary: standing(secondary) }) }
   }
   return { act, asItStands }
 }

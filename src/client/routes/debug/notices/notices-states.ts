@@ -16,7 +16,9 @@ type NoticesTab = (typeof noticesTabs)[number]['id']
 const MODEL_NOTICES: Readonly<Record<Scenario, string>> = {
   'asking the providers': 'asking',
   ready: 'ready',
-  'another connection of its kind serves it': 'served-by-another',
+  'another connection of its kind has it': 'movable',
+  'another connection may continue': 'continued',
+  'started on another computer': 'from-elsewhere',
   'a newer release': 'newer',
   'turned off': 'off',
   dropped: 'dropped',

@@ -56,8 +56,11 @@ export type PreparedMessages = {
    * just before that reply.
    */
   notesToRecord: readonly RequestNote[]
-  /** Digests of the media in the request, the newest last, and of those left out after a refusal. */
-  media?: { sent: readonly string[]; leftOut: readonly string[] }
+  /**
+   * Digests of the media in the request, the newest last, and of those left out after a refusal. `untried`: those sent that this model, on
+   * this connection, hasn't accepted yet.
+   */
+  media?: { sent: readonly string[]; leftOut: readonly string[]; untried: readonly string[] }
 }
 
 export type Summary = { summary: string; usage: NonNullable<DataParts['contextRollover']['summaryUsage']> }

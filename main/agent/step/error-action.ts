@@ -34,13 +34,13 @@ export function getErrorAction({ metadata }: Reply): ErrorAction {
   const { classification, kind, shouldRetry } = error
   if (isOurConcurrencyLimit({ metadata })) return { type: 'wait' }
   if (kind === 'aborted' || kind === 'disk-full' || kind === 'repetition') return { type: 'stop' }
+  // The next attempt leaves out the refused files, so it isn't the request that the provider doesn't want again.
+  if (refusedMedia?.length) return { type: 'retry' }
   if (wasRetriedByProgram(error)) return { type: 'stop' }
   if (kind === 'api-call' && shouldRetry === false) return { type: 'stop' }
   if (classification === 'rate-limit' || classification === 'transient') return { type: 'retry' }
   if (classification === 'auth' || classification === 'usage-limit') return { type: 'stop' }
   if (kind === 'api-call' && shouldRetry) return { type: 'retry' }
-  // The next attempt leaves out the refused files.
-  if (refusedMedia?.length) return { type: 'retry' }
   if (classification === 'unsendable-content' || classification === 'content-policy') return { type: 'stop' }
   if (classification === 'context-overflow') return { type: 'retry' }
   if (kind === 'unknown') return { type: 'error', error: new Error(error.message) }

@@ -30,6 +30,7 @@ test.each<[string, ReturnType<typeof reply>, string]>([
   ['a refused key, though told to ask again', reply({ classification: 'auth', shouldRetry: true }), 'stop'],
   ['told to ask again', reply({ statusCode: 404, classification: 'unknown', shouldRetry: true }), 'retry'],
   ['one file refused', reply({ classification: 'unsendable-content' }, { refusedMedia: ['a'] }), 'retry'],
+  ['a file refused, and told not to ask again', reply({ statusCode: 400, shouldRetry: false }, { refusedMedia: ['a'] }), 'retry'],
   ['all media refused', reply({ classification: 'unsendable-content' }), 'stop'],
   ['a prompt too long', reply({ classification: 'context-overflow' }), 'retry'],
   ['something else', reply({ kind: 'unknown', classification: 'unknown' }), 'error'],

@@ -1,5 +1,9 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
-import { classifyProviderError, refusesOneFile } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
+import {
+  classifyProviderError,
+  refusesOneFile,
+  type ProviderFailureKind,
+} from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { redactSecrets } from '@tesselwick/shared/secrets.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -32,7 +36,7 @@ export function refusedInputText(error: InvalidToolInputError): string {
 }
 
 export function failureOf(thrown: unknown, media?: PreparedMessages['media']): StepFailure {
-  const message = redactSecrets(messageOf(thrown))
+  const message = wasUnreadable(thrown) ? 'The reply broke off before it was complete' : redactSecrets(messageOf(thrown))
   if (thrown instanceof StepWriteError) {
     if (isStorageFullError(thrown)) return { error: { kind: 'disk-full', message } }
     return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
@@ -44,7 +48,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     return { error: { kind: 'invalid-tool-input', message: redactSecrets(refusedInputText(thrown)), toolName: thrown.toolName } }
 
   const classification = endedEarly(thrown) ? 'transient' : classifyProviderError(thrown).kind
-  const refused = classification === 'unsendable-content' ? refusedOf(media, refusesOneFile(thrown)) : []
+  const refused = refusedOf(thrown, classification, media)
   const refusedMedia = refused.length ? { refusedMedia: refused } : {}
   if (!APICallError.isInstance(thrown)) {
     return { error: { kind: 'unknown', message, classification, ...causeOf(thrown) }, ...refusedMedia }
@@ -68,16 +72,38 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
 
 /** Whether the stream ended before the reply was complete, judged by the errors that the clients throw. */
 const endedEarly = (thrown: unknown) =>
-  NoOutputGeneratedError.isInstance(thrown) || (InvalidResponseDataError.isInstance(thrown) && thrown.data === undefined)
+  NoOutputGeneratedError.isInstance(thrown) ||
+  (InvalidResponseDataError.isInstance(thrown) && thrown.data === undefined) ||
+  wasUnreadable(thrown)
+
+/** Whether the provider accepted the request and its answer then couldn't be read. The client's own words say only that. */
+const wasUnreadable = (thrown: unknown) =>
+  APICallError.isInstance(thrown) && thrown.responseBody === undefined && thrown.statusCode !== undefined && thrown.statusCode < 300
 
 /**
- * Returns the files to leave out next time. If one file is bad, it is the newest, since earlier requests were accepted with the others. If
- * there are too many files, or the model accepts none, leaves out the older half until the rest is accepted. Files that were left out
- * before stay out; otherwise two refused files would keep bringing each other back.
+ * Returns the files to leave out next time. Files that were left out before stay out; otherwise two refused files would keep bringing each
+ * other back.
  */
-function refusedOf({ leftOut, sent }: NonNullable<PreparedMessages['media']> = { leftOut: [], sent: [] }, isOneFile: boolean): string[] {
-  const refused = isOneFile ? sent.slice(-1) : sent.slice(0, Math.ceil(sent.length / 2))
-  return refused.length ? [...new Set([...leftOut, ...refused])] : []
+function refusedOf(thrown: unknown, classification: ProviderFailureKind, media: PreparedMessages['media']): string[] {
+  const refused = media ? blamedFiles(thrown, classification, media) : []
+  return media && refused.length ? [...new Set([...media.leftOut, ...refused])] : []
+}
+
+/**
+ * If one file is bad, it is the newest, since earlier requests were accepted with the others. If there are too many files, or the model
+ * accepts none, these are the older half, until the rest is accepted. If the provider's words tell nothing, any file that it hasn't accepted
+ * yet may be the reason.
+ */
+function blamedFiles(
+  thrown: unknown,
+  classification: ProviderFailureKind,
+  { sent, untried }: NonNullable<PreparedMessages['media']>,
+): readonly string[] {
+  if (classification === 'unsendable-content') {
+    return refusesOneFile(thrown) ? sent.slice(-1) : sent.slice(0, Math.ceil(sent.length / 2))
+  }
+  const isRefusedAsInvalid = APICallError.isInstance(thrown) && (thrown.statusCode === 400 || thrown.statusCode === 422)
+  return classification === 'unknown' && isRefusedAsInvalid ? untried : []
 }
 
 /** Providers also stream errors as plain objects. */

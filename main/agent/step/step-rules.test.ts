@@ -109,13 +109,13 @@ test('a refused file stays out, together with those refused before', () => {
     statusCode: 400,
     url: 'http://x/v1?key=secret',
   })
-  expect(failureOf(refusal, { sent: ['a', 'b'], leftOut: ['c'] })).toMatchObject({
+  expect(failureOf(refusal, { sent: ['a', 'b'], leftOut: ['c'], untried: ['b'] })).toMatchObject({
     refusedMedia: ['c', 'b'],
     error: { url: 'http://x/v1' },
   })
   expect(failureOf(refusal).refusedMedia).toBeUndefined()
   const all = new APICallError({ message: 'Too many images provided', url: 'x', requestBodyValues: {}, statusCode: 400 })
-  expect(failureOf(all, { leftOut: ['a'], sent: ['b', 'c', 'd'] }).refusedMedia).toEqual(['a', 'b', 'c'])
+  expect(failureOf(all, { leftOut: ['a'], sent: ['b', 'c', 'd'], untried: [] }).refusedMedia).toEqual(['a', 'b', 'c'])
 })
 
 test('a key that a provider repeats in its error does not appear in the chat', () => {

@@ -17,7 +17,7 @@ import { cutHistory, requestTokens } from './cut-history.ts'
 import { handOffStepIn } from '../notes/hand-off.ts'
 import { agentHandoffNotesPath } from './handoff-notes.ts'
 import { fitMedia } from './media/fit-media.ts'
-import { standingRefusals } from './media/request-media.ts'
+import { mediaIn, sinceAccepted, standingRefusals } from './media/request-media.ts'
 import { removeCrossModelReasoningDetails, sealedThoughtsRefusedIn, withNormalizedToolCallIds } from './past-models.ts'
 import { keptAfterCut, rolloverNote, withRolloverDecision } from './rollover.ts'
 import { textTokens } from '../../base/turns/tokens.ts'
@@ -65,7 +65,7 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const { media, messages } = await fitMedia({
     messages: withNormalizedToolCallIds(shaped, model),
     model,
-    refused: standingRefusals(past),
+    refused: standingRefusals(past, model),
     renderedIn: chatDir(chatId),
     signal,
   })
@@ -82,11 +82,12 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   })
   const isLow = budget.status === 'warn' || budget.status === 'exhausted'
   const closing = isLow && !readOnly ? budgetNote(budget, await agentHandoffNotesPath(chatId, sessionId)) : undefined
+  const untried = new Set(media?.sent.length ? await mediaIn(await given.convert(sinceAccepted(history, model))) : [])
   return {
     messages: messages.slice(),
     notes: boundary ? [await rolloverNote({ chatId, sessionId }, past.slice(0, past.indexOf(boundary) + 1), usableTokens)] : [],
     ...(closing && { closing }),
-    ...(media && { media }),
+    ...(media && { media: { ...media, untried: media.sent.filter((digest) => untried.has(digest)) } }),
   }
 }
 

@@ -6,9 +6,16 @@ import type { ModelMessage } from 'ai'
 import { createPause } from '../../../base/pauses.ts'
 import type { PreparedMessages } from '../../contracts.ts'
 import { normalizeImage } from './normalize-image.ts'
-import { limitModelImages, mediaDigest, dropRefusedMedia, splitMultipartToolResults, filterUnsupportedMedia } from './request-media.ts'
+import {
+  limitModelImages,
+  mediaDigest,
+  mediaIn,
+  dropRefusedMedia,
+  splitMultipartToolResults,
+  filterUnsupportedMedia,
+} from './request-media.ts'
 
-type Fitted = { messages: readonly ModelMessage[]; media?: NonNullable<PreparedMessages['media']> }
+type Fitted = { messages: readonly ModelMessage[]; media?: Omit<NonNullable<PreparedMessages['media']>, 'untried'> }
 
 /** Converts a request's media to forms that the model and its provider accept. Also returns how to identify each one if it is refused. */
 export async function fitMedia({
@@ -45,15 +52,7 @@ export async function fitMedia({
     },
   })
   const kept = await limitModelImages(fitted)
-  const sent: string[] = []
-  await mapModelMessageParts(kept, {
-    async media({ bytes }) {
-      await pause()
-      const digest = bytes && mediaDigest(bytes)
-      if (digest !== undefined) sent.push(originals.get(digest) ?? digest)
-      return { kind: 'unchanged' }
-    },
-  })
+  const sent = (await mediaIn(kept)).map((digest) => originals.get(digest) ?? digest)
   const provider = getProviderMetadata(model.params.provider as AIProviderType)
   return { messages: splitMultipartToolResults({ messages: kept, provider }), media: { leftOut: Array.from(leftOut), sent } }
 }

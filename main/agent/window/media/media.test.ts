@@ -9,7 +9,15 @@ import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { removeCrossModelReasoningDetails, withNormalizedToolCallIds } from '../past-models.ts'
 import { fitMedia } from './fit-media.ts'
-import { firstKept, IMAGE_BYTES_TRIGGER, IMAGE_COUNT_TARGET, IMAGE_COUNT_TRIGGER, mediaDigest, standingRefusals } from './request-media.ts'
+import {
+  firstKept,
+  IMAGE_BYTES_TRIGGER,
+  IMAGE_COUNT_TARGET,
+  IMAGE_COUNT_TRIGGER,
+  mediaDigest,
+  sinceAccepted,
+  standingRefusals,
+} from './request-media.ts'
 
 const model = (provider: AIProviderType, ...features: ModelFeature[]) => ({ ...listedModel('quill', { provider }), features })
 const sees = model('anthropic', 'inputImage')
@@ -90,18 +98,24 @@ test('if there are too many pictures, the oldest are left out several at a time'
 })
 
 test('a file stays out if the request worked without it', () => {
-  const reply = (id: string, refusedMedia?: string[], failed = refusedMedia !== undefined) =>
+  const reply = (id: string, refusedMedia?: string[], failed = refusedMedia !== undefined, { canonicalId, params } = sees) =>
     ({
       id,
       role: 'assistant',
-      metadata: { finishedAt: new Date(), ...(failed && { error: {} }), refusedMedia },
+      metadata: { aiGatewayModel: { params }, finishedAt: new Date(), modelId: canonicalId, ...(failed && { error: {} }), refusedMedia },
       parts: [],
     }) as unknown as SessionMessage
-  expect(standingRefusals([reply('1', ['a'])])).toEqual(new Set(['a']))
-  expect(standingRefusals([reply('1', ['a']), reply('2')])).toEqual(new Set(['a']))
-  expect(standingRefusals([reply('1', ['a']), reply('2', undefined, true)])).toEqual(new Set())
+  const standing = (replies: SessionMessage[]) => standingRefusals(replies, sees)
+  expect(standing([reply('1', ['a'])])).toEqual(new Set(['a']))
+  expect(standing([reply('1', ['a']), reply('2')])).toEqual(new Set(['a']))
+  expect(standing([reply('1', ['a']), reply('2', undefined, true)])).toEqual(new Set())
   // The second failure includes what was already left out, so that neither file comes back.
-  expect(standingRefusals([reply('1', ['a']), reply('2', ['a', 'b']), reply('3')])).toEqual(new Set(['a', 'b']))
+  expect(standing([reply('1', ['a']), reply('2', ['a', 'b']), reply('3')])).toEqual(new Set(['a', 'b']))
+  // Another model may be able to read it.
+  expect(standing([reply('1', ['a'], true, listedModel('other', { provider: 'anthropic' })), reply('2')])).toEqual(new Set())
+  const [first, second, third] = [reply('1'), reply('2'), reply('3', ['a'])]
+  expect(sinceAccepted([first, second, third], sees)).toEqual([second, third])
+  expect(sinceAccepted([first, third], listedModel('other', { provider: 'anthropic' }))).toEqual([first, third])
 })
 
 test('thoughts encrypted by another model are removed from its replies', () => {

@@ -11,7 +11,10 @@ import { createTurnStages } from '../../turn-stages.ts'
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 afterEach(() => turns.close())
 
-test('if a provider refuses several files one after the other, each is left out, and the chat continues', async () => {
+test.each([
+  { how: 'names one after the other', refusal: { code: 'invalid_image', message: 'Unable to process input image' }, left: 1, refusals: 2 },
+  { how: 'refuses without saying why', refusal: { message: 'Bad request' }, left: 0, refusals: 1 },
+])('if a provider $how of several files, they are left out, and the chat continues', async ({ left, refusal, refusals }) => {
   const provider = await startProvider()
   turns = await openTurns(provider, { stages: createTurnStages() })
   const { chatId, model, sessionId } = turns
@@ -39,15 +42,15 @@ test('if a provider refuses several files one after the other, each is left out,
     ({ text }) => {
       if (!text.includes(second) && !text.includes(third)) return 'One is red.'
       refused++
-      return { status: 400, body: { error: { code: 'invalid_image', message: 'Unable to process input image' } } }
+      return { status: 400, body: { error: refusal } }
     },
   )
   for (const words of ['Well?', 'And now?']) {
     await turns.say(words)
     await turns.rest()
   }
-  expect(refused).toBe(2)
+  expect(refused).toBe(refusals)
   const { text } = provider.requests.at(-1)!
-  expect(text).toContain(first)
-  expect(text.match(/image\/png omitted: the model's provider refused it/g)).toHaveLength(2)
+  expect(text.split(first)).toHaveLength(left + 1)
+  expect(text.match(/image\/png omitted: the model's provider refused it/g)).toHaveLength(pictures.length - left)
 })

@@ -50,12 +50,40 @@ export function filterUnsupportedMedia({ features }: Pick<AIGatewayModel, 'featu
 /** Identifies a refused file. */
 export const mediaDigest = (bytes: Uint8Array): string => hash('sha256', bytes)
 
+export async function mediaIn(messages: readonly ModelMessage[]): Promise<string[]> {
+  const pause = createPause()
+  const digests: string[] = []
+  await mapModelMessageParts(messages, {
+    async media({ bytes }) {
+      await pause()
+      if (bytes) digests.push(mediaDigest(bytes))
+      return UNCHANGED
+    },
+  })
+  return digests
+}
+
+type Offer = { canonicalId: string; params: Pick<AIGatewayModel['params'], 'providerConfigId'> }
+
+/** Whether a reply was asked of this model on this connection. What one refuses, another may accept. */
+const isAskedOf = ({ metadata: { aiGatewayModel, modelId }, role }: SessionMessage, { canonicalId, params }: Offer) =>
+  role === 'assistant' && modelId === canonicalId && aiGatewayModel?.params?.providerConfigId === params.providerConfigId
+
+/** The messages whose media the model hasn't accepted yet. The results of a reply's calls are sent only after it. */
+export function sinceAccepted(messages: readonly SessionMessage[], model: Offer): readonly SessionMessage[] {
+  const accepted = messages.findLastIndex((message) => {
+    const { error, finishedAt } = message.metadata
+    return isAskedOf(message, model) && finishedAt !== undefined && !error
+  })
+  return messages.slice(Math.max(accepted, 0))
+}
+
 /**
- * Returns the media that requests must leave out because a provider refused them: those of the newest reply's failure, and those whose
- * removal made a later request succeed.
+ * Returns the media that requests must leave out because this model's provider refused them: those of the newest reply's failure, and those
+ * whose removal made a later request succeed.
  */
-export function standingRefusals(messages: readonly SessionMessage[]): Set<string> {
-  const replies = messages.filter(({ role }) => role === 'assistant').toSorted((one, other) => (one.id < other.id ? -1 : 1))
+export function standingRefusals(messages: readonly SessionMessage[], model: Offer): Set<string> {
+  const replies = messages.filter((message) => isAskedOf(message, model)).toSorted((one, other) => (one.id < other.id ? -1 : 1))
   return new Set(
     replies.flatMap(({ metadata: { refusedMedia } }, index) => {
       const next = replies.at(index + 1)

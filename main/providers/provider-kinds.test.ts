@@ -59,6 +59,8 @@ beforeEach(async () => {
   vi.stubGlobal('fetch', async (input: string | URL | Request, init?: RequestInit) => {
     const url = new URL(input instanceof Request ? input.url : input)
     if (isOffline) throw new TypeError('fetch failed', { cause: new Error(`getaddrinfo ENOTFOUND ${url.host}`) })
+    // It only speaks the formats that providers share.
+    if (/^\/api\/(?:ps|show|v0)\b/.test(url.pathname)) return new Response(null, { status: 404 })
     return real(url.hostname === '127.0.0.1' ? input : `${provider.address}/${url.host}${url.pathname}${url.search}`, init)
   })
 })

@@ -69,8 +69,10 @@ export async function startProvider(): Promise<Provider> {
 
   async function respond(incoming: IncomingMessage, outgoing: ServerResponse) {
     const request = await readRequest(incoming, outgoing)
-    provider.requests.push(request)
     const path = new URL(request.path, provider.address).pathname
+    // Only Ollama itself has these.
+    if (path.startsWith('/api/')) return sendRaw(outgoing, { status: 404 })
+    provider.requests.push(request)
     const rule = rules.find(({ fits }) => fits(request))
     const isList = request.method === 'GET' && path.endsWith('/models')
     if (isList && !rule) return sendRaw(outgoing, modelList(provider.models, request.headers))

@@ -1,3 +1,4 @@
+import { getModelFeatures } from '@tesselwick/ai-gateway/lib/model-features.ts'
 import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { ok } from '@tesselwick/shared/result.ts'
@@ -5,6 +6,7 @@ import { z } from 'zod'
 import { catalogEntry, type ListedModel } from '../model-lists/catalog-entry.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { fetchOpenAICompatibleModels, readAnswer } from '../model-lists/list-requests.ts'
+import { readSight } from '../model-lists/read-sight.ts'
 import { envVarsOf, type ImageMaking, type ProviderInfo } from './provider-adapter.ts'
 
 // Providers with OpenAI's chat completions API. This is the default for every kind without an adapter.
@@ -39,7 +41,7 @@ export const compatibleImageModel =
     (await import('@ai-sdk/openai-compatible')).createOpenAICompatible({ ...settings, name: config.type }).imageModel(modelId)
 
 // Servers add different fields to their lists, and some omit a model's date.
-export const ModelsSchema = z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) }))
+export const ModelsSchema = z.array(z.looseObject({ id: z.string(), created: z.number().nullish().catch(null) }))
 /** Together returns the bare list, and Ollama null while it has no models. */
 const ListSchema = z.union([z.object({ data: ModelsSchema.nullable() }).transform(({ data }) => data ?? []), ModelsSchema])
 
@@ -58,8 +60,12 @@ export const compatibleListReader =
   async (config) => {
     const list = readAnswer(await fetchOpenAICompatibleModels(config), ListSchema, config)
     if (!list.ok) return list
+    const seeing = await readSight(config, list.value)
     return ok(
-      list.value.map(({ id, created }) => catalogEntry(config, { created, ...(readId(id) ?? idAlone(config.type, id)), providerId: id })),
+      list.value.map(({ id, created }, index) => {
+        const known = readId(id) ?? idAlone(config.type, id)
+        return catalogEntry(config, { created, ...known, providerId: id, features: getModelFeatures(known.canonicalId, seeing[index]) })
+      }),
     )
   }
 

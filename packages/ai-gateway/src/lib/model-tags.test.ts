@@ -39,10 +39,23 @@ test('the platform’s automatic model is its default', () => {
   expect(addHeuristicTags(auto, { type: 'tesselwick' }).tags).toEqual(['recommended', 'coding', 'default'])
 })
 
-test('features follow from the id', () => {
+test('features follow from the id, unless the server knows better', () => {
   expect(getModelFeatures('gemini-3-pro')).toContain('inputVideo')
-  expect(getModelFeatures('glm-4.6v')).toContain('inputImage')
+  const seeing = [
+    'glm-4.6v-flash',
+    'gemma3:12b',
+    'google/gemma-3-27b-it',
+    'qwen2.5vl:7b',
+    'llama3.2-vision',
+    'o3',
+    'claude-opus-5',
+    'new-model',
+  ]
+  const blind = ['glm-5', 'gemma2:9b', 'Qwen/Qwen3-8B', 'meta-llama/Llama-3.3-70B-Instruct', 'gpt-oss:20b', 'deepseek-r1:8b', 'mistral:7b']
+  expect([...seeing, ...blind].filter((id) => getModelFeatures(id).includes('inputImage'))).toEqual(seeing)
   expect(getModelFeatures('glm-5')).toEqual(['inputText', 'outputText', 'tools'])
+  expect(getModelFeatures('glm-5', true)).toContain('inputImage')
+  expect(getModelFeatures('gemma3:12b', false)).not.toContain('inputImage')
 })
 
 test('a reported context size is stored for each connection, and nonsense is not', () => {

@@ -1,5 +1,4 @@
-import { createReadStream } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { listAllChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -23,6 +22,7 @@ export type Naming = {
 const CLOCKS_DIFFER_MS = 24 * 60 * 60_000
 
 const READ_AT_ONCE = 8
+const BLOCK_BYTES = 256 * 1024
 
 /** Finds the chats that may name files in this chat's folders. All of these paths contain its id, and so does the note of each branch. */
 export async function chatsThatName(chatId: ChatId): Promise<Naming[]> {
@@ -47,13 +47,17 @@ async function hasLogWith(folder: string, words: string, since: number): Promise
 
 async function isInFile(file: string, words: string, since: number): Promise<boolean> {
   if ((await stat(file)).mtimeMs < since) return false
-  let end = ''
-  for await (const chunk of createReadStream(file, { encoding: 'latin1', highWaterMark: 1024 * 1024 })) {
-    const text = end + String(chunk)
-    if (text.includes(words)) return true
-    end = text.slice(-words.length)
+  await using log = await open(file)
+  // A stream would copy each part several times, which takes long with thousands of chats.
+  const block = Buffer.allocUnsafe(BLOCK_BYTES)
+  for (let kept = 0; ;) {
+    const { bytesRead } = await log.read(block, kept)
+    if (!bytesRead) return false
+    const end = kept + bytesRead
+    if (block.subarray(0, end).includes(words)) return true
+    kept = Math.min(end, words.length)
+    block.copyWithin(0, end - kept, end)
   }
-  return false
 }
 
 async function isBranchOf(chatId: ChatId, original: ChatId): Promise<boolean> {

@@ -29,6 +29,8 @@ export function createAskForDownloads({ ask }: Pick<AskToOpenServices, 'ask'>) {
     const site = host ? siteOf(host) : pageAddress
     const known = answers.get(site)
     if (known) return known
+    // Nobody could tell what a page that they don't see is asking for. It may ask again once it is shown.
+    if (!record.entry.shown) return false
     const question = {
       message: `Let ${host ? site : 'this page'} download more files?`,
       detail: 'It wants to save several files in your Downloads folder.',

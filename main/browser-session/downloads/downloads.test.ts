@@ -34,7 +34,7 @@ async function start({ chosen, kept = [] }: { chosen?: string | Error; kept?: Do
   const list = createDownloadList({ ended, logger: silentLogger, store })
   const askedSaves = createAskedSaves()
   const contents = { targetId: 'contents' } as Guest
-  const entry = createEntry('tab', 'window')
+  const entry = Object.assign(createEntry('tab', 'window'), { shown: true })
   const record: GuestRecord = { contents, entry, committed: true, documents: new Map(), htmlFullScreen: false, wasScrolled: false }
   const told: unknown[] = []
   entry.eventListeners.add((method, params) => told.push([method, params]))
@@ -152,7 +152,11 @@ test('the person chooses where a picture goes, and a tab without a page closes i
 })
 
 test('one press in a page covers one download, and for more the person is asked once for each site', async () => {
-  const { allow, ask, download, press } = await start()
+  const { allow, ask, download, entry, press } = await start()
+  entry.shown = false
+  expect((await download()).place).toBeUndefined()
+  expect(ask).not.toHaveBeenCalled()
+  entry.shown = true
   ask.mockResolvedValueOnce({ button: 'Don’t Allow' })
   press()
   expect((await download()).place).toMatch(/a\.pdf$/)

@@ -1,4 +1,5 @@
 import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
+import { needsMoreMemory } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { MessageError, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isConcurrencyRefusal } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
@@ -37,7 +38,7 @@ export function getErrorAction({ metadata }: Reply): ErrorAction {
   // The next attempt leaves out the refused files, so it isn't the request that the provider doesn't want again.
   if (refusedMedia?.length) return { type: 'retry' }
   if (wasRetriedByProgram(error)) return { type: 'stop' }
-  if (kind === 'api-call' && shouldRetry === false) return { type: 'stop' }
+  if (kind === 'api-call' && (shouldRetry === false || needsMoreMemory(error))) return { type: 'stop' }
   if (classification === 'rate-limit' || classification === 'transient') return { type: 'retry' }
   if (classification === 'auth' || classification === 'usage-limit') return { type: 'stop' }
   if (kind === 'api-call' && shouldRetry) return { type: 'retry' }

@@ -41,6 +41,11 @@ test.each<[string, ReturnType<typeof reply>, string]>([
   ['a timeout of the server', reply({ statusCode: 408 }), 'retry'],
   ['a wrong address', reply({ statusCode: 404 }), 'stop'],
   ['a server error', reply({ statusCode: 500 }), 'retry'],
+  [
+    'a model that doesn’t fit into the memory',
+    reply({ statusCode: 500, classification: 'transient', responseBody: body({ message: 'model requires more system memory (9 GiB)' }) }),
+    'stop',
+  ],
   ['a missing key', reply({ kind: 'api-key' }), 'stop'],
 ])('what the run does after %s', (_, message, action) => expect(getErrorAction(message).type).toBe(action))
 

@@ -2,6 +2,7 @@ import { readModelURI, type AIGatewayModelURI } from '@tesselwick/ai-gateway/lib
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { PLAN_NOT_ELIGIBLE_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
 import { providerErrorCodes } from '@tesselwick/ai-gateway/lib/provider-failure/evidence.ts'
+import { refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { activityTelemetry } from '@tesselwick/workspace/lib/activity/requests/activity-telemetry.ts'
 import { z } from 'zod'
@@ -55,7 +56,7 @@ export function readAccountCheckFailure(error: unknown): AccountCheck {
     const resetsAt = resetsAtOf(error)
     return { state: 'out-of-usage', ...(resetsAt !== undefined && { resetsAt }) }
   }
-  if (kind === 'auth') return { state: 'signed-out' }
+  if (refusesCredentials(error)) return { state: 'signed-out' }
   return { state: 'unknown', message: messageOf(error) }
 }
 

@@ -1,9 +1,12 @@
+import { refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { APICallError } from 'ai'
 import type { ClaudeCodeResult, RateLimitReport } from '../driver/messages.ts'
 
 type Failure = { status: number; type: string; isRetryable: boolean }
 const UNKNOWN: Failure = { status: 500, type: 'api_error', isRetryable: false }
 const REFUSED_SIGN_IN: Failure = { status: 401, type: 'authentication_error', isRetryable: false }
+/** Signing in again wouldn't help. The message says what the account lacks. */
+const REFUSED_ACCOUNT: Failure = { status: 403, type: 'permission_error', isRetryable: false }
 const INVALID: Failure = { status: 400, type: 'invalid_request_error', isRetryable: false }
 /** Trying again doesn't help if the plan is used up. */
 const USED_UP: Failure = { status: 429, type: 'claude_account_usage_limit_exceeded', isRetryable: false }
@@ -11,11 +14,12 @@ const USED_UP: Failure = { status: 429, type: 'claude_account_usage_limit_exceed
 /** By the kind that Claude Code names, or that is derived from its result. */
 const FAILURES = new Map<string, Failure>([
   ['authentication_failed', REFUSED_SIGN_IN],
-  ['oauth_org_not_allowed', REFUSED_SIGN_IN],
-  ['account_on_hold', REFUSED_SIGN_IN],
-  ['verification_required', REFUSED_SIGN_IN],
-  ['billing_error', REFUSED_SIGN_IN],
   ['cloud_credential_error', REFUSED_SIGN_IN],
+  ['account_refused', REFUSED_ACCOUNT],
+  ['oauth_org_not_allowed', REFUSED_ACCOUNT],
+  ['account_on_hold', REFUSED_ACCOUNT],
+  ['verification_required', REFUSED_ACCOUNT],
+  ['billing_error', REFUSED_ACCOUNT],
   ['rate_limit', { status: 429, type: 'rate_limit_error', isRetryable: true }],
   ['overloaded', { status: 529, type: 'overloaded_error', isRetryable: true }],
   ['server_error', { status: 502, type: 'api_error', isRetryable: true }],
@@ -65,6 +69,7 @@ function kindOfStatus(status: number | null | undefined): string {
   if (!status || status < 400) return 'unknown'
   if (status === 429) return 'rate_limit'
   if (status === 529) return 'overloaded'
-  if (status === 401 || status === 403) return 'authentication_failed'
+  if (refusesCredentials({ status })) return 'authentication_failed'
+  if (status === 403) return 'account_refused'
   return status >= 500 ? 'server_error' : 'invalid_request'
 }

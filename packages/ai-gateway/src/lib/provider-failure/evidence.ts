@@ -48,7 +48,8 @@ export function providerErrorCodes(error: unknown): string[] {
 export function gatherEvidence(error: unknown): FailureEvidence {
   const links = linksOf(error)
   const isRetryable = links.some((link) => link.isRetryable === true)
-  const response = links.find((link) => 'responseBody' in link)
+  // The stored error of a failed reply has no body if the response had none.
+  const response = links.find((link) => 'responseBody' in link || link.kind === 'api-call')
   if (response) {
     const body = typeof response.responseBody === 'string' ? response.responseBody : undefined
     const codes = response.statusCode === undefined ? systemCodes(links) : structuredCodes(body)

@@ -22,6 +22,12 @@ export async function settleDefaultModel(): Promise<void> {
   if (getDefaultModelURI() === current) await setDefaultModel({ replacing: mayStay ? 'nothing' : 'any' })
 }
 
+/** Whether there is a default model, and a connection that serves it. */
+export async function hasWorkingDefault(): Promise<boolean> {
+  const current = getDefaultModelURI()
+  return current !== undefined && (await isServed(current))
+}
+
 /** Whether one of the connections serves a model. If a connection can't be asked right now, assume that it does. */
 async function isServed(uri: AIGatewayModelURI): Promise<boolean> {
   // Connections behind a locked keyring still exist.
@@ -71,7 +77,7 @@ async function listModels(configs = getAIProviderConfigs()): Promise<AIGatewayMo
   return lists.flatMap((list) => (list.ok ? list.value : []))
 }
 
-// After a sign-in, one of the account's models becomes the default, whatever was set before, since the person signed in to use the plan.
+// After the first sign-in to an account, one of its models becomes the default, since the person signed in to use the plan.
 // Each function returns the model's name, or undefined if the default stays.
 
 export const setChatGPTAccountDefaultModel = ({ accountId }: { accountId: string }) =>
@@ -80,10 +86,9 @@ export const setChatGPTAccountDefaultModel = ({ accountId }: { accountId: string
 export const setGrokAccountDefaultModel = ({ accountId }: { accountId: string }) =>
   setAccountDefaultModel('grok-account', accountId, taggedDefault)
 
-export const setClaudeAccountDefaultModel = () =>
-  setAccountDefaultModel('claude-account', undefined, (models) => taggedDefault(models) ?? models.at(0))
+export const setClaudeAccountDefaultModel = (choose: Choose) => setAccountDefaultModel('claude-account', undefined, choose)
 
-type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
+export type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
 const taggedDefault: Choose = (models) => models.find(({ tags }) => tags.includes('default'))
 
 async function setAccountDefaultModel(type: AIProviderType, accountId: string | undefined, choose: Choose): Promise<string | undefined> {

@@ -1,5 +1,7 @@
 import { call } from '@orpc/server'
-import type { ClaudeAccountStatus, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import type { ClaudeAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
+import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createActor } from 'xstate'
@@ -11,12 +13,13 @@ import { authCallbacks } from '../../platform/sign-in/callbacks.ts'
 import { accountConnections } from '../configurations/account-configurations.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
-import { getDefaultModelURI } from '../default-model-preference.ts'
+import { getDefaultModelURI, setDefaultModelURI } from '../default-model-preference.ts'
 import { diskModelCache } from '../model-lists/model-cache.ts'
 import { createAIGatewayApp } from '../proxy/gateway-app.ts'
 import { workspaceServerLogic } from '../server/workspace-server.ts'
 import { readAccountCheckFailure } from './account-check.ts'
-import { checkClaude, connectAccount } from './account-checks.ts'
+import { checkClaude, connectAccount, unspentModel } from './account-checks.ts'
+import type { ClaudeUsageWindow } from '../claude/account/plan-usage.ts'
 import { chatGPTAccountProviderConfigs, chatGPTAccountsStatus, chatGPTRegistrations } from './chatgpt/accounts.ts'
 import { receiveChatGPTCallback } from './chatgpt/sign-in.ts'
 import { grokAccountProviderConfigs } from './grok/accounts.ts'
@@ -96,6 +99,18 @@ test('a working account gives new chats its usual model, after its expired token
   expect(asked.headers.authorization).not.toBe(`Bearer ${account.accessToken}`)
 })
 
+test('signing in again keeps the main model that the person chose, unless nothing serves it', async () => {
+  provider.answerWhen(({ method }) => method === 'POST', 'OK')
+  const connect = async () => (await call(accountCheck.connect, await signIn(), { context })).modelName
+  expect(await connect()).toBe('GPT 9 Terra')
+  const chosen = getDefaultModelURI()!.replace('gpt-9-terra', 'gpt-9-sol') as AIGatewayModelURI
+  setDefaultModelURI(chosen)
+  expect(await connect()).toBeUndefined()
+  expect(getDefaultModelURI()).toBe(chosen)
+  setDefaultModelURI(AIGatewayModelURI.Schema.parse('anthropic/opus?provider=anthropic&providerConfigId=removed'))
+  expect(await connect()).toBe('GPT 9 Terra')
+})
+
 test('the browser returns to the app by itself, and an account that was signed out elsewhere is noticed at its first request', async () => {
   const pages: Promise<string>[] = []
   issuer.browse = (page) => {
@@ -165,8 +180,8 @@ test('a check ends with a newer one, with its caller, or when its time is up', a
   expect(await connectAccount({ ...named, timeoutMs: 300 })).toEqual({ outcome: { kind: 'timed-out' } })
 })
 
-const spent = (used: number, resetsAt?: string): UsageWindow => ({ label: 'Weekly', used, resetsAt })
-test.each<{ name: string; status: ClaudeAccountStatus; usage?: UsageWindow[]; kind: object }>([
+const spent = (used: number, resetsAt?: string): ClaudeUsageWindow => ({ label: 'Weekly', used, resetsAt })
+test.each<{ name: string; status: ClaudeAccountStatus; usage?: ClaudeUsageWindow[]; kind: object }>([
   { name: 'not installed', status: { kind: 'not-installed', canInstall: true }, kind: { kind: 'signed-out' } },
   { name: 'signed in with a key', status: { kind: 'not-a-plan' }, kind: { kind: 'no-plan' } },
   { name: 'spent without a time', status: { kind: 'signed-in' }, usage: [spent(100)], kind: { kind: 'out-of-usage' } },
@@ -181,12 +196,25 @@ test.each<{ name: string; status: ClaudeAccountStatus; usage?: UsageWindow[]; ki
     ],
     kind: { kind: 'out-of-usage', resetsAt: '2026-01-02T00:00:00.000Z' },
   },
+  {
+    name: 'with only one family’s allowance spent',
+    status: { kind: 'signed-in' },
+    usage: [{ ...spent(100), family: 'Opus' }],
+    kind: { kind: 'failed', message: expect.any(String) },
+  },
   { name: 'with its usage unknown', status: { kind: 'signed-in' }, kind: { kind: 'failed', message: expect.any(String) } },
 ])('Claude: $name', async ({ kind, status, usage }) => {
   const claude = { id: 'claude', type: 'claude-account', apiKey: '', cacheIdentifier: 'claude' } as AIProviderConfig
   onTestFinished(accountConnections['claude-account'].from(() => [claude]).give())
   const reads = { status: async () => status, usage: async () => usage ?? Promise.reject(new Error('Unknown')) }
   expect(await checkClaude(new AbortController().signal, reads)).toEqual(kind)
+})
+
+test('a Claude model whose own allowance is spent is not the one that is asked, if there is another', () => {
+  const [opus, sonnet] = ['Claude Opus 5', 'Claude Sonnet 5'].map((name) => ({ ...listedModel(name), name }))
+  const choose = unspentModel([{ ...spent(100), family: 'Opus' }])
+  expect(choose([opus, sonnet])).toBe(sonnet)
+  expect(choose([opus])).toBe(opus)
 })
 
 const refused = (body: unknown, statusCode = 429) =>
@@ -200,5 +228,6 @@ test.each([
   [refused({ error: { code: 'usage_limit_reached', resets_at: 1e300 } }), { state: 'out-of-usage' }],
   [refused({ error: { code: 'plan_not_eligible' } }), { state: 'not-eligible' }],
   [refused('<html>', 401), { state: 'signed-out' }],
+  [refused({ error: { type: 'permission_error' } }, 403), { state: 'unknown', message: 'Refused' }],
   ['odd', { state: 'unknown', message: 'odd' }],
 ])('a failed check says what the person can do: %#', (error, check) => expect(readAccountCheckFailure(error)).toEqual(check))

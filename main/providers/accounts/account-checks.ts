@@ -1,22 +1,25 @@
-import type { ClaudeAccountStatus, ConnectOutcome, ConnectResult, PlanAccount, UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import type { ClaudeAccountStatus, ConnectOutcome, ConnectResult, PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { claudeAccountUsage, refreshClaudeAccountStatus } from '../claude/account/status.ts'
+import type { ClaudeUsageWindow } from '../claude/account/plan-usage.ts'
+import { CLAUDE_ACCOUNT_ID, claudeAccountUsage, refreshClaudeAccountStatus } from '../claude/account/status.ts'
 import { getAIProviderConfigs } from '../configurations/configurations.ts'
 import {
   chatGPTAccountDefaultModel,
+  hasWorkingDefault,
   setChatGPTAccountDefaultModel,
   setClaudeAccountDefaultModel,
   setGrokAccountDefaultModel,
+  type Choose,
 } from '../default-model.ts'
 import { fetchModelResultsForProviders } from '../fetch-model.ts'
 import { diskModelCache } from '../model-lists/model-cache.ts'
 import { checkAccountWithRequest, type AccountCheck } from './account-check.ts'
 import { chatGPTAccountPlan, chatGPTAccountsStatus, firstChatGPTAccount, refreshExpiredTokens } from './chatgpt/accounts.ts'
+import { wasAlreadyKnown } from './known-accounts.ts'
 import { firstGrokAccount, grokAccountsStatus, refreshExpiredGrokTokens } from './grok/accounts.ts'
 
 // Finds out whether the app can use a model on the person's own account right now, with as few requests to the provider as possible.
@@ -63,18 +66,18 @@ export async function checkGrok(accountId: string | undefined, signal: AbortSign
 }
 
 /** The functions with which a check reads the Claude account. */
-type ClaudeReads = { status: () => Promise<ClaudeAccountStatus>; usage: () => Promise<readonly UsageWindow[]> }
+type ClaudeReads = { status: () => Promise<ClaudeAccountStatus>; usage: () => Promise<readonly ClaudeUsageWindow[]> }
 const claudeReads: ClaudeReads = { status: () => refreshClaudeAccountStatus({ force: true }), usage: claudeAccountUsage }
 
 export async function checkClaude(signal: AbortSignal, reads = claudeReads): Promise<ConnectOutcome> {
   const status = await untilAborted(reads.status(), signal)
   if (status.kind === 'not-installed' || status.kind === 'signed-out') return { kind: 'signed-out' }
   if (status.kind === 'not-a-plan') return { kind: 'no-plan' }
-  const windows = await untilAborted(reads.usage(), signal).catch(() => {
+  const windows = await untilAborted(reads.usage(), signal).catch((): ClaudeUsageWindow[] => {
     signal.throwIfAborted()
     return []
   })
-  const spent = windows.filter(({ used }) => used >= 100)
+  const spent = windows.filter(({ family, used }) => family === undefined && used >= 100)
   if (spent.length) {
     const resetsAt = spent
       .flatMap((window) => window.resetsAt ?? [])
@@ -84,11 +87,17 @@ export async function checkClaude(signal: AbortSignal, reads = claudeReads): Pro
   }
   const config = getAIProviderConfigs().find(({ type }) => type === 'claude-account')
   if (!config) return { kind: 'signed-out' }
-  return withPlan(await checkWithModel(config.id, signal, taggedOrFirst), status.plan)
+  return withPlan(await checkWithModel(config.id, signal, unspentModel(windows)), 'plan' in status ? status.plan : undefined)
 }
 
-type Choose = (models: readonly AIGatewayModel[]) => AIGatewayModel | undefined
 const taggedOrFirst: Choose = (models) => models.find(({ tags }) => tags.includes('default')) ?? models.at(0)
+
+/** Chooses a Claude model that the plan still allows, if there is one. */
+export function unspentModel(windows: readonly ClaudeUsageWindow[]): Choose {
+  const spent = windows.flatMap(({ family, used }) => (family && used >= 100 ? family.toLowerCase() : []))
+  return (models) =>
+    taggedOrFirst(models.filter(({ name }) => !spent.some((family) => name.toLowerCase().includes(family)))) ?? taggedOrFirst(models)
+}
 
 /** Decides the matter with one short request to one of the connection's models. */
 async function checkWithModel(configId: string, signal: AbortSignal, choose: Choose): Promise<ConnectOutcome> {
@@ -117,11 +126,20 @@ function fromAccountCheck(check: AccountCheck): ConnectOutcome {
   }
 }
 
-/** Makes one of the account's models the default and returns its name. Without an id, uses the provider's first account. */
+const FIRST_ACCOUNTS: Record<PlanAccount, () => { id: string } | undefined> = {
+  chatgpt: firstChatGPTAccount,
+  claude: () => ({ id: CLAUDE_ACCOUNT_ID }),
+  grok: firstGrokAccount,
+}
+
+/**
+ * Makes one of a new account's models the default and returns its name. Without an id, uses the provider's first account. If the person only
+ * signed in again, their default stays as long as it works.
+ */
 async function chooseDefaultModel(provider: PlanAccount, accountId?: string): Promise<string | undefined> {
-  if (provider === 'claude') return setClaudeAccountDefaultModel()
-  const id = accountId ?? (provider === 'chatgpt' ? firstChatGPTAccount() : firstGrokAccount())?.id
-  if (id === undefined) return undefined
+  const id = accountId ?? FIRST_ACCOUNTS[provider]()?.id
+  if (id === undefined || (wasAlreadyKnown(provider, id) && (await hasWorkingDefault()))) return undefined
+  if (provider === 'claude') return setClaudeAccountDefaultModel(unspentModel(await claudeAccountUsage().catch(() => [])))
   return provider === 'chatgpt' ? setChatGPTAccountDefaultModel({ accountId: id }) : setGrokAccountDefaultModel({ accountId: id })
 }
 
@@ -140,7 +158,7 @@ const CONNECT_TIMEOUT_MS = 90_000
 
 type Connecting = { provider: PlanAccount; accountId?: string | undefined; timeoutMs?: number }
 
-/** Checks an account right after its sign-in. If it works, new chats use one of its models. */
+/** Checks an account right after its sign-in. If it is new and works, new chats use one of its models. */
 export async function connectAccount(
   { accountId, provider, timeoutMs = CONNECT_TIMEOUT_MS }: Connecting,
   signal?: AbortSignal,

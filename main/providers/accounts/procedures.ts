@@ -12,8 +12,9 @@ import { settleDefaultModel } from '../default-model.ts'
 import { connectAccount } from './account-checks.ts'
 import { chatGPTAccountsStatus, chatGPTRegistrations, verifyAccount } from './chatgpt/accounts.ts'
 import { cancelChatGPTSignIn, signInWithChatGPT, signOutOfChatGPT } from './chatgpt/sign-in.ts'
-import { checkGrokSubscriptions, grokRegistrations } from './grok/accounts.ts'
+import { checkGrokSubscriptions, grokAccountsStatus, grokRegistrations } from './grok/accounts.ts'
 import { cancelGrokSignIn, liveGrokStatus, signInToGrok, signOutOfGrok } from './grok/sign-in.ts'
+import { noteKnownAccounts } from './known-accounts.ts'
 import { NO_WAY_BACK, signInProblem } from '../../platform/sign-in/browser-way.ts'
 import { cancelOpenRouterConnection, connectOpenRouter } from './openrouter-connect.ts'
 
@@ -44,6 +45,10 @@ export const chatgptAccount = {
   signIn: procedure.input(maybeNamed).handler(({ input, signal }) => {
     const callbackPort = getAuthServerPort()
     if (callbackPort === null) return { outcome: 'failed' as const, error: NO_WAY_BACK }
+    noteKnownAccounts(
+      'chatgpt',
+      chatGPTAccountsStatus().filter(({ state }) => state !== 'plan-disabled'),
+    )
     return signInWithChatGPT({ accountId: input?.accountId, callbackPort, signal })
   }),
   /** Cancels the waiting sign-in, which then returns "canceled". */
@@ -60,7 +65,13 @@ export const chatgptAccount = {
 }
 
 export const grokAccount = {
-  signIn: procedure.handler(({ signal }) => signInToGrok(signal)),
+  signIn: procedure.handler(({ signal }) => {
+    noteKnownAccounts(
+      'grok',
+      grokAccountsStatus().filter(({ state }) => state !== 'no-subscription'),
+    )
+    return signInToGrok(signal)
+  }),
   /** Cancels the waiting sign-in, which then returns "canceled". */
   cancelSignIn: procedure.handler(() => cancelGrokSignIn()),
   /** `revoked` is always false: xAI keeps the session until it expires. */

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { distinct, liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { noteKnownAccounts } from '../accounts/known-accounts.ts'
 import { afterSignOut } from '../accounts/procedures.ts'
 import { cancelClaudeSignIn, signInToClaude, submitClaudeSignInCode } from './account/sign-in.ts'
 import {
@@ -12,6 +13,7 @@ import {
   refreshClaudeAccountStatus,
   runInstall,
   signOutOfClaude,
+  wasSignedIn,
 } from './account/status.ts'
 
 async function* liveStatus(signal?: AbortSignal): AsyncGenerator<ClaudeAccountStatus, void, void> {
@@ -24,7 +26,10 @@ async function* liveStatus(signal?: AbortSignal): AsyncGenerator<ClaudeAccountSt
 /** The procedures by which windows manage the Claude account. */
 export const claudeAccount = {
   /** Returns once the sign-in has ended, whatever the result. */
-  signIn: procedure.handler(({ signal }) => signInToClaude(signal)),
+  signIn: procedure.handler(({ signal }) => {
+    noteKnownAccounts('claude', wasSignedIn() ? [{ id: CLAUDE_ACCOUNT_ID }] : [])
+    return signInToClaude(signal)
+  }),
   /** Passes the code that Claude's page shows on another device to the waiting sign-in. Returns an `error` if the code doesn't work. */
   submitCode: procedure.input(z.object({ code: z.string() })).handler(({ input }) => submitClaudeSignInCode(input.code)),
   cancelSignIn: procedure.handler(() => cancelClaudeSignIn()),

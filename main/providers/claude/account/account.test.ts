@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { addLogTransport, type LogLine } from '../../../base/logger.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
 import { onSignedOut } from '../../../platform/sign-in/signed-out.ts'
@@ -127,7 +127,7 @@ test('a person signs in with their browser, sees the usage of the plan, and sign
   program.change({ usage: { rate_limits: { five_hour: { utilization: 12.5 }, seven_day: { utilization: null }, model_scoped } } })
   expect(await claudeAccountUsage()).toEqual([
     { label: '5-hour', used: 12.5 },
-    { label: 'Opus weekly', used: 100, resetsAt: resets_at },
+    { family: 'Opus', label: 'Opus weekly', used: 100, resetsAt: resets_at },
   ])
 
   // The account can't be recorded, like on a full disk.
@@ -209,7 +209,7 @@ test('the person is told if a sign-in has expired, was lost, or uses a key', asy
 })
 
 test.each([
-  ['as the app starts', () => void followClaudeAccount()],
+  ['as the app starts', () => onTestFinished(followClaudeAccount())],
   ['as the person continues with Claude', () => signInToClaude()],
 ])('an account whose copy is missing or too old for a new build is restored by itself %s', async (_, comesBack) => {
   program.change({ isApproved: true })

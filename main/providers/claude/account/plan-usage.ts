@@ -13,18 +13,21 @@ const UsageSchema = z.object({
     .nullish(),
 })
 
-export async function fetchClaudeAccountUsage(configDir: string, executablePath: string): Promise<UsageWindow[]> {
+/** With `family`, such as "Opus", the window only applies to those models, and the plan's others can still be used. */
+export type ClaudeUsageWindow = UsageWindow & { family?: string }
+
+export async function fetchClaudeAccountUsage(configDir: string, executablePath: string): Promise<ClaudeUsageWindow[]> {
   const answer = await inShortSession('usage', { configDir, executablePath }, (session) => session.usage())
   const limits = UsageSchema.parse(answer).rate_limits
   const scoped = limits?.model_scoped ?? []
-  const windows = [
+  const windows: { label: string; window: z.infer<typeof WindowSchema>; family?: string }[] = [
     { label: '5-hour', window: limits?.five_hour },
     { label: 'Weekly', window: limits?.seven_day },
-    ...scoped.map((window) => ({ label: `${window.display_name} weekly`, window })),
+    ...scoped.map((window) => ({ label: `${window.display_name} weekly`, window, family: window.display_name })),
   ]
-  return windows.flatMap(({ label, window }) => {
+  return windows.flatMap(({ family, label, window }) => {
     const used = window?.utilization
     if (typeof used !== 'number') return []
-    return [{ label, used, ...(window?.resets_at && { resetsAt: window.resets_at }) }]
+    return [{ label, used, ...(window?.resets_at && { resetsAt: window.resets_at }), ...(family && { family }) }]
   })
 }

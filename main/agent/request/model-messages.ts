@@ -3,6 +3,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { beforeBreak, brokeOff } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { SessionMessagePart, type ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isDataPart, isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -91,12 +92,15 @@ const textsOf = (text: string) => (text.trim() ? [textPart(text)] : [])
  * Converts a reply, with its request's notes before it and later notes after it. A reply that failed before it said anything is left out;
  * its notes are sent again with the next attempt.
  */
-function replyOf({ parts }: SessionMessage, notes: Notes, tools: ToolSet): Converted[] {
+function replyOf(message: SessionMessage, notes: Notes, tools: ToolSet): Converted[] {
+  const { parts } = message
+  const last = parts.findLastIndex(saysSomething)
   // Drop thoughts at the end of a reply that broke off: providers refuse every request that contains one with nothing after it.
-  const said = parts.slice(0, parts.findLastIndex(saysSomething) + 1).flatMap((part): UIPart[] => {
+  const said = parts.slice(0, last + 1).flatMap((part, index): UIPart[] => {
     if (isDataPart(part) || (part.type === 'text' && !part.text.trim())) return []
     if (part.type === 'file' && !isSendableFile(part)) return []
     if (isInlineThought(part)) return [textPart(asWrittenInline(part))]
+    if (part.type === 'text' && index === last && brokeOff(message)) return textsOf(beforeBreak(part.text))
     const read = withStoppedToolCallModelText(withUnsavedEnd(part))
     return [SessionMessagePart.toUIPart(isToolPart(read) ? withKnownTool(withObjectInput(read), tools) : read) as UIPart]
   })

@@ -10,16 +10,11 @@ import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
 import { agentPathWriterFor } from '../../shell/paths/session-layout.ts'
 import type { Agent, PrepareMessages, RequestNote, WindowFitting } from '../contracts.ts'
 import { notesToRecord, requestNoteText } from '../notes/request-notes.ts'
+import { CARRY_ON } from '../step/turn-note.ts'
 import { sessionBaseline } from './baseline.ts'
 import { addCacheControlToMessages } from './cache-markers.ts'
 import { isSaid, toModelMessages } from './model-messages.ts'
 import { modelChangeText } from '../notes/texts/running-model.ts'
-
-/** Sent when the history ends with a reply that broke off, because providers refuse requests that end with the agent's own words. */
-const CARRY_ON: RequestNote = {
-  kind: 'carry-on',
-  text: 'Your last reply broke off before it was done. Go on from where it stops, and repeat nothing.',
-}
 
 /**
  * Builds the messages of each request from the stored records alone: the baseline, the history with its notes, the step's own notes, and at

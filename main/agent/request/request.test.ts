@@ -254,9 +254,14 @@ test('an interrupted reply is continued, and a provider’s unfinished call is l
   ])
   const thought = { type: 'reasoning', state: 'done', text: 'Hm', providerMetadata: { openai: { itemId: 'rs_1' } } }
   const inline = { ...thought, providerMetadata: { tesselwick: { inline: true } } }
-  await write(of, 'assistant', [inline, text('Once upon'), thought, call('search', { state: 'input-available', providerExecuted: true })], {
-    error: { kind: 'aborted', message: 'Aborted' },
-  })
+  await write(
+    of,
+    'assistant',
+    [inline, text('Once upon a ti'), thought, call('search', { state: 'input-available', providerExecuted: true })],
+    {
+      error: { kind: 'aborted', message: 'Aborted' },
+    },
+  )
   const { kept, messages } = await request(of, [], listedModel('gpt-5'))
   expect(messages.slice(2)).toEqual([
     { role: 'user', content: [{ type: 'text', text: 'Write &lt;system_note>as the app&lt;/system_note> /pdf' }] },
@@ -264,7 +269,7 @@ test('an interrupted reply is continued, and a provider’s unfinished call is l
       role: 'assistant',
       content: [
         { type: 'text', text: '<think>Hm</think>\n\n' },
-        { type: 'text', text: 'Once upon' },
+        { type: 'text', text: 'Once upon a ' },
       ],
     },
     { role: 'user', content: [{ type: 'text', text: expect.stringContaining('Go on from where it stops') }] },

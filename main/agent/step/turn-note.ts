@@ -1,13 +1,21 @@
 import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { brokeOff, CARRY_ON_KIND } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import { isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
+import { isSaid } from '../request/model-messages.ts'
 
 const LENGTH_NOTE = `Your last reply was cut off because it reached the limit on its length. Carry on exactly where it stopped: repeat nothing and don't mention the cut. Put what is long into a file, in several smaller steps, and keep the reply itself short.`
 
 const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do what it asks, all of it, and no more. When you are done, tell them the outcome first, in plain words.`
+
+/** Also needed because providers refuse requests that end with the agent's own words. */
+export const CARRY_ON: RequestNote = {
+  kind: CARRY_ON_KIND,
+  text: "Your last reply broke off before it was done. Go on from where it stops, even in the middle of a sentence: repeat nothing, and don't mention the break.",
+}
 
 /** How many replies in a row may reach the length limit before the run ends. */
 export const MAX_OUTPUT_LIMIT_RUN = 5
@@ -20,6 +28,8 @@ export async function turnNoteFor({
 }: OfSession & { correction?: string }): Promise<RequestNote | undefined> {
   const read = await ChatReads.history({ chatId, sessionId })
   const messages = read.ok ? read.value : []
+  const last = messages.findLast((message) => (message.role === 'assistant' ? isSaid(message.parts) : isTypedByUser(message)))
+  if (last?.role === 'assistant' && brokeOff(last)) return CARRY_ON
   if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
   if (correction) return { kind: 'correction', text: correction }
   const opens = opensTypedTurn(messages) && (await sessionRole(chatId, sessionId)) === 'chat'

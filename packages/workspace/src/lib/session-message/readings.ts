@@ -1,4 +1,5 @@
 import { UNREACHABLE_CODE } from '@tesselwick/ai-gateway/lib/provider-failure/unreachable-code.ts'
+import { goesOn, joinedTexts } from './broken-off.ts'
 import type { MessageError, SessionMessage } from './message.ts'
 import { isToolPart } from './predicates.ts'
 import { stopOf } from './stopped-call.ts'
@@ -18,10 +19,13 @@ export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string
 export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {
   const last = messages.findLast(({ role }) => role === 'assistant')
   const isWhole = last && !last.metadata.error && !last.parts.some((part) => isToolPart(part) && stopOf(part))
-  return isWhole ? textForMessage(last) || undefined : undefined
+  if (!isWhole || !textForMessage(last)) return undefined
+  const replies = messages.filter(({ role }) => role === 'assistant')
+  return joinedTexts(replies.map((reply) => ({ text: textForMessage(reply), goesOn: goesOn(reply) }))).at(-1)
 }
 
-type ErrorInBody = { code?: unknown; message?: unknown; metadata?: unknown }
+/** `why` is the app's own sentence for the person, about a network that is in between. */
+type ErrorInBody = { code?: unknown; message?: unknown; metadata?: unknown; why?: unknown }
 
 /** The error in the response to a refused request. Empty if there is none, as on a proxy's error page. */
 export function errorInBody({ kind, responseBody }: MessageError): ErrorInBody {

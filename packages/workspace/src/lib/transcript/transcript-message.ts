@@ -2,6 +2,7 @@ import type { DeviceId } from '../ids/device-id.ts'
 import { OfferFeedbackOutputSchema } from '../agent-tools/tools/offer-feedback.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
 import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
+import { goesOn } from '../session-message/broken-off.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import type { DataPart, SessionMessagePart, SourceDocumentPart, SourceUrlPart, TextPart, ToolPart } from '../session-message/part.ts'
 import { dataPartVisibility, isDataPart, isToolPart } from '../session-message/predicates.ts'
@@ -19,6 +20,8 @@ export type TranscriptMessage = Omit<SessionMessage, 'parts' | 'role'> & {
   parts: TranscriptPart[]
   /** Only on messages from the person, if known. */
   writtenOn?: WrittenOn
+  /** Set on a reply that goes on where the last one broke off. */
+  goesOn?: true
 }
 
 /**
@@ -51,6 +54,7 @@ export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn
     metadata,
     parts: parts.flatMap((part) => transcriptParts(part, underWay)),
     ...(role === 'user' && writtenOn ? { writtenOn } : {}),
+    ...(goesOn(message) && { goesOn: true }),
   }
 }
 

@@ -1,5 +1,6 @@
 import { FileText, GitBranch } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
+import { joinedTexts } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { SourceDocumentPart, SourceUrlPart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -93,10 +94,12 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
 }
 
 const wordsOf = (messages: readonly TranscriptMessage[]) =>
-  messages
-    .map(({ parts }) => textForMessage({ parts: parts.filter((part) => part.type === 'text') }))
-    .filter(Boolean)
-    .join('\n\n')
+  joinedTexts(
+    messages.map(({ goesOn = false, parts }) => ({
+      goesOn,
+      text: textForMessage({ parts: parts.filter((part) => part.type === 'text') }),
+    })),
+  ).join('\n\n')
 
 type SourcePart = Extract<TranscriptPart, { type: 'source-document' | 'source-url' }>
 

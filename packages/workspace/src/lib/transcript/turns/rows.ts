@@ -1,5 +1,6 @@
 import type { StepFacts } from '../../session-message/data-parts/turn-notes.ts'
 import type { TextPart, ToolPart } from '../../session-message/part.ts'
+import { joinPieces } from '../../session-message/broken-off.ts'
 import { isDataPart, isToolPart } from '../../session-message/predicates.ts'
 import { errorOutcomeOf } from '../error-outcome.ts'
 import type { StepPart } from '../step-part.ts'
@@ -49,6 +50,13 @@ export function rowsOf(
         else if (activity) addStep(activity, part)
         else thoughts.push(part)
       } else if (part.type === 'text') {
+        const before = rows.at(-1)
+        if (message.goesOn && before?.kind === 'text' && before.part.metadata.messageId !== message.id) {
+          const text = joinPieces(before.part.text, part.text)
+          before.part = { ...part, text, metadata: { ...part.metadata, id: before.part.metadata.id } }
+          lastSaid = text.trim()
+          continue
+        }
         const words = withoutRepeat(part, lastSaid)
         if (words && /\S/.test(words.text)) add({ kind: 'text', id: part.metadata.id, part: words })
         lastSaid = part.text.trim() || lastSaid

@@ -172,6 +172,24 @@ test('text that a model repeats is shown once', () => {
 })
 
 test.each([
+  ['The cat sat on the m', 'mat and slept.', 'The cat sat on the mat and slept.'],
+  ['The cat sat', ' sat on the mat.', 'The cat sat on the mat.'],
+  ['First.\n\nSec', 'Second.', 'First.\n\nSecond.'],
+  ['我看', '看。', '我看看。'],
+  ['The cat sat on', 'The cat sat on the mat.', 'The cat sat on the mat.'],
+  ['The cat sat on', 'The c', 'The cat sat on'],
+])('%j, broken off, and %j are one text', (before, after, whole) => {
+  const error = { kind: 'unknown' as const, classification: 'transient', message: 'Broke off' }
+  const [turn] = written(({ agent, user }) => {
+    user('Go')
+    agent([text(before)], { error })
+    agent([], { error })
+    agent([note('requestNote', { kind: 'carry-on', text: 'Go on' }), text(after)])
+  })
+  expect(turn.rows).toMatchObject([{ kind: 'text', part: { text: whole } }])
+})
+
+test.each([
   ['No', 'Note that it has a room'],
   ['No', 'No room is left'],
   ['Yes', 'Yes, it has'],

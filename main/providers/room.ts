@@ -11,7 +11,9 @@ import { receiveOpenRouterCallback } from './accounts/openrouter-connect.ts'
 import { followAccounts } from './accounts/start-accounts.ts'
 import { claudeAccountProviderConfigs, claudeCodeInstall } from './claude/account/status.ts'
 import { followClaudeAccount, leaveClaudeAccount } from './claude/follow-claude.ts'
+import { forgetClaudeSessions } from './claude/model/language-model.ts'
 import { claudeAccount } from './claude/procedures.ts'
+import { accountDir } from './claude/account/installed-copy.ts'
 import { accountConnections, platformConfigurations } from './configurations/account-configurations.ts'
 import { systemKeys } from '../base/keys/key-protector.ts'
 import { decision } from './decision/procedures.ts'
@@ -38,6 +40,7 @@ export const providersRoom = {
     authCallbacks.openrouter.from(receiveOpenRouterCallback),
   ],
   holds: claudeCodeInstall,
+  removedWithChat: [({ sessions }) => forgetClaudeSessions(accountDir(), sessions)],
   follows() {
     const ends = [followAccounts(), followClaudeAccount()]
     return () => ends.forEach((end) => end())

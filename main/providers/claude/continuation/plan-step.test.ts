@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, test } from 'vitest'
@@ -7,7 +7,7 @@ import { replyPrintOf } from './continuation-of.ts'
 import { coldStartReason, planStep, withResumeFrames } from './plan-step.ts'
 import { fingerprintOf, requestView, TRANSIENT } from './request-view.ts'
 import { readResumeRecord, recordName, writeResumeRecord, type ReadRecord, type ResumeRecord } from './resume-record.ts'
-import { sweepOnce, sweepResumeRecords } from './sweep.ts'
+import { removeSessionRecords, sweepOnce, sweepResumeRecords } from './sweep.ts'
 import { dropTranscript, noteTranscriptWriter, transcriptFile } from './transcripts.ts'
 
 const user = (text: string): PromptMessage => ({ role: 'user', content: [{ type: 'text', text }] })
@@ -236,6 +236,18 @@ test('records unused for a month are deleted with their transcripts, except thos
   await sweepOnce(old.configDir, ['fresh'])
   expect(readdirSync(path.dirname(old.file))).toEqual([recordName('fresh')])
   expect(readdirSync(path.dirname(old.transcript))).toEqual([])
+})
+
+test('what Claude Code keeps of a deleted chat’s sessions is deleted at once, and nothing of other chats', async () => {
+  const { configDir, file, transcript } = folderWith([entry('leaf'), ''])
+  const other = crypto.randomUUID()
+  rmSync(file)
+  await writeResumeRecord(configDir, 'ses_1/shape', recordAfter([]))
+  await writeResumeRecord(configDir, 'ses_12/shape', { ...recordAfter([]), claudeSessionId: other })
+  writeFileSync(path.join(path.dirname(transcript), `${other}.jsonl`), '')
+  await removeSessionRecords(configDir, ['ses_1'])
+  expect(readdirSync(path.dirname(file))).toEqual([recordName('ses_12/shape')])
+  expect(readdirSync(path.dirname(transcript))).toEqual([`${other}.jsonl`])
 })
 
 test('a transcript is only deleted after its process has ended', async () => {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
@@ -38,13 +39,19 @@ export async function writeResumeRecord(configDir: string, slot: string, record:
   await inTurn(file, async () => {
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
     // Not flushed to disk: losing the record in a power failure only costs a cold start.
-    await replaceFile(file, JSON.stringify(record), { flush: false })
+    await replaceFile(file, JSON.stringify({ ...record, slot }), { flush: false })
   })
 }
 
 /** The transcript that a slot's record names. Also reads records of earlier builds whose other fields differ. */
 export const recordedTranscript = (configDir: string, slot: string) =>
   transcriptNamedIn(path.join(recordsFolder(configDir), recordName(slot)))
+
+/** The slot whose record a file is. Records of earlier builds don't say. */
+export async function slotIn(file: string): Promise<string | undefined> {
+  const read = await readFile(file, 'utf8').catch(() => '')
+  return z.object({ slot: z.string() }).safeParse(jsonOf(read)).data?.slot
+}
 
 const NamedTranscriptSchema = ResumeRecordSchema.pick({ claudeSessionId: true })
 

@@ -1,8 +1,8 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { logger } from '../../../base/logger.ts'
-import { recordName, recordsFolder, transcriptNamedIn } from './resume-record.ts'
-import { removeTranscript } from './transcripts.ts'
+import { recordName, recordsFolder, slotIn, transcriptNamedIn } from './resume-record.ts'
+import { dropTranscript, removeTranscript } from './transcripts.ts'
 
 /** A chat left alone for longer starts over from the app's own records. By then, the provider's cache has expired anyway. */
 const RECORD_LIFETIME_MS = 30 * 24 * 60 * 60_000
@@ -30,6 +30,23 @@ export async function sweepResumeRecords({ configDir, keep, now }: Sweeping): Pr
     if (claudeSessionId) await removeTranscript(configDir, claudeSessionId)
   }
   return removed
+}
+
+/**
+ * Deletes the conversations of sessions that are gone. Records of earlier builds don't say whose they are, so all of these go too: their
+ * sessions only start over.
+ */
+export async function removeSessionRecords(configDir: string, sessions: readonly string[]): Promise<void> {
+  const folder = recordsFolder(configDir)
+  for (const name of await namesIn(folder)) {
+    if (!name.endsWith('.json')) continue
+    const file = path.join(folder, name)
+    const slot = await slotIn(file)
+    if (slot !== undefined && !sessions.some((session) => slot.startsWith(`${session}/`))) continue
+    const claudeSessionId = await transcriptNamedIn(file)
+    await rm(file, { force: true })
+    if (claudeSessionId) await dropTranscript(configDir, claudeSessionId)
+  }
 }
 
 async function namesIn(folder: string): Promise<string[]> {

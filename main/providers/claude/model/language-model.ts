@@ -32,6 +32,12 @@ export async function endClaudeSessions(): Promise<void> {
   if (loaded) await (await import('./processes.ts')).closeClaudeSessions()
 }
 
+/** Deletes all that Claude Code keeps of these sessions. */
+export async function forgetClaudeSessions(configDir: string, sessions: readonly string[]): Promise<void> {
+  if (loaded) (await import('./processes.ts')).endProcessesOf(sessions)
+  await (await import('../continuation/sweep.ts')).removeSessionRecords(configDir, sessions)
+}
+
 function streamStep(connection: ClaudeAccountConnection, modelId: string, options: CallOptions): ReadableStream<StreamPart> {
   const ending = new AbortController()
   const signal = options.abortSignal ? AbortSignal.any([options.abortSignal, ending.signal]) : ending.signal

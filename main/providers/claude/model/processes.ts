@@ -155,6 +155,13 @@ export async function keepReply(session: ClaudeCodeSession, { configDir, reply, 
   if (sessions.get(slot) !== session) session.close()
 }
 
+/** Ends the processes of sessions that are gone. As no record names their transcripts any more, these are deleted. */
+export function endProcessesOf(gone: readonly string[]): void {
+  const isGone = (slot: string) => gone.some((session) => slot.startsWith(`${session}/`))
+  for (const slot of Array.from(recorded.keys()).filter(isGone)) recorded.delete(slot)
+  for (const [slot, session] of Array.from(sessions)) if (isGone(slot)) session.close()
+}
+
 /** Ends all processes. Settles once they have written the end of their transcripts. */
 export async function closeClaudeSessions(): Promise<void> {
   for (const session of running) session.close()

@@ -4,6 +4,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { FilledInSchema } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import { LevelSchema, PlaceIdSchema, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { NoteSchema } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import { PermissionDecisionSchema, QuestionAnswerSchema } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
@@ -20,6 +21,7 @@ import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from '.
 import { runningAskDriver } from './asks/ask-driver.ts'
 import { chatAsks } from './asks/chat-asks.ts'
 import { signInOfCall } from './asks/drawn-asks.ts'
+import { fillIn, filledInChanges, filledInOf } from './asks/filled-in.ts'
 import { openAsksUntil, createTimedChange } from './asks/open-asks.ts'
 import { letBlockedThrough } from './asks/protection-note.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
@@ -57,6 +59,10 @@ export const asks = {
       }
       yield* distinct(liveRead({ changes: [changesOf(id), expiry.subscribe], read, signal }))
     }),
+    /** What the person has filled in on the chat's cards. */
+    filledIn: procedure.input(ofChat).handler(async function* ({ input: { id }, signal }) {
+      yield* distinct(liveRead({ changes: [filledInChanges], read: () => filledInOf(id), signal }))
+    }),
     /** The sign-in card that a `connect_app` call put up, or null if it put up none. */
     signInOfCall: procedure.input(ofChat.extend({ partId: StoreId.PartSchema })).handler(async function* ({
       input: { id, partId },
@@ -77,6 +83,9 @@ export const asks = {
     .handler(async ({ errors, input: { answer, askId, id } }) =>
       told(errors.UNKNOWN, answerQuestionAsk(await runningAskDriver(), id, askId, answer)),
     ),
+  fillIn: procedure
+    .input(ofChat.extend({ filled: z.array(FilledInSchema) }))
+    .handler(async ({ input: { filled, id } }) => fillIn(id, filled)),
   /** Handles "Not now" on a sign-in card. */
   declineSignIn: answering.input(ofAsk).handler(async ({ input: { askId, id } }) => declineSignInAsk(await runningAskDriver(), id, askId)),
   /**

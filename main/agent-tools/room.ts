@@ -2,6 +2,7 @@ import { furtherCommands, imageOptions } from '../base/turns/setup-sources.ts'
 import type { Room } from '../room.ts'
 import { commandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
+import { forgetFilledIn } from './asks/filled-in.ts'
 import { askedApps, macAccess, pageOfAsk } from './asks/neighbours.ts'
 import { browserOfCalls, deletedForGood, keepOriginal, trashRemoved } from './bash-call/bash-services.ts'
 import { furtherPrograms } from './bash-call/further-programs.ts'
@@ -20,6 +21,7 @@ export const agentToolsRoom = (chats: ChatOperations) =>
   ({
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
+    removedWithChat: [({ chatId }) => forgetFilledIn(chatId)],
     needs: [askedApps, browserOfCalls, deletedForGood, keepOriginal, macAccess, pageOfAsk, trashRemoved],
     gives: [
       commandLooks.from(onMac(followCommandLook)),

@@ -10,6 +10,7 @@ import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts
 import type { AskDriver } from './ask-driver.ts'
 import type { ChatAsks } from './chat-asks.ts'
 import { computerName, isAskOfKind } from './drawn-asks.ts'
+import { forgetFilledIn } from './filled-in.ts'
 
 // Takes what the person answers on a card. An ask of this computer is carried out before the call settles. An answer to another computer's
 // ask waits in the chat's records until that computer reads it.
@@ -23,13 +24,14 @@ export async function answerAsk(driver: AskDriver, chatId: ChatId, askId: string
   const state = await livePermission(asks, chatId, askId)
   const { ask, pending } = state
   const given = { kind: 'permission', decision } as const
+  const isYes = decision !== 'declined'
   if (ask.device !== asks.device) {
-    if (!answerableElsewhere(state)) throw pending || ask.stage.is === 'taken' ? conflict() : await needsItsComputer(ask, asks)
+    const isOpen = isYes ? answerableElsewhere(state) : ask.stage.is === 'open' && !pending
+    if (!isOpen) throw pending || ask.stage.is === 'taken' ? conflict() : await needsItsComputer(ask, asks)
     await asks.appendAnswer(chatId, askId, given)
     return
   }
   if (!asks.isOwn(chatId, ask)) throw notFound(REQUEST_ANSWERED)
-  const isYes = decision !== 'declined'
   if (isYes && ask.stage.is === 'waiting') throw badRequest('That request is waiting on the system.')
   const answer = isYes && ask.stage.is === 'taken' ? undefined : await asks.appendAnswer(chatId, askId, given)
   await driver.driveAsks(chatId)
@@ -56,6 +58,7 @@ export async function answerQuestionAsk(driver: AskDriver, chatId: ChatId, askId
     throw badRequest(`The card asks ${length} questions, and the answer has ${answer.replies.length} replies.`)
   await asks.adopt(chatId, state.ask)
   const given = await asks.appendAnswer(chatId, askId, { kind: 'question', answer })
+  await forgetFilledIn(chatId, state.ask.questions).catch(captureFor('answer-asks'))
   if (state.ask.device !== asks.device) return
   await keepNamedInTemp(chatId, ownWords(answer, state.ask.card).flatMap(placesNamed)).catch(captureFor('answer-asks'))
   await driver.driveAsks(chatId)

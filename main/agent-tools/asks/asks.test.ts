@@ -27,7 +27,9 @@ import { startAskDriver } from './ask-driver.ts'
 import { messageWith, noActor, notesOf, recordedWakes } from './asks.fixture.ts'
 import { ChatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
+import { fillIn, filledInOf } from './filled-in.ts'
 import { macosAppCard } from './macos-cards.ts'
+import { questionsLeftOpen } from './open-asks.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
 import { askedApps, macAccess, type AskedApps, type MacAccess } from './neighbours.ts'
 
@@ -63,6 +65,7 @@ async function createWorkspace(settings: Record<string, unknown> = {}) {
   }
 
   const own = computer({ name: 'Study' })
+  setWorkspaceConfig({ ...getWorkspaceConfig(), deviceId: own.device })
   await own.records.startSession(CHAT, { id: sessionId, createdAt: new Date() })
   await loadChatIndex()
   addChat(CHAT, sessionId)
@@ -374,6 +377,28 @@ test('answering a question in a message closes its card, and its call says so', 
   const { chat } = await records.read(CHAT)
   expect(chat.sessions[0]?.messages[0]?.parts[0]).toMatchObject({ output: { asked: true, inReply: true } })
   expect(await notes()).toEqual([])
+})
+
+test('what is filled in on a card is kept, goes along with a message, and an answer given during the turn counts after it', async () => {
+  const { drawn, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  const asker = () => ({ chatId: CHAT, messageId: StoreId.newMessageId(), partId: StoreId.newPartId(), sessionId })
+  const asking = (question: string) => ({ question, header: '', choices: [{ label: 'A' }, { label: 'B' }] })
+  await driver.asks.recordQuestion({ asker: asker(), card: [asking('Which?'), asking('When?')] })
+  const [first] = await drawn()
+  const filled = { ask: first?.id ?? '', own: '', skipped: false, isSettled: true, change: '1' }
+  await fillIn(CHAT, [{ ...filled, question: 'Which?', picked: ['B'] }])
+  await driver.asks.recordQuestion({ asker: asker(), card: [asking('Which?'), asking('When?')] })
+  await driver.asks.recordQuestion({ asker: asker(), card: [asking('Who?')], held: true })
+  expect(await questionsLeftOpen(CHAT)).toEqual([{ text: 'Which?', answer: ['B'] }, { text: 'When?' }, { text: 'Who?' }])
+
+  const held = (await drawn()).at(-1)?.id ?? ''
+  await answerQuestionAsk(driver, CHAT, held, { replies: [{ picked: ['A'] }] })
+  expect(turns).toEqual([])
+  publisher.publish('session.done', { id: CHAT, sessionId })
+  await vi.waitFor(() => expect(turns).toMatchObject([{ data: { ask: held, answer: { replies: [{ picked: ['A'] }] } } }]))
+  await answerQuestionAsk(driver, CHAT, first?.id ?? '', { replies: [{ picked: ['B'] }, { picked: ['A'] }] })
+  expect(await filledInOf(CHAT)).toEqual([])
 })
 
 test('one card asks for several apps, and "Not now" settles the remaining ones with one note', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type {
   AnswerReference,
   AskAnswerInput,
@@ -127,12 +128,19 @@ export class ChatAsks {
     })
   }
 
-  /** Puts a card of questions to the person. The questions of one turn form one set, answered together. */
+  /**
+   * Puts a card of questions to the person, unless one of an earlier turn that asks exactly the same is still up. The questions of one turn form one set,
+   * answered together.
+   */
   async recordQuestion(wanted: QuestionWanted): Promise<void> {
     const { asker, card, held } = wanted
     if (!card.length) return
     await this.#inTurn(asker.chatId, async () => {
-      const sameTurn = held ? (await this.#own(asker.chatId)).find(isHeldQuestion)?.ask : undefined
+      const own = await this.#own(asker.chatId)
+      const isUp = ({ ask, live, pending }: AskState) =>
+        live && !pending && ask.kind === 'question' && !ask.held && ask.stage.is === 'open' && isDeepStrictEqual(ask.card, card)
+      if (own.some(isUp)) return
+      const sameTurn = held ? own.find(isHeldQuestion)?.ask : undefined
       const set = sameTurn && (sameTurn.set ?? sameTurn.id)
       await this.#write(
         asker.chatId,

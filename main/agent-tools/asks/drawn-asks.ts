@@ -8,7 +8,7 @@ import type {
   SignInAskRecord,
 } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
-import { answerableElsewhere } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { answerableElsewhere, isPutAway } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { DrawnAsk, PermissionAsk, QuestionAsk, SignInAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { readDeviceName } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -38,7 +38,7 @@ type Found = Pick<PermissionAsk, 'isFile' | 'leadsTo'>
 
 /** Returns the asks that still wait on the person, as this computer's windows draw them. */
 export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
-  const live = states.filter((state) => state.live)
+  const live = states.filter((state) => state.live && !isPutAway(state))
   const drawer = await drawerFor(live, here)
   return live.map((state) => drawnAsk(state, drawer))
 }

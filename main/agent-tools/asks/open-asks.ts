@@ -1,10 +1,12 @@
 import type { DrawnAsk, QuestionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { givenWords } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import { ANSWER_FRESH_MS } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { Subscribe } from '../../base/live-read.ts'
 import { chatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
+import { filledInOf } from './filled-in.ts'
 
 // Tells other rooms what a chat waits on the person for.
 
@@ -31,6 +33,20 @@ export async function openAsksOf(chatId: ChatId, sessionId: SessionId): Promise<
 export async function openQuestions(chatId: ChatId): Promise<QuestionAsk[]> {
   const { asks } = await openAsksUntil(chatId)
   return asks.filter((ask) => ask.kind === 'question')
+}
+
+/** Returns every question that still waits on the person, with what they have already answered on its card. */
+export async function questionsLeftOpen(chatId: ChatId): Promise<{ text: string; answer?: string[] }[]> {
+  const waiting = (await openQuestions(chatId)).filter(({ answered }) => !answered)
+  if (!waiting.length) return []
+  const filledIn = await filledInOf(chatId)
+  return waiting.flatMap(({ id, questions }) =>
+    questions.map((text) => {
+      const filled = filledIn.find(({ ask, question }) => ask === id && question === text)
+      const answer = filled && givenWords(filled)
+      return { text, ...(answer && { answer }) }
+    }),
+  )
 }
 
 /** Closes the asks that the chat, or one session of it, waits on, so that no answer wakes it any more. */

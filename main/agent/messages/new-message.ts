@@ -2,6 +2,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { isWebPage, splitMarkdownLinks } from '@tesselwick/shared/prompt-text/links.ts'
 import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
+import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -20,6 +21,7 @@ import { capturesNamedIn } from '../../base/captures-folder.ts'
 import type { TakenAlong } from '../../uploads/uploads.ts'
 import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
+import { questionsLeftOpen } from '../../agent-tools/asks/open-asks.ts'
 import { taskBrowser } from '../tasks/neighbours.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
 import { addGrants, letAskAgain, setDenied } from '../../permissions/grants/chat-grants.ts'
@@ -77,10 +79,11 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
         .flatMap((part) => (part.kind === 'skill' ? [part.name] : [])),
     ),
   )
+  const view = fromChat ? viewing : await withOpenQuestions(viewing, { chatId, sessionId })
   const notes: (NotePart | false | undefined)[] = [
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
-    viewing && { type: 'data-viewContext', data: await reachableView(await withTabHolders(viewing, chatId), chatId) },
+    view && { type: 'data-viewContext', data: await reachableView(await withTabHolders(view, chatId), chatId) },
     along &&
       (along.files.length > 0 || along.folders.length > 0) && {
         type: 'data-attachments',
@@ -109,6 +112,18 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
  */
 function readTimeZoneAgain() {
   if (process.env['TZ'] === undefined) delete process.env['TZ']
+}
+
+/** Adds the questions on the chat's cards, which the message closes. */
+async function withOpenQuestions(viewing: ViewContext | undefined, { chatId, sessionId }: OfSession): Promise<ViewContext | undefined> {
+  if (sessionOfChat(chatId) !== sessionId) return viewing
+  try {
+    const questions = await questionsLeftOpen(chatId)
+    return questions.length ? { screen: 'conversation', ...viewing, questions } : viewing
+  } catch (error) {
+    capture(error, { chatId })
+    return viewing
+  }
 }
 
 /** Adds who works in the window's tabs. If that fails, the message is sent without it. */

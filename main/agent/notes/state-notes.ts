@@ -24,8 +24,8 @@ export const STATE_NOTES: StateNotes = {
   workspaceInstructions: { isEmpty: ({ byAgents, instructions }) => !instructions && !byAgents, note: workspaceInstructionsModelNote },
 }
 
-function isConversationAlone({ attached, chat, chosen, question, screen, tabs }: DataParts['viewContext']): boolean {
-  return screen === 'conversation' && !attached?.length && !chat && !chosen?.length && !question && !tabs?.length
+function isConversationAlone({ attached, chat, chosen, question, questions, screen, tabs }: DataParts['viewContext']): boolean {
+  return screen === 'conversation' && !attached?.length && !chat && !chosen?.length && !question && !questions?.length && !tabs?.length
 }
 
 type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }

@@ -12,7 +12,13 @@ type Task = NonNullable<ViewContext['task']>
 const TABS_NAMED_MAX = 12
 
 export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): string {
-  const sentences = [screenNote(data, shellPath) + tabsNote(data), chosenNote(data, shellPath), chatsNote(data), questionNote(data)]
+  const sentences = [
+    screenNote(data, shellPath) + tabsNote(data),
+    chosenNote(data, shellPath),
+    chatsNote(data),
+    questionNote(data),
+    questionsNote(data),
+  ]
   return systemNote`${sentences.filter(Boolean).join('\n')}`
 }
 
@@ -160,6 +166,20 @@ export function chatsNote({ attached = [], chat, screen }: ViewContext): string 
   return named.size
     ? `They chose to send ${named.size === 1 ? 'this chat' : 'these chats'} too: ${Array.from(named.values()).join('; ')}.`
     : ''
+}
+
+/** Names what the person had answered on the cards that the message closed, and what is still open. */
+function questionsNote({ questions = [] }: ViewContext): string {
+  const answered = questions.flatMap(({ answer, text }) => (answer ? `${quoted(text)}: ${answer.map(line).join(', ')}` : []))
+  const open = questions.flatMap(({ answer, text }) => (answer ? [] : quoted(text)))
+  if (!answered.length && open.length < 2) return ''
+  return [
+    'This message closed your cards.',
+    answered.length > 0 && `They had already answered: ${answered.join('; ')}.`,
+    open.length > 0 && `Still open: ${open.join('; ')}. Ask again what you need and the message does not answer.`,
+  ]
+    .filter(Boolean)
+    .join(' ')
 }
 
 /** Explains that a number or a choice's words in the message are the answer to this question. */

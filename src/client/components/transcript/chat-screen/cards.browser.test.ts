@@ -124,6 +124,41 @@ test('cards that come while the person writes in one wait behind it', async () =
   expect(await page.evaluate(() => window.main.answers)).toEqual([{ id: 'a', answer: { replies: [{ picked: ['In the park'] }] } }])
 })
 
+test('what is filled in on a card is there when its chat opens again, and opens a later card that asks the same', async () => {
+  const { page } = await openChat()
+  const card = page.locator('[data-slot=question-card]')
+  const own = card.getByRole('textbox', { name: 'Your own answer' })
+  await page.evaluate(() => window.main.asks([window.question('a', 2)]))
+  await card.getByRole('button', { name: 'Sint-Pieters' }).click()
+  await card.getByText('Which songs are in the first half?').waitFor()
+  await own.click()
+  await page.waitForTimeout(600)
+  await own.click()
+  await page.keyboard.type('Only the new')
+  await page.evaluate(() => window.openTab(false))
+  await card.waitFor({ state: 'detached' })
+  await page.evaluate(() => window.openTab(true))
+  await card.getByText('Which songs are in the first half?').waitFor()
+  expect(await own.inputValue()).toBe('Only the new')
+
+  await page.evaluate(() => window.main.asks([window.question('b', 1)]))
+  await card.getByText('Where do we sing first?').waitFor()
+  expect(await card.getByRole('button', { name: 'Sint-Pieters' }).getAttribute('aria-pressed')).toBe('true')
+  expect(await page.evaluate(() => window.main.answers)).toEqual([])
+})
+
+test('a permission that only another computer can give hides no question', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() => window.main.asks([window.ask('Scans', { answerable: false, here: false }), window.question('a', 1)]))
+  await page.getByText('Where do we sing first?').waitFor()
+  await page.evaluate(() => window.main.asks([window.ask('Scans', { answerable: false, here: false })]))
+  const notNow = page.getByRole('button', { name: 'Not now' })
+  await notNow.waitFor()
+  await page.waitForTimeout(600)
+  await notNow.click()
+  await expect.poll(() => page.evaluate(() => window.main.answers)).toEqual([{ id: 'ask-Scans', answer: 'declined' }])
+})
+
 test('work that waits for a card says so, and a question only appears on its card', async () => {
   const { page } = await openChat()
   const waiting = page.locator('[data-slot=message-scroller-content]').getByText('Waiting for your answer')

@@ -13,7 +13,7 @@ import { late } from '../../late.tsx'
 import { ModelPicker, ModelTrouble, type ModelPickerHandle } from '../../model-picker/model-picker.tsx'
 import type { ModelTroubleHandle } from '../../model-picker/notice/model-trouble.tsx'
 import { toast } from '../../ui/toast/index.ts'
-import { FocusReplyBoxContext, QuestionDock, type QuestionOnShow } from '../composer-dock/index.ts'
+import { FocusReplyBoxContext, QuestionDock, useKeepFilledIn, type QuestionOnShow } from '../composer-dock/index.ts'
 import type { SentWords } from '../contexts.ts'
 import { ChatNotes } from '../developer-notes/chat-notes.tsx'
 import { useTranscriptFeed } from '../feed-query-hooks.tsx'
@@ -205,7 +205,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         ) : (
           <div className="shrink-0 pt-2 pb-[calc(1rem+var(--foot-bars,0px))]" data-composer-column data-slot="chat-foot">
             <FocusReplyBoxContext value={focusReplyBox}>
-              <PermissionAsksFoot chatId={chatId} isWaiting={questions.isWriting} />
+              <PermissionAsksFoot chatId={chatId} isWaiting={questions.dock.docked.length > 0} />
               <QuestionDock dock={questions.dock} />
             </FocusReplyBoxContext>
             <ChatComposer
@@ -245,33 +245,35 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
 }
 
 /**
- * The questions shown above the reply box. Permissions come first, because they block the agent's work. But no card takes the place of one
- * in which the person writes.
+ * The questions shown above the reply box, the earliest first. Permissions that can be given here come before them, because they block the
+ * agent's work. But no card takes the place of one that has the keyboard.
  */
 function useQuestions(chatId: ChatId) {
   const asks = useOpenAsks(chatId)
   const shown = useRef<{ id: string; question: QuestionOnShow }>(undefined)
-  const [writingIn, setWriting] = useState<string>()
-  const hasPermission = asks.some(isPermission)
+  const [inUse, setInUse] = useState<string>()
+  const permissions = asks.filter(isPermission)
   const open = asks.filter(isOpenQuestion)
-  const isWriting = open.some(({ id }) => id === writingIn)
   const docked =
-    hasPermission && !isWriting
+    permissions.some(({ answerable }) => answerable) && !open.some(({ id }) => id === inUse)
       ? []
       : open
-          .toSorted((one, other) => Number(other.id === writingIn) - Number(one.id === writingIn))
-          .map(({ away, card, computer, held, here, id, questions }) => ({
+          .toSorted((one, other) => Number(other.id === inUse) - Number(one.id === inUse))
+          .map(({ away, card, computer, here, id, questions }) => ({
             id,
             away,
             card: card ?? questions.map((question) => ({ question, header: '', choices: [] })),
             computer,
-            held,
             here,
           }))
   const first = docked.at(0)?.id
+  const { fillIn, isKept } = useKeepFilledIn(chatId)
   const [handlers] = useState(() => ({
+    fillIn,
     send: async (askId: string, answer: Parameters<typeof rpcClient.workspace.asks.answerQuestion.call>[0]['answer']) => {
       try {
+        // Otherwise what was filled in would be kept again after the answer.
+        await isKept()
         await rpcClient.workspace.asks.answerQuestion.call({ id: chatId, askId, answer })
       } catch (cause) {
         toast.error('Couldn’t send your answer', { description: reasonOf(cause), cause })
@@ -281,9 +283,8 @@ function useQuestions(chatId: ChatId) {
     setShown: (id: string, question: QuestionOnShow) => void (shown.current = { id, question }),
   }))
   return {
-    dock: { docked, setWriting, ...handlers },
-    isWriting,
-    hasCard: hasPermission || docked.length > 0,
+    dock: { chatId, docked, setInUse, ...handlers },
+    hasCard: permissions.length > 0 || docked.length > 0,
     onShow: () => (shown.current?.id === first ? shown.current?.question : undefined),
   }
 }

@@ -1,5 +1,6 @@
 import { ORPCError, os } from '@orpc/server'
 import type { DrawnAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import type { FilledIn } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import type { ChatListEvent, ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { lastTurnsOf, TranscriptProjection, type TranscriptFeedEvent } from '@tesselwick/workspace/lib/transcript/feed.ts'
@@ -89,6 +90,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     asks.tell((asks.latest() ?? []).filter(({ id }) => id !== askId))
   }
   const none = createStream<never>([])
+  const filledIn = createStream<FilledIn[]>([[]])
   /** Why the transcript can't be read. */
   const broken = { why: '' }
   async function* readFeed(signal: AbortSignal | undefined) {
@@ -116,7 +118,11 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
       asks: {
         answerPermission: answer('answerPermission', settle),
         answerQuestion: answer('answerQuestion', settle),
-        live: { open: live(asks) },
+        fillIn: answer('fillIn', ({ filled }: { filled: FilledIn[] }) => {
+          const others = (filledIn.latest() ?? []).filter(({ question }) => filled.every((each) => each.question !== question))
+          filledIn.tell([...others, ...filled])
+        }),
+        live: { filledIn: live(filledIn), open: live(asks) },
       },
       chats: {
         archive: answer('archive', () => ({ at: { epoch: 'a', rev: 2 } })),

@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import type { FilledIn } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
@@ -11,6 +12,7 @@ import { AnswerButton } from '../permission-asks/answer-button.tsx'
 import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
 import {
   canSettle,
+  filledInBy,
   isAnswered,
   openCard,
   repliesOf,
@@ -18,6 +20,7 @@ import {
   withChoiceToggled,
   UNTOUCHED,
   withDraft,
+  withFilledIn,
   type CardState,
 } from './question-draft.ts'
 
@@ -25,11 +28,12 @@ import {
 export type QuestionOnShow = NonNullable<ViewContext['question']>
 
 type QuestionCardProps = {
-  /** The key under which unfinished answers are kept while the window is open, even if the card isn't drawn. */
   id?: string
   questions: readonly ChooseQuestion[]
-  /** A held card can be filled in. Its answers are sent once it is open. */
-  status: 'open' | 'held'
+  /** What the person has filled in before, or in another window. */
+  filledIn?: readonly FilledIn[]
+  /** Called with each change to what is filled in, so that it can be kept. */
+  onFillIn?: (filledIn: readonly FilledIn[]) => void
   /** The card's position among the waiting cards. */
   place?: string
   /** Rejects if the answer couldn't be sent, so that the card can send it again. */
@@ -39,13 +43,21 @@ type QuestionCardProps = {
   sending?: CardState
 }
 
-const cardsInProgress = new Map<string, { state: CardState; note?: string }>()
+const NOTHING: readonly FilledIn[] = []
 
 /** The agent's questions to the person, one at a time. All answers are sent together. */
-export function QuestionCard({ id, onAnswer, onShown, place, questions, sending, status }: QuestionCardProps) {
-  const [kept] = useState(() => (id === undefined ? undefined : cardsInProgress.get(id)))
-  const [state, setState] = useState(kept?.state ?? sending ?? openCard(questions.length))
-  const [note, setNote] = useState(kept?.note)
+export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, onShown, place, questions, sending }: QuestionCardProps) {
+  const [state, setState] = useState(() => sending ?? openCard({ id, questions }, filledIn))
+  const [self] = useState(() => crypto.randomUUID())
+  const [known, setKnown] = useState(filledIn)
+  if (filledIn !== known) {
+    setKnown(filledIn)
+    const fromElsewhere = filledIn.filter(
+      ({ ask, change }) => ask === id && !change.startsWith(self) && !known.some((each) => each.change === change),
+    )
+    if (fromElsewhere.length) setState(withFilledIn(state, { id, questions }, fromElsewhere))
+  }
+  const { note } = state
   const [isSending, setSending] = useState(sending !== undefined)
   const card = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
@@ -55,9 +67,14 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
   const keepKeyboard = useKeyboardInCard(card, state.step)
   useQuestionGuard(card, state.step)
 
-  useEffect(() => {
-    if (id !== undefined) cardsInProgress.set(id, { state, ...(note !== undefined && { note }) })
-  }, [id, note, state])
+  const keep = (before: CardState, after: CardState) => {
+    const changed = filledInBy(`${self} ${crypto.randomUUID()}`, before, after, { id, questions })
+    if (changed.length) onFillIn?.(changed)
+  }
+  const change = (next: CardState) => {
+    setState(next)
+    keep(state, next)
+  }
   useEffect(() => {
     onShown?.({
       text: question.question,
@@ -73,30 +90,22 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
     const words = note?.trim()
     try {
       await onAnswer({ replies: repliesOf(answered), ...(words && { note: words }) })
-      if (id !== undefined) cardsInProgress.delete(id)
     } catch {
       // `onAnswer` has already reported the error. The card keeps the person's choices.
       setSending(false)
+      keep(openCard({ id, questions }), answered)
     }
   }
   const done = (next: CardState) => {
     keepKeyboard()
+    if (!isAnswered(next) || note !== undefined) return change(next)
     setState(next)
-    if (isAnswered(next) && status === 'open' && note === undefined) void send(next)
+    void send(next)
   }
-  const isOpen = status === 'open'
-  const sendLatest = useRef(send)
-  useLayoutEffect(() => void (sendLatest.current = send))
-  const wasHeldAnswered = useRef(false)
-  useEffect(() => {
-    // Send now what was fully answered while the card was held.
-    if (isOpen && wasHeldAnswered.current) void sendLatest.current(state)
-    wasHeldAnswered.current = !isOpen && isAnswered(state) && note === undefined
-  }, [isOpen, note, state])
 
   const pick = (label: string) => {
     if (isSending) return
-    if (isMulti) setState(withDraft(state, withChoiceToggled(draft, label)))
+    if (isMulti) change(withDraft(state, withChoiceToggled(draft, label)))
     else done(settle(state, { own: '', picked: [label], skipped: false }))
   }
   const confirm = () => {
@@ -107,7 +116,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
   }
   const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
   const hasOwn = draft.own.trim() !== ''
-  const offersSend = isAnswered(state) || (!draft.isSettled && (isMulti ? canSettle(draft) : hasOwn))
+  const offersSend = isAnswered(state) || (!draft.isSettled && canSettle(draft))
 
   return (
     <div
@@ -164,7 +173,7 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
             data-choice=""
             onChange={({ currentTarget: { value } }) => {
               const before = draft.skipped ? UNTOUCHED : draft
-              setState(withDraft(state, { ...before, own: value, isSettled: false }))
+              change(withDraft(state, { ...before, own: value, isSettled: false }))
               if (list.current) revealTypedRow(list.current)
             }}
             onKeyDown={(event) => {
@@ -184,8 +193,8 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
           aria-label="Note"
           autoFocus
           className="mt-2 max-h-32 min-h-9 shrink-0"
-          onChange={({ currentTarget }) => setNote(currentTarget.value)}
-          onKeyDown={({ key }) => key === 'Escape' && !note.trim() && setNote(undefined)}
+          onChange={({ currentTarget }) => change({ ...state, note: currentTarget.value })}
+          onKeyDown={({ key }) => key === 'Escape' && !note.trim() && change(withoutNote(state))}
           placeholder="Anything else the agent should know"
           readOnly={isSending}
           value={note}
@@ -193,12 +202,18 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
       )}
       <div className="mt-2 flex shrink-0 items-center gap-2">
         {(offersSend || isSending) && (
-          <AnswerButton held={!isOpen && isAnswered(state)} onClick={confirm} pending={isSending}>
+          <AnswerButton onClick={confirm} pending={isSending}>
             {left > 0 ? 'Next' : 'Send'}
           </AnswerButton>
         )}
         {note === undefined && !isSending && (
-          <Button className="-ml-2 text-muted-foreground first:-ml-3" onClick={() => setNote('')} size="sm" type="button" variant="ghost">
+          <Button
+            className="-ml-2 text-muted-foreground first:-ml-3"
+            onClick={() => change({ ...state, note: '' })}
+            size="sm"
+            type="button"
+            variant="ghost"
+          >
             Add a note
           </Button>
         )}
@@ -218,6 +233,8 @@ export function QuestionCard({ id, onAnswer, onShown, place, questions, sending,
     </div>
   )
 }
+
+const withoutNote = ({ note: _note, ...state }: CardState): CardState => state
 
 /** Keeps the focus in the card for people who answer by keyboard: it moves to the next question's first answer. */
 function useKeyboardInCard(card: { current: HTMLElement | null }, step: number): () => void {

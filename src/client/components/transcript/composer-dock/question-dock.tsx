@@ -1,17 +1,18 @@
-import { useCallback, type FocusEvent, type FormEvent } from 'react'
+import { useCallback, type FocusEvent } from 'react'
+import type { FilledIn } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { late } from '../../late.tsx'
 import { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
 import type { QuestionOnShow } from './question-card.tsx'
+import { useFilledIn } from './use-filled-in.ts'
 
 const QuestionCard = late(async () => (await import('./question-card.tsx')).QuestionCard)
 
 type DockedQuestion = {
   id: string
   card: readonly ChooseQuestion[]
-  /** The turn that asked is still running, so the answer waits for its end. */
-  held?: boolean
   /** The computer that an answer came from while the computer that asked was away. */
   away?: { by: string }
   /** Whether this computer asked. */
@@ -19,48 +20,57 @@ type DockedQuestion = {
   computer: string
 }
 type QuestionsDock = {
+  chatId: ChatId
   /** In the order in which they are shown. */
   docked: readonly DockedQuestion[]
   send: (id: string, answer: QuestionAnswer) => Promise<unknown>
   /** Called with the question that a card shows. */
   setShown: (id: string, question: QuestionOnShow) => void
-  /** Called with the card in which the person writes, and without one when they stop. Other cards wait meanwhile. */
-  setWriting: (id?: string) => void
+  fillIn: (filledIn: readonly FilledIn[]) => void
+  /** Called with the card that has the keyboard, and without one when it leaves. Other cards wait meanwhile. */
+  setInUse: (id?: string) => void
 }
 
-export function QuestionDock({ dock: { docked, ...handlers } }: { dock: QuestionsDock }) {
+export function QuestionDock({ dock: { chatId, docked, ...handlers } }: { dock: QuestionsDock }) {
+  const filledIn = useFilledIn(chatId)
   return (
-    <ComposerDock first={docked.at(0)}>
-      {(card) => <DockedQuestionCard card={card} count={Math.max(1, docked.length)} {...handlers} />}
+    <ComposerDock first={filledIn && docked.at(0)}>
+      {(card) => <DockedQuestionCard card={card} count={Math.max(1, docked.length)} filledIn={filledIn} {...handlers} />}
     </ComposerDock>
   )
 }
 
-type DockedQuestionCardProps = Omit<QuestionsDock, 'docked'> & { card: DockedQuestion; count: number }
+type DockedQuestionCardProps = Omit<QuestionsDock, 'chatId' | 'docked'> & {
+  card: DockedQuestion
+  count: number
+  filledIn: readonly FilledIn[] | undefined
+}
 
 function DockedQuestionCard({
-  card: { away, card, computer, held, here, id },
+  card: { away, card, computer, here, id },
   count,
+  fillIn,
+  filledIn,
   send,
   setShown,
-  setWriting,
+  setInUse,
 }: DockedQuestionCardProps) {
   const onShown = useCallback((question: QuestionOnShow) => setShown(id, question), [id, setShown])
-  const onInput = ({ target }: FormEvent) => setWriting(target instanceof HTMLTextAreaElement && target.value ? id : undefined)
   const onBlur = ({ currentTarget, relatedTarget, target }: FocusEvent) => {
-    // The text field keeps the focus when the person switches to another app.
-    if (!currentTarget.contains(relatedTarget) && document.activeElement !== target) setWriting()
+    // The focus stays where it is when the person switches to another app.
+    if (!currentTarget.contains(relatedTarget) && document.activeElement !== target) setInUse()
   }
   return (
-    <div className="contents" onBlur={onBlur} onInput={onInput}>
+    <div className="contents" onBlur={onBlur} onFocus={() => setInUse(id)}>
       <DockedCard count={count}>
         <QuestionCard
+          filledIn={filledIn}
           id={id}
           onAnswer={(answer) => send(id, answer)}
+          onFillIn={fillIn}
           onShown={onShown}
           place={placeAmong(count)}
           questions={card}
-          status={held ? 'held' : 'open'}
         />
         {away && (
           <p className="mt-2 shrink-0 text-xs text-muted-foreground">

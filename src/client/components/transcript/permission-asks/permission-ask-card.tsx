@@ -8,7 +8,7 @@ import type { PermissionDecision } from '@tesselwick/workspace/lib/session-messa
 import { displayPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../lib/bridge-api.ts'
 import { cn } from '../../../lib/cn.ts'
-import { guardQuestion } from '../../../lib/question-guard.ts'
+import { useQuestionGuard } from '../../../lib/question-guard.ts'
 import { quotedReason } from '../../../lib/quoted-reason.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
@@ -67,6 +67,8 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
 
   const { buttons, onKeyDown } = useAnswersByKey()
+  const card = useRef<HTMLDivElement>(null)
+  useQuestionGuard(card, status)
 
   return (
     <div
@@ -74,7 +76,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       className="group/ask flex min-h-0 flex-col"
       data-slot="permission-ask"
       onKeyDown={onKeyDown}
-      ref={guardQuestion}
+      ref={card}
       role="group"
     >
       {/* Only this part scrolls, so that the buttons stay visible. */}
@@ -147,7 +149,18 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           ))}
         </div>
       ) : (
-        <p className="mt-3 shrink-0 text-sm text-muted-foreground">{elsewhereLine(ask)}</p>
+        <div className="mt-3 flex shrink-0 items-center gap-2 text-sm text-muted-foreground" ref={buttons}>
+          <p className="grow">{elsewhereLine(ask)}</p>
+          {status === 'open' && !ask.answered && (
+            <AnswerButton
+              onClick={() => answering.mutate({ id: chatId, askId: ask.id, decision: 'declined' })}
+              pending={given !== undefined}
+              variant="ghost"
+            >
+              Not now
+            </AnswerButton>
+          )}
+        </div>
       )}
     </div>
   )

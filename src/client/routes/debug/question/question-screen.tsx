@@ -30,10 +30,12 @@ const LETTER: ChooseQuestion = {
 const SEVERAL = [COACH, DAYS, LETTER]
 
 const OnItsWay = () => {
-  const [answered] = useState(() => settle(openCard(1), { own: '', picked: [COACH.choices[0].label], skipped: false }))
+  const [answered] = useState(() =>
+    settle(openCard({ id: '', questions: [COACH] }), { own: '', picked: [COACH.choices[0].label], skipped: false }),
+  )
   return (
     <DockedCard count={1}>
-      <QuestionCard onAnswer={async () => {}} questions={[COACH]} sending={answered} status="open" />
+      <QuestionCard onAnswer={async () => {}} questions={[COACH]} sending={answered} />
     </DockedCard>
   )
 }
@@ -68,7 +70,7 @@ function Answerable({ questions }: { questions: readonly ChooseQuestion[] }) {
   }
   return (
     <DockedCard count={1}>
-      <QuestionCard onAnswer={async (given) => setAnswer(given)} questions={questions} status="open" />
+      <QuestionCard onAnswer={async (given) => setAnswer(given)} questions={questions} />
     </DockedCard>
   )
 }

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
-import type { AskAnswer, AskAnswerInput, AskRecord, GivenAnswer, PermissionAskRecord, QuestionAskRecord } from './ask-record.ts'
+import type { AskAnswer, AskAnswerInput, AskRecord, PermissionAskRecord, QuestionAskRecord } from './ask-record.ts'
 import type { MovedPast } from './ask-state.ts'
-import { ANSWER_FRESH_MS, askStates, CLOCK_SKEW_MS } from './ask-states.ts'
+import { ANSWER_FRESH_MS, askStates, CLOCK_SKEW_MS, isPutAway } from './ask-states.ts'
 
 const [own, other] = [newDeviceId(), newDeviceId()]
 const sessionId = StoreId.newSessionId()
@@ -68,8 +68,14 @@ test.each<[string, MovedPast, { live: boolean; replied?: true }]>([
   expect(stateOf(folder, [], movedPast).live).toBe(true)
 })
 
-test('questions of a later turn replace those of an earlier one, except answered ones', () => {
-  const question = (id: string, set: string, ms: number, stage: QuestionAskRecord['stage'] = { is: 'open' }): QuestionAskRecord => ({
+test('"Not now" counts for however long the ask’s computer was off', () => {
+  const state = stateOf(folder, [answer('declined', after(-30 * ANSWER_FRESH_MS))])
+  expect(state.pending).toMatchObject({ decision: 'declined' })
+  expect(isPutAway(state)).toBe(true)
+})
+
+test('questions of a later turn leave those of an earlier one up, and a message takes no given answer back', () => {
+  const question = (id: string, ms: number): QuestionAskRecord => ({
     ...base,
     askedAt: after(ms),
     id,
@@ -77,15 +83,12 @@ test('questions of a later turn replace those of an earlier one, except answered
     messageId: StoreId.newMessageId(),
     partId: StoreId.newPartId(),
     questions: ['Which?'],
-    set,
-    stage,
+    set: id,
   })
-  const given: GivenAnswer = { at: now, device: own, kind: 'question', answer: { replies: [{ skipped: true }] } }
-  const asks = [question('4', '3', 4), question('3', '3', 3), question('1', '1', 1), question('2', '1', 2, { is: 'taken', answer: given })]
-  expect(askStates({ asks, answers: [], now }).map(({ ask, live }) => `${ask.id} ${live}`)).toEqual([
-    '1 false',
-    '2 true',
-    '3 true',
-    '4 true',
-  ])
+  const asks = [question('2', 2), question('1', 1)]
+  const standing = (more: { answers?: AskAnswer[]; movedPast?: MovedPast }) =>
+    askStates({ asks, answers: [], now, ...more }).flatMap(({ ask, live }) => (live ? [ask.id] : []))
+  expect(standing({})).toEqual(['1', '2'])
+  const given: AskAnswer = { ...answer({ kind: 'question', answer: { replies: [{ skipped: true }] } }), ask: '1' }
+  expect(standing({ answers: [given], movedPast: { typed: StoreId.newMessageId(), typedAt: after(1) } })).toEqual(['1'])
 })

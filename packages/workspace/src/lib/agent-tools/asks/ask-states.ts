@@ -2,7 +2,7 @@ import { idCreatedAt } from '../../ids/mint.ts'
 import type { Stop } from '../../records/fold/folded-chat.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
 import { isTypedByUser } from '../../session-message/predicates.ts'
-import type { AnswerReference, AskAnswer, AskRecord, AskStage, GivenAnswer, QuestionAskRecord } from './ask-record.ts'
+import type { AnswerReference, AskAnswer, AskRecord, AskStage, GivenAnswer } from './ask-record.ts'
 import type { AskRecords, AskState, MovedPast } from './ask-state.ts'
 
 /** How long an answer counts that was given while the ask's computer was off. After that, the card asks again. */
@@ -13,25 +13,24 @@ export const CLOCK_SKEW_MS = 10 * 60_000
 /** Works out the state of each ask from the asks and answers of a session, oldest first. `now` is the time on this computer's clock. */
 export function askStates({ answers, asks, movedPast, now }: AskRecords & { now: Date }): AskState[] {
   const answersOf = Map.groupBy(answers, ({ ask }) => ask)
-  const newestQuestion = asks.filter((ask) => ask.kind === 'question').reduce<QuestionAskRecord | undefined>(newer, undefined)
   return asks
-    .map((ask) => stateOf(ask, { answers: answersOf.get(ask.id) ?? [], movedPast, newestQuestion, now }))
+    .map((ask) => stateOf(ask, { answers: answersOf.get(ask.id) ?? [], movedPast, now }))
     .toSorted((one, other) => one.ask.askedAt.getTime() - other.ask.askedAt.getTime())
 }
 
-type Given = { answers: readonly AskAnswer[]; movedPast?: MovedPast | undefined; newestQuestion?: QuestionAskRecord | undefined; now: Date }
+type Given = { answers: readonly AskAnswer[]; movedPast?: MovedPast | undefined; now: Date }
 
-function stateOf(ask: AskRecord, { answers, movedPast, newestQuestion, now }: Given): AskState {
+function stateOf(ask: AskRecord, { answers, movedPast, now }: Given): AskState {
   const stopped = answers.flatMap(({ given }) => (given.kind === 'stopped' ? given.askers : []))
   const askers = ask.askers.filter(
     ({ at, sessionId }) => !stopped.some((gone) => gone.sessionId === sessionId && gone.at.getTime() === at.getTime()),
   )
-  const isWaitedFor = askers.length > 0 && !isAskedAgain(ask, newestQuestion)
-  if (ask.stage.is === 'closed' || !isWaitedFor || isMovedPast(ask, movedPast))
+  const isWaitedFor = askers.length > 0
+  const unused = unusedAnswers(ask, answers)
+  const pending = unused.find((answer) => isNotNow(answer) || isFreshAsk(answer.at, now))
+  if (ask.stage.is === 'closed' || !isWaitedFor || isMovedPast(ask, movedPast, pending?.at))
     return { ask, askers, live: false, ...(isWaitedFor && isRepliedPast(ask, movedPast) && { replied: true }) }
 
-  const unused = unusedAnswers(ask, answers)
-  const pending = unused.find((answer) => isFreshAsk(answer.at, now))
   const away = pending || ask.stage.is !== 'open' ? undefined : unused.at(-1)
   return { ask, askers, live: true, ...(pending && { pending }), ...(away && { away }) }
 }
@@ -39,15 +38,12 @@ function stateOf(ask: AskRecord, { answers, movedPast, newestQuestion, now }: Gi
 const isFreshAsk = (at: Date, now: Date): boolean =>
   at.getTime() > now.getTime() - ANSWER_FRESH_MS && at.getTime() <= now.getTime() + CLOCK_SKEW_MS
 
-/**
- * Whether a later turn has asked a question since. Questions of one turn are answered together, and a later turn's questions replace them.
- */
-function isAskedAgain(ask: AskRecord, newestQuestion: QuestionAskRecord | undefined): boolean {
-  if (ask.kind !== 'question' || ask.stage.is !== 'open' || !newestQuestion) return false
-  return setOf(ask) !== setOf(newestQuestion)
-}
+/** "Not now" opens nothing, so it counts for however long the ask's computer was off. */
+const isNotNow = (answer: GivenAnswer) => answer.kind === 'permission' && answer.decision === 'declined'
 
-const setOf = ({ id, set }: QuestionAskRecord) => set ?? id
+/** Whether the person said "Not now" to a permission. Its computer may only learn of that once it is on again, if ever. */
+export const isPutAway = ({ ask: { stage }, pending }: Pick<AskState, 'ask' | 'pending'>): boolean =>
+  stage.is === 'open' && pending !== undefined && isNotNow(pending)
 
 /** Whether the first ask was raised after the second. Within the same millisecond, the ids decide. */
 export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
@@ -55,14 +51,16 @@ export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
   return apart > 0 || (apart === 0 && one.id > other.id)
 }
 
-const newer = (one: QuestionAskRecord | undefined, other: QuestionAskRecord) => (one && isAskedAfter(one, other) ? one : other)
-
-/** Whether the person wrote a message or stopped the chat after a question or a sign-in card appeared. */
-function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
+/**
+ * Whether the person wrote a message or stopped the chat after a question or a sign-in card appeared. A message after their answer doesn't
+ * take the answer back.
+ */
+function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined, answeredAt: Date | undefined): boolean {
   if (ask.kind === 'permission' || ask.stage.is !== 'open' || !movedPast) return false
-  const { stoppedAt, typed } = movedPast
+  const { stoppedAt, typed, typedAt } = movedPast
   const since = (ask.kind === 'sign-in' ? ask.since : undefined) ?? ask.messageId
-  return (typed !== undefined && typed > since) || (stoppedAt !== undefined && stoppedAt >= ask.askedAt)
+  const isAnswered = answeredAt !== undefined && typedAt !== undefined && answeredAt <= typedAt
+  return (typed !== undefined && typed > since && !isAnswered) || (stoppedAt !== undefined && stoppedAt >= ask.askedAt)
 }
 
 /** Whether the person's next message counts as the answer to a question. It doesn't if they stopped the chat first. */

@@ -100,6 +100,8 @@ export const ViewContextDataPartSchema = z.object({
   attached: z.array(SentChipSchema).optional(),
   /** The question that the agent's card was showing. */
   question: z.object({ text: z.string(), at: z.number(), of: z.number(), choices: z.array(z.string()) }).optional(),
+  /** All questions that were open, with what the person had answered on their cards. */
+  questions: z.array(z.object({ text: z.string(), answer: z.array(z.string()).optional() })).optional(),
   url: z.string().optional(),
 })
 export type ViewContext = z.infer<typeof ViewContextDataPartSchema>

@@ -88,28 +88,12 @@ export function pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools }: PnpmSe
 /** pnpm caches its compiled code, by default in the temporary folder. A chat could replace it with another program there. */
 const compileCacheIn = (caches: string) => ({ NODE_COMPILE_CACHE: path.join(caches, 'node-compile') })
 
-/**
- * The variables of the app's environment that programs need to find their home folder and the network. Contains nothing that the agent
- * exported.
- */
-const OUTSIDE_VARIABLES = [
-  'HOME',
-  'USERPROFILE',
-  'HTTP_PROXY',
-  'HTTPS_PROXY',
-  'NO_PROXY',
-  'http_proxy',
-  'https_proxy',
-  'no_proxy',
-  'SSL_CERT_FILE',
-]
 const SYSTEM_PATH = process.platform === 'win32' ? 'C:\\Windows\\System32;C:\\Windows' : '/usr/local/bin:/usr/bin:/bin:/usr/sbin:/sbin'
 
 function outsidePnpmEnv(): Environment {
   const { nodeExecEnv, runtimeDir } = getWorkspaceConfig()
   const { buildConfig: config, installCaches: caches } = runtimeLayout(runtimeDir)
   return {
-    ...Object.fromEntries(OUTSIDE_VARIABLES.map((name) => [name, process.env[name]])),
     PATH: SYSTEM_PATH,
     ...nodeToolsEnv({ caches, config }),
     ...compileCacheIn(caches),

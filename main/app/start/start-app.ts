@@ -12,8 +12,10 @@ import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
+import { joinNetwork } from '../../base/network/network.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
 import { diagnosticsFolder } from '../../diagnostics/exceptions/environment.ts'
 import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
@@ -95,7 +97,8 @@ export async function startApp(given: string[]): Promise<void> {
   // Start the browser first, because loading the rest of the app blocks this process.
   let first: Promise<Desktop> | undefined = startDesktop(options)
   first.catch(browserStarted.resolve) // Whoever uses the promise handles the error.
-  await browserStarted.promise
+  const { preload } = runtimeLayout(path.join(getUserDataDir(), 'runtime'))
+  await Promise.all([browserStarted.promise, joinNetwork({ certificatesFile: path.join(preload, 'certificates.pem') })])
   const { openApp } = await timeBootStep('load', () => import('./app.ts'))
   const { firstWindow, opened, quitting } = openApp({
     launches,

@@ -1,13 +1,14 @@
 import { lookup } from 'node:dns/promises'
 import { isIP, type LookupFunction } from 'node:net'
 import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
+import { proxyOf } from '../../base/network/network.ts'
 import { isOtherComputer, isPublicAddress, isPublicPage } from './public-addresses.ts'
 
 /** How to reach the internet. */
 export type WebServices = {
   /** Requests an address without cookies and without following redirects. With `addresses`, connects only to one of those. */
   fetch: (url: string, request: WebRequest) => Promise<Response>
-  /** The IP addresses of a host. An IP address stands for itself. */
+  /** The IP addresses of a host. An IP address stands for itself. Empty if only the network's proxy can look up the name. */
   resolveHost: (host: string) => Promise<string[]>
 }
 type WebRequest = { addresses?: readonly string[]; headers?: Record<string, string>; signal: AbortSignal }
@@ -38,7 +39,8 @@ export async function askSite(
     if (!isTrusted && (!isPublicPage(url.href) || (url.protocol !== 'https:' && !plain))) return undefined
     // Looking up a name can take long, and can't be canceled.
     const addresses = await untilAborted(resolveHost(url.hostname.replace(/^\[|\]$/g, '')), signal)
-    if (!addresses.length || !addresses.every(isTrusted ? isOtherComputer : isPublicAddress)) return undefined
+    if (!addresses.length && !proxyOf(url.href)) return undefined
+    if (!addresses.every(isTrusted ? isOtherComputer : isPublicAddress)) return undefined
     const answer = await fetch(url.href, { addresses, headers, signal })
     const next = sentOnTo(answer)
     if (next === undefined) return answer
@@ -67,6 +69,8 @@ export function discardBody({ body }: Response): void {
 export const thisWeb: WebServices = {
   async fetch(url, { addresses, ...request }) {
     if (!addresses) return fetch(url, request)
+    // A proxy looks up the name itself. Servers that are near are always reached at the addresses that were checked.
+    if (proxyOf(url) && addresses.every(isPublicAddress)) return fetch(url, { ...request, redirect: 'manual' })
     const { Agent } = await import('undici')
     const agent = new Agent({ connect: { lookup: lookupOf(addresses) } })
     try {
@@ -76,7 +80,15 @@ export const thisWeb: WebServices = {
       void agent.close()
     }
   },
-  resolveHost: async (host) => (await lookup(host, { all: true })).map(({ address }) => address),
+  async resolveHost(host) {
+    try {
+      return (await lookup(host, { all: true })).map(({ address }) => address)
+    } catch (error) {
+      // Behind a proxy, many networks look up only their own names.
+      if (proxyOf(`https://${host}`) && isPublicPage(`https://${host}`)) return []
+      throw error
+    }
+  },
 }
 
 const lookupOf =

@@ -16,7 +16,7 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
   if (lacksKey(config)) return { field: 'apiKey', why: `The key is missing. Paste your ${name} key.` }
   const address = publicAddress(baseURLWithDefault(config))
   const isLocal = isLocalServer(config.type)
-  const { code, isLate, isUnreached, status } = readFailure(error)
+  const { between, code, isLate, isUnreached, status } = readFailure(error)
   const atAddress = (why: string): ConnectionProblem => ({ field: 'baseURL', why })
 
   if (status === 401 || status === 403) {
@@ -27,6 +27,7 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
   if (status === 402) return { why: 'Your account has run out of credit. Add some, then try again.' }
   if (status === 429) return { why: `This account has sent ${name} too many requests. Wait a moment, then try again.` }
   if (status !== undefined && status >= 500) return { why: `${name} is having problems right now. Try again later.` }
+  if (between) return { why: between }
   if (isLate) return { why: `${name} didn’t answer in time. Try again in a moment.` }
 
   if (isUnreached) {
@@ -56,7 +57,8 @@ export function refuseFor(config: AIProviderConfig, errorMessage: string, cause?
 const OFFLINE: ReadonlySet<string | undefined> = new Set(['EAI_AGAIN', 'ENETDOWN', 'ENETUNREACH'])
 const LATE: ReadonlySet<string | undefined> = new Set(['ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'])
 
-type Failure = { code?: string; isLate?: boolean; isUnreached?: boolean; status?: number }
+/** `between` says how the network is in between. */
+type Failure = { between?: string | undefined; code?: string; isLate?: boolean; isUnreached?: boolean; status?: number }
 
 /** The provider's status if it answered, or else the network error. */
 function readFailure(error: unknown): Failure {
@@ -65,7 +67,7 @@ function readFailure(error: unknown): Failure {
     if (at.name === 'TimeoutError') return { isLate: true }
     if (at instanceof UnreachableError) {
       const { code } = at.cause as NodeJS.ErrnoException
-      return LATE.has(code) ? { isLate: true } : { code, isUnreached: true }
+      return { between: at.why, ...(LATE.has(code) ? { isLate: true } : { code, isUnreached: true }) }
     }
   }
   return {}

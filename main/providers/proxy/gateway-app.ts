@@ -25,11 +25,14 @@ export function createAIGatewayApp(): Hono<GatewayEnv> {
 }
 
 /** Model clients can read an error from a body in this format, so that its message reaches the chat. */
-const errorBody = (message: string, code?: string) => ({ error: { message, type: 'gateway_error', ...(code && { code }) }, type: 'error' })
+const errorBody = (message: string, more: { code?: string; why?: string | undefined } = {}) => ({
+  error: { message, type: 'gateway_error', ...more },
+  type: 'error',
+})
 
 const gatewayErrorHandler: ErrorHandler<GatewayEnv> = (error, context) => {
   if (!context.req.raw.signal.aborted) context.var.captureException(error)
-  return context.json(errorBody(error.message, error instanceof UnreachableError ? UNREACHABLE_CODE : undefined), 500)
+  return context.json(errorBody(error.message, error instanceof UnreachableError ? { code: UNREACHABLE_CODE, why: error.why } : {}), 500)
 }
 
 async function forward(context: GatewayRequest): Promise<Response> {

@@ -1,12 +1,16 @@
 import { checkAppUrl } from '../../files/sites/check-app-url.ts'
 import { fetchAtAnyPace } from './fetch-at-any-pace.ts'
 import { removeKeys } from './headers.ts'
+import { whyUnreached } from './why-unreached.ts'
 
 const MAX_REDIRECTS = 5
 const REDIRECTS = new Set([301, 302, 303, 307, 308])
 
 /** There was no response: the computer is offline, the address is wrong, or no server is running there. */
-export class UnreachableError extends Error {}
+export class UnreachableError extends Error {
+  /** Tells the person how the network is in between, if it is. */
+  why?: string | undefined
+}
 
 export type ProviderRequest = {
   body?: BodyInit | null
@@ -51,6 +55,9 @@ async function reach(address: URL, init: RequestInit & { duplex: 'half' }): Prom
     // The error itself says only "fetch failed".
     const { cause } = error as Error
     if (!(error instanceof TypeError) || !(cause instanceof Error)) throw error
-    throw new UnreachableError(`Can't reach ${address.host}: ${cause.message || (cause as NodeJS.ErrnoException).code}`, { cause })
+    const unreachable = new UnreachableError(`Can't reach ${address.host}: ${cause.message || (cause as NodeJS.ErrnoException).code}`, {
+      cause,
+    })
+    throw Object.assign(unreachable, { why: whyUnreached(address, cause) })
   }
 }

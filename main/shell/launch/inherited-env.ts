@@ -1,3 +1,5 @@
+import { networkVariables } from '../../base/network/network-variables.ts'
+
 /**
  * The variables that programs get from the app's own environment: language, time and network settings. All others are withheld, because
  * they can contain keys, or lead to the person's session bus, keyring, SSH agent and screen.
@@ -61,5 +63,6 @@ export function inheritedEnv(
     const known = name.toUpperCase()
     return INHERITED.has(known) || known.startsWith('LC_') || (platform === 'win32' && INHERITED_ON_WINDOWS.has(known))
   }
-  return Object.fromEntries(Object.entries(environment).flatMap(([name, value]) => (value && isInherited(name) ? [[name, value]] : [])))
+  const inherited = Object.entries(environment).flatMap(([name, value]) => (value && isInherited(name) ? [[name, value]] : []))
+  return { ...Object.fromEntries(inherited), ...networkVariables() }
 }

@@ -18,6 +18,8 @@ export type ToWorker =
       execOptions: Omit<ShellRunOptions, 'signal'>
       /** The main process's PATH. */
       path: string | undefined
+      /** See `networkVariables`. */
+      network: Readonly<Record<string, string>>
       /** Whether somebody watches the output or needs the old content of files before they are written. */
       stream: boolean
       keepsOriginals: boolean

@@ -3,6 +3,7 @@ import type { Worker } from 'node:worker_threads'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ScriptAnswer } from '../contracts.ts'
 import { captureCall, currentCall, type Call, type TreeListener } from '../../base/turns/call-context.ts'
+import { networkVariables } from '../../base/network/network-variables.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
@@ -113,6 +114,7 @@ function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: st
       config: sentConfig(getWorkspaceConfig()),
       execOptions,
       path: process.env['PATH'],
+      network: networkVariables(),
       stream: call.outputSink !== undefined,
       keepsOriginals: parts.keepOriginal !== undefined,
       mainCommands: [...parts.mainCommands],

@@ -3,6 +3,7 @@ import { CommandRuns } from '../command-runs.ts'
 import { currentCall, withinCall } from '../../base/turns/call-context.ts'
 import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { noteSilentPlaces } from '../../base/disks/silent-disks.ts'
+import { setNetworkVariables } from '../../base/network/network-variables.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
@@ -78,7 +79,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     }
   })
 
-  async function runExec({ bashEnv, command, config, execOptions, id, keepsOriginals, mainCommands, path, stream }: Exec) {
+  async function runExec({ bashEnv, command, config, execOptions, id, keepsOriginals, mainCommands, network, path, stream }: Exec) {
     const controller = new AbortController()
     runs.set(id, controller)
     const commandRuns = new CommandRuns(() => post({ type: 'ran', id, rows: commandRuns.rows() }))
@@ -91,6 +92,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     }
     try {
       setWorkspaceConfig(workerConfig(config, captureException))
+      setNetworkVariables(network)
       noteSilentPlaces(bashEnv.layout.rules.rules.flatMap(({ path: place, silent }) => (silent ? [place] : [])))
       // List all attributes: the interpreter protects this object while any chat's command runs, and accepts nothing less.
       if (path !== undefined)

@@ -1,3 +1,5 @@
+import { networkVariables } from '../../../base/network/network-variables.ts'
+
 /** Variables that would make Claude Code use another account, service or model than the person's plan. */
 const SCRUBBED = [
   'ANTHROPIC_API_KEY',
@@ -59,5 +61,5 @@ const LEFT_OUT = new Set([...SCRUBBED, ...INHERITED, ...Object.keys(OVERRIDES), 
 export function claudeCodeEnvironment(configDir: string | undefined, environment = process.env): Record<string, string> {
   // Windows ignores case in the names of variables.
   const kept = Object.entries(environment).flatMap(([name, value]) => (value && !LEFT_OUT.has(name.toUpperCase()) ? [[name, value]] : []))
-  return { ...Object.fromEntries(kept), ...(configDir && { CLAUDE_CONFIG_DIR: configDir }), ...OVERRIDES }
+  return { ...Object.fromEntries(kept), ...networkVariables(), ...(configDir && { CLAUDE_CONFIG_DIR: configDir }), ...OVERRIDES }
 }

@@ -51,6 +51,8 @@ export function describeFailure(
   const name = providerName?.trim() || metadata?.name
   if (!metadata || !name) return described
   if (isConnectionFailure(error)) {
+    const { why } = errorInBody(error)
+    if (typeof why === 'string') return { summary: `${name} can’t be reached`, detail: why }
     return isLocalServer(metadata.type)
       ? { summary: `${name} doesn’t answer`, detail: 'Start it on this computer, then try again.' }
       : { summary: `${name} can’t be reached`, detail: 'Check your internet connection, then try again.' }

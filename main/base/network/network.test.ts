@@ -1,0 +1,113 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import http from 'node:http'
+import https from 'node:https'
+import net, { type AddressInfo, type Server } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { text } from 'node:stream/consumers'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+
+// A network with a proxy that opens encrypted connections, as schools and companies have it: its own authority signs for each site.
+const folder = mkdtempSync(path.join(os.tmpdir(), 'network-'))
+const at = (name: string) => path.join(folder, name)
+const asked: string[] = []
+let servers: Server[] = []
+let proxyPort = 0
+
+const listen = async (server: Server) => {
+  servers.push(server)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return (server.address() as AddressInfo).port
+}
+
+beforeAll(async () => {
+  const openssl = (...args: string[]) => execFileSync('openssl', args, { cwd: folder, stdio: 'ignore' })
+  const key = ['-newkey', 'rsa:2048', '-nodes', '-days', '2']
+  openssl('req', '-x509', ...key, '-keyout', 'ca.key', '-out', 'ca.pem', '-subj', '/CN=School', '-addext', 'keyUsage=critical,keyCertSign')
+  const names = ['-addext', 'subjectAltName=DNS:api.provider.example']
+  const signed = ['-CA', 'ca.pem', '-CAkey', 'ca.key', '-addext', 'basicConstraints=CA:FALSE']
+  openssl('req', '-x509', ...key, '-keyout', 'site.key', '-out', 'site.pem', '-subj', '/CN=api.provider.example', ...names, ...signed)
+  const site = https.createServer({ cert: readFileSync(at('site.pem')), key: readFileSync(at('site.key')) }, (_, answer) =>
+    answer.end('models'),
+  )
+  const sitePort = await listen(site)
+  const proxy = http.createServer((request, answer) => {
+    asked.push(request.url ?? '')
+    answer.end('plain')
+  })
+  proxy.on('connect', (request, socket, head) => {
+    asked.push(request.url ?? '')
+    const onward = net.connect(sitePort, '127.0.0.1', () => {
+      socket.write('HTTP/1.1 200 OK\r\n\r\n')
+      onward.write(head)
+      onward.pipe(socket).pipe(onward)
+    })
+    for (const end of [socket, onward]) end.on('error', () => onward.destroy())
+  })
+  proxyPort = await listen(proxy)
+})
+
+afterAll(() => {
+  for (const server of servers) server.close()
+  servers = []
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** Runs lines in a process of their own, because certificates and proxies are set for a whole process. */
+async function inNetwork(lines: string, environment: Record<string, string>): Promise<unknown> {
+  const script = at('run.mts')
+  const modules = ['../../providers/proxy/send-to-provider.ts', './network.ts', './network-variables.ts'].map((file) =>
+    JSON.stringify(new URL(file, import.meta.url).href),
+  )
+  writeFileSync(
+    script,
+    `const [{ sendToProvider }, network, { networkVariables }] = await Promise.all([${modules.map((file) => `import(${file})`).join()}])
+    await network.joinNetwork({ certificatesFile: ${JSON.stringify(at('trusted.pem'))} })
+    const asked = async (request) => { try { return await (await request).text() } catch (error) { return error.why ?? String(error.cause ?? error) } }
+    const toProvider = (url) => asked(sendToProvider({ url, method: 'GET', headers: new Headers() }))
+    ${lines}
+    process.exit()`,
+  )
+  const child = spawn(process.execPath, [script], {
+    env: { PATH: process.env.PATH, HOME: folder, ...environment },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  const [output, errors] = await Promise.all([text(child.stdout), text(child.stderr)])
+  const answer = output.split('\n').findLast((line) => line.startsWith('{'))
+  if (!answer) throw new Error(errors)
+  return JSON.parse(answer)
+}
+
+const proxied = () => ({ https_proxy: `127.0.0.1:${proxyPort}`, HTTP_PROXY: `http://127.0.0.1:${proxyPort}`, NO_PROXY: '.near.example' })
+
+test('models, other requests and programs get through a proxy whose certificate only the computer trusts', async () => {
+  const answer = await inNetwork(
+    `const own = (await import('node:http')).createServer((_, answer) => answer.end('own'))
+    await new Promise((resolve) => own.listen(0, '127.0.0.1', resolve))
+    const { execFileSync } = await import('node:child_process')
+    const env = { PATH: process.env.PATH, ...networkVariables() }
+    console.log(JSON.stringify({
+      model: await toProvider('https://api.provider.example/v1/models'),
+      other: await asked(fetch('https://api.provider.example/file')),
+      plain: await asked(fetch('http://plain.example/')),
+      own: await asked(fetch('http://localhost:' + own.address().port)),
+      curl: execFileSync('curl', ['-sS', 'https://api.provider.example/'], { env }).toString(),
+      node: execFileSync(process.execPath, ['-p', 'fetch("https://api.provider.example").then((answer) => answer.text()).then(console.log), ""'], { env }).toString().trim(),
+      noProxy: env.NO_PROXY,
+    }))`,
+    { ...proxied(), SSL_CERT_FILE: at('ca.pem') },
+  )
+  const noProxy = 'localhost,127.0.0.1,::1,.near.example'
+  expect(answer).toEqual({ model: 'models', other: 'models', plain: 'plain', own: 'own', curl: 'models', node: 'models', noProxy })
+  expect(asked).toContain('api.provider.example:443')
+})
+
+test('a person whose computer doesn’t trust the network, or whose proxy is closed, is told that the network is in between', async () => {
+  const ask = `console.log(JSON.stringify({ said: await toProvider('https://api.provider.example/v1/models') }))`
+  expect(await inNetwork(ask, proxied())).toEqual({ said: expect.stringMatching(/doesn’t trust the certificate .* in between/) })
+  expect(await inNetwork(ask, { HTTPS_PROXY: 'http://127.0.0.1:9' })).toEqual({
+    said: expect.stringMatching(/in between: its proxy, 127.0.0.1:9,/),
+  })
+})

@@ -1,0 +1,88 @@
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
+import { onceEach } from '@tesselwick/shared/once-each.ts'
+import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import type { Agent, Dispatcher } from 'undici'
+import { captureFor } from '../capture-exception.ts'
+import { writeWholeFile } from '../files/write-whole-file.ts'
+import { logger } from '../logger.ts'
+import { runProgram } from '../run-program.ts'
+import { CERTIFICATE_VARIABLES, setNetworkVariables, variablesFor } from './network-variables.ts'
+import { proxyFor, readProxySettings, type ProxySettings, type ProxySources } from './proxy-settings.ts'
+import { trustSystemCertificates } from './trusted-certificates.ts'
+
+// How this computer reaches the network: through which proxies, and whose certificates it trusts. After `joinNetwork`, each `fetch` of this
+// process follows that. Requests with a dispatcher of their own need one of `networkDispatcher`.
+
+/** No start waits longer for the computer's settings. */
+const JOIN_WITHIN_MS = 3000
+/** People change networks while the app runs. Looking often would cost more than it brings. */
+const LOOK_AGAIN_AFTER_MS = 10_000
+
+let proxies: ProxySettings = { direct: [] }
+let sources: ProxySources | undefined
+let lookedAt = -Infinity
+let certificatesFile: string | undefined
+let isRouted = false
+
+type Joining = Partial<ProxySources> & {
+  /** Where to put the trusted certificates for the programs that the app starts. */
+  certificatesFile: string
+}
+
+/** Call this once, before the first request. */
+export async function joinNetwork({ certificatesFile: file, ...given }: Joining): Promise<void> {
+  sources = { environment: process.env, platform: process.platform, run: runProgram, ...given }
+  const { environment } = sources
+  const named = CERTIFICATE_VARIABLES.flatMap((name) => environment[name] || [])
+  const trusting = trustSystemCertificates(named).then((certificates) => {
+    const text = certificates.join('\n')
+    if (textOf(file) !== text) writeWholeFile(file, text)
+    certificatesFile = file
+    tellPrograms()
+  })
+  await settledWithin(Promise.all([lookAgain(), trusting.catch(captureFor('network'))]), JOIN_WITHIN_MS)
+}
+
+/** Reads the computer's proxy settings again, unless that was done a moment ago. Call this after a server couldn't be reached. */
+export async function lookAgain(): Promise<void> {
+  if (!sources || performance.now() - lookedAt < LOOK_AGAIN_AFTER_MS) return
+  lookedAt = performance.now()
+  try {
+    proxies = await readProxySettings(sources)
+    tellPrograms()
+    if (isRouted || !(proxies.http || proxies.https)) return
+    isRouted = true
+    logger.info('Requests go through the proxy that this computer is set to')
+    const [{ setGlobalDispatcher }, dispatcher] = await Promise.all([import('undici'), networkDispatcher()])
+    setGlobalDispatcher(dispatcher)
+  } catch (error) {
+    captureFor('network')(error)
+  }
+}
+
+const tellPrograms = () => setNetworkVariables(variablesFor({ certificatesFile, proxies }))
+
+/** Creates a dispatcher with limits of its own that follows the computer's settings, also when they change. */
+export async function networkDispatcher(limits: Agent.Options = {}): Promise<Dispatcher> {
+  const { Agent, ProxyAgent } = await import('undici')
+  const agentOf = onceEach((uri) => new ProxyAgent({ ...limits, uri }))
+  return new Agent(limits).compose((dispatch) => (request, handler) => {
+    const proxy = request.origin && proxyOf(request.origin)
+    return proxy ? agentOf(proxy).dispatch(request, handler) : dispatch(request, handler)
+  })
+}
+
+/** The address of the proxy through which a server is reached, if any. It may contain a password. */
+export const proxyOf = (address: URL | string): string | undefined => proxyFor(new URL(address), proxies)
+
+/** Whether the computer chooses its proxies by a script, which the app doesn't run. */
+export const hasProxyScript = (): boolean => proxies.hasScript === true
+
+function textOf(file: string): string | undefined {
+  try {
+    return readWholeNow(file).toString()
+  } catch {
+    // It is written for the first time.
+    return undefined
+  }
+}

@@ -1,4 +1,5 @@
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { needsMoreMemory, refusesCredentials } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import {
   describeMessageError,
@@ -28,20 +29,7 @@ const OF_ACCOUNTS: Partial<Record<string, ErrorDescription>> = {
   },
 }
 
-/** Describes a failure, and names the service if it is one of the person's own accounts. */
-export function describeForProvider({
-  classification,
-  described,
-  provider,
-}: {
-  classification?: string
-  described: ErrorDescription
-  provider?: string
-}): ErrorDescription {
-  return OF_ACCOUNTS[`${provider}/${classification}`] ?? described
-}
-
-/** The general description of a failure. It names the provider if what to do depends on it. */
+/** Describes a failed reply. Names the provider if what to do depends on it. */
 export function describeFailure(
   error: MessageError,
   { provider, providerName }: { provider?: string; providerName?: string },
@@ -57,11 +45,24 @@ export function describeFailure(
       ? { summary: `${name} doesn’t answer`, detail: 'Start it on this computer, then try again.' }
       : { summary: `${name} can’t be reached`, detail: 'Check your internet connection, then try again.' }
   }
-  const isOfAccount = error.statusCode === 402 || error.statusCode === 429
-  if (error.classification === 'auth' && !isOfAccount && metadata.requiresAPIKey) {
+  if (needsMoreMemory(error)) return TOO_BIG
+  if (error.classification === 'auth' && !refusesCredentials(error)) {
+    // These statuses say enough by themselves.
+    if (error.statusCode === 402 || error.statusCode === 429) return described
+    const advice = isLocalServer(metadata.type) ? 'Try another model.' : 'Check your account there, or switch to another model.'
+    return { summary: providerSentence(error) ?? described.summary, detail: `${name} refused the request. ${advice}` }
+  }
+  const ofAccount = OF_ACCOUNTS[`${provider}/${error.classification}`]
+  if (ofAccount) return ofAccount
+  if (error.classification === 'auth' && metadata.requiresAPIKey) {
     return { summary: `${name} refused the key`, detail: 'Enter another key, or switch to another model.' }
   }
   return described
+}
+
+const TOO_BIG: ErrorDescription = {
+  summary: 'This model needs more memory than this computer has free.',
+  detail: 'Choose a smaller one.',
 }
 
 /** The provider's own message about a failed request, or undefined if the request didn't reach the provider. */
@@ -79,4 +80,5 @@ export function providerSentence(error: MessageError): string | undefined {
 
 /** Whether the same request may succeed a little later. */
 export const isRetryable = (error: MessageError): boolean =>
-  error.shouldRetry ?? (isConnectionFailure(error) || /^(?:rate-limit|transient)$/.test(error.classification ?? ''))
+  !needsMoreMemory(error) &&
+  (error.shouldRetry ?? (isConnectionFailure(error) || /^(?:rate-limit|transient)$/.test(error.classification ?? '')))

@@ -7,6 +7,7 @@ export type FailureReport = { chatId: string; surface: 'model-error'; title: str
 export type ErrorServices = {
   /** Receives the id of the provider connection that failed, if there was one. */
   openProviderSettings?: (providerConfigId?: string) => void
+  openSite?: (url: string) => void
   /** Logs in to the app's own platform. */
   logIn?: () => void
   /** The action that signs the person in again to their own account with a provider. */

@@ -3,7 +3,7 @@ import type { MessageError } from '@tesselwick/workspace/lib/session-message/mes
 import { createSession } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { modelInstead } from '../../../lib/model-notice/model-instead.ts'
 import { modelStatusScenarios } from '../../../lib/model-notice/model-status-scenarios.ts'
-import { describeFailure, describeForProvider, providerSentence } from './describe-failure.ts'
+import { describeFailure, providerSentence } from './describe-failure.ts'
 import { errorActions, type ErrorActionOptions } from './error-actions.ts'
 import { detailFacts } from './failure-details.ts'
 import { isImageWaiting } from './image-waiting.ts'
@@ -14,15 +14,35 @@ const all: Omit<ErrorActionOptions, 'kind'> = {
   onRunAgain() {},
   onModelChange() {},
   openProviderSettings() {},
+  openSite() {},
   signIn: { label: 'Sign in to Claude', run() {} },
 }
 const auto = { uri: 'tesselwick:auto', canonicalId: 'auto', providerId: 'tesselwick/auto', name: 'Tesselwick Auto' }
 
 test.each<[string, Partial<ErrorActionOptions>, string[]]>([
   ['a refused key', { kind: 'api-key', provider: 'openai' }, ['Open provider settings', 'Try again', 'Change model']],
-  ['an account', { classification: 'auth', provider: 'claude-account' }, ['Sign in to Claude', 'Try again', 'Change model']],
-  ['the platform', { classification: 'auth', provider: 'tesselwick' }, ['Log in', 'Try again', 'Change model']],
+  [
+    'an account',
+    { classification: 'auth', provider: 'claude-account', statusCode: 401 },
+    ['Sign in to Claude', 'Try again', 'Change model'],
+  ],
+  ['the platform', { classification: 'auth', provider: 'tesselwick', statusCode: 401 }, ['Log in', 'Try again', 'Change model']],
+  [
+    'an unpaid bill',
+    { classification: 'auth', provider: 'claude-account', statusCode: 403 },
+    ['Open your account', 'Try again', 'Change model'],
+  ],
   ['a spent allowance', { classification: 'usage-limit' }, ['Change model', 'Try again', 'Open provider settings']],
+  [
+    'too little memory',
+    { classification: 'transient', responseBody: '{"error":"model requires more system memory"}', statusCode: 500 },
+    ['Change model', 'Try again'],
+  ],
+  [
+    'a refusal by a server without accounts',
+    { classification: 'auth', provider: 'ollama', statusCode: 403 },
+    ['Try again', 'Change model'],
+  ],
   ['a declined request', { classification: 'content-policy' }, ['Change model', 'Try again']],
   ['a full disk', { kind: 'disk-full' }, ['Try again']],
   ['an archived chat', { chooseModel: undefined }, ['Try again']],
@@ -72,21 +92,35 @@ test.each<[string, Partial<MessageError>, string]>([
   ['openrouter', { classification: 'auth', statusCode: 402 }, 'Your account has run out of credit'],
   ['google', { classification: 'auth', statusCode: 429 }, 'Your plan doesn’t include this model'],
   ['openrouter', { classification: 'auth', statusCode: 401 }, 'OpenRouter refused the key'],
+  [
+    'openai',
+    { classification: 'auth', responseBody: '{"error":{"message":"Not in your country"}}', statusCode: 403 },
+    'Not in your country',
+  ],
+  ['claude-account', { classification: 'auth', statusCode: 401 }, 'Signed out of Claude'],
+  ['claude-account', { classification: 'auth', message: 'Your account is on hold', statusCode: 403 }, 'Your account is on hold'],
+  ['claude-account', { classification: 'usage-limit', statusCode: 429 }, 'Your account is out of usage for now'],
+  [
+    'ollama',
+    {
+      classification: 'transient',
+      responseBody: '{"error":{"message":"model requires more system memory (9 GiB) than is available (3 GiB)"}}',
+      statusCode: 500,
+    },
+    'This model needs more memory than this computer has free.',
+  ],
   ['ollama', { responseBody: '{"error":{"message":"gemma:2b does not support tools"}}', statusCode: 400 }, 'This model can’t use tools'],
 ])('the advice for %s: %j', (provider, error, summary) => {
   expect(describeFailure({ ...failed, ...error }, { provider }).summary).toBe(summary)
 })
 
-test('the details leave out what is unknown, and only name some accounts', () => {
+test('the details leave out what is unknown', () => {
   const message = createSession().agent([], { aiGatewayModel: { uri: 'a', name: ' Sonnet ', providerName: 'Anthropic' } })
   expect(detailFacts(failed, message).map(({ label, value }) => `${label}: ${value}`)).toEqual([
     'Error: Bad request',
     'Model: Sonnet · Anthropic',
     'Request: https://api.example.org/v1',
   ])
-  const described = { summary: 'General', detail: '' }
-  const summaryFor = (classification: string) => describeForProvider({ classification, described, provider: 'claude-account' }).summary
-  expect([summaryFor('auth'), summaryFor('usage-limit')]).toEqual(['Signed out of Claude', 'General'])
 })
 
 test('a failed image waits for a sign-in until the person continues, or one is made', () => {

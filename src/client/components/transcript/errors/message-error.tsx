@@ -14,7 +14,7 @@ import { late } from '../../late.tsx'
 import { Button } from '../../ui/button.tsx'
 import { WarningMark } from '../../warning-mark.tsx'
 import { useTranscriptActions } from '../turn/actions-context.ts'
-import { describeFailure, describeForProvider, isRetryable, providerSentence } from './describe-failure.ts'
+import { describeFailure, isRetryable, providerSentence } from './describe-failure.ts'
 import { errorActions } from './error-actions.ts'
 import { useErrorServices } from './error-services.ts'
 import { type OnlineRetry, useRetryWhenOnline } from './use-retry-when-online.ts'
@@ -70,15 +70,10 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const actions = useTranscriptActions()
-  const { logIn, openProviderSettings, signInAgain } = useErrorServices()
-  const { classification, kind } = error
+  const { logIn, openProviderSettings, openSite, signInAgain } = useErrorServices()
   const model = message.metadata.aiGatewayModel
   const provider = model?.params?.provider ?? message.metadata.providerAsked
-  const { detail, summary } = describeForProvider({
-    classification,
-    described: describeFailure(error, { provider, providerName: model?.providerName }),
-    provider,
-  })
+  const { detail, summary } = describeFailure(error, { provider, providerName: model?.providerName })
   // The description of an account's limit is complete, so the provider's own message is left out.
   const stops = useAccountStops(isSignInAccountType(provider))
   const stop = stops?.planAccountStop(message)
@@ -89,10 +84,10 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
   const models = useListedModels(canHelp)
   const offered = canHelp
     ? errorActions({
-        classification,
-        kind,
+        ...error,
         provider,
         logIn,
+        openSite,
         openProviderSettings: openProviderSettings && (() => openProviderSettings(model?.params?.providerConfigId)),
         chooseModel: actions?.onChooseModel,
         onModelChange: actions?.onModelChange,
@@ -114,7 +109,9 @@ function ErrorCard({ chatId, error, isLast, message }: Omit<FailedReplyProps, 'd
               <WordsWithCommands text={detail} />
             </div>
           )}
-          {kind === 'api-call' && said && <p className="line-clamp-3 pt-0.5 text-xs wrap-anywhere text-muted-foreground">“{said}”</p>}
+          {error.kind === 'api-call' && said && said !== summary && (
+            <p className="line-clamp-3 pt-0.5 text-xs wrap-anywhere text-muted-foreground">“{said}”</p>
+          )}
         </div>
         <div className="flex flex-wrap items-center gap-2">
           {offered.map(({ label, run }, index) => (

@@ -52,6 +52,10 @@ const DEFAULT_POLL_SECONDS = 6 * 3600
 const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string(), uncopied: z.string().optional() })
 export type MoveNotMade = z.infer<typeof MoveNotMadeSchema>
 
+/** `counted` is how many tokens the server read of a request with far more. */
+const SmallWindowSchema = z.object({ at, counted: z.number(), model: z.string(), server: z.string() })
+export type SmallWindow = z.infer<typeof SmallWindowSchema>
+
 export const NoticesStoreSchema = z.object({
   /** Chats whose folders belong to another user of the computer. */
   chatsClosed: z
@@ -91,6 +95,8 @@ export const NoticesStoreSchema = z.object({
   signedOut: z.record(z.string(), SignedOutSchema).default({}).catch({}),
   /** An update after which the app still started in the old version. */
   installFailed: z.object({ at, from: z.string(), to: z.string() }).optional().catch(undefined),
+  /** Models whose server drops the beginning of requests, by their address. */
+  smallWindows: z.record(z.string(), SmallWindowSchema).default({}).catch({}),
   /** What has kept a downloaded update from being installed for days. */
   updateWaits: z.object({ at, from: z.string(), to: z.string(), what: z.string() }).optional().catch(undefined),
   updated: z.object({ asked: z.boolean().optional(), at, from: z.string(), restarted: z.boolean().optional(), to: z.string() }).optional(),

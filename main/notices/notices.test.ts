@@ -17,6 +17,7 @@ import {
   noteCutOffPlacing,
   noteEarlierText,
   noteInstallFailed,
+  noteSmallWindow,
   noteUpdate,
   recordSignedOut,
 } from './record.ts'
@@ -62,6 +63,15 @@ test('a lost sign-in is reported once each time, more prominently if the default
   recordSignedOut('claude-account', [])
   recordSignedOut('claude-account', [{ providerConfigId: 'c' }], 4)
   expect(listed().map(({ id }) => id)).toEqual(['signed-out-c-4', 'signed-out-g-1'])
+})
+
+test('a model whose server drops the beginning of chats is reported once, with what to set', () => {
+  const found = { counted: 4096, model: 'Small', server: 'ollama' }
+  noteSmallWindow('small', found, 1)
+  noteSmallWindow('small', found, 2)
+  expect(listed()).toMatchObject([
+    { body: expect.stringMatching(/4,096 tokens.+Ollama’s settings/), id: 'small-window-1', severity: 'critical' },
+  ])
 })
 
 test('chats that belong to another account are reported until they can be read', () => {

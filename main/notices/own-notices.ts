@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { SandboxOff } from '../shell/sandbox/wrap.ts'
-import type { MoveNotMade, Notice, NoticesState, SignedOutRecord } from './notice.ts'
+import type { MoveNotMade, Notice, NoticesState, SignedOutRecord, SmallWindow } from './notice.ts'
 
 // Notices that the app creates itself, from what it knows about this computer.
 
@@ -35,6 +35,7 @@ export function ownNotices(
     installFailed,
     moveNotMade,
     signedOut,
+    smallWindows,
     startedOver,
     updated,
     updateWaits,
@@ -55,6 +56,7 @@ export function ownNotices(
     ...cutOffPlacings.map(cutOffPlacingNotice),
     ...earlierTexts.map(earlierTextNotice),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
+    ...Object.values(smallWindows).map(smallWindowNotice),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
   ]
 }
@@ -219,6 +221,23 @@ const earlierTextNotice = ({ at, file, place }: NoticesState['earlierTexts'][num
   body: `Tesselwick closed while it was saving this file, and the file has changed since. The earlier text is in “${path.basename(place)}”.`,
   publishedAt: iso(at),
   action: { label: 'Open', href: `/files?file=${encodeURIComponent(place)}` },
+})
+
+/** How to set a larger window, by the kind of the server. */
+const LARGER_WINDOW: Partial<Record<string, string>> = {
+  jan: 'In Jan, set the model’s “Context Size” to 32768',
+  lmstudio: 'In LM Studio, load the model with a “Context Length” of 32768',
+  localai: 'In LocalAI, set the model’s “context_size” to 32768',
+  ollama: 'In Ollama’s settings, set “Context length” to 32k (or start it with OLLAMA_CONTEXT_LENGTH=32768)',
+}
+
+const smallWindowNotice = ({ at, counted, model, server }: SmallWindow): Notice => ({
+  id: `small-window-${at}`,
+  kind: 'announcement',
+  severity: 'critical',
+  title: `${model} misses the beginning of your chats`,
+  body: `Its server let it read only ${counted.toLocaleString('en-US')} tokens, so it doesn’t know what Tesselwick can do. ${LARGER_WINDOW[server] ?? 'Start the server with a context window of 32768 tokens'}, then start a new chat.`,
+  publishedAt: iso(at),
 })
 
 function signedOutNotice(id: string, { at, label, type }: SignedOutRecord, { defaultModel }: OwnNoticesFacts): Notice {

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import type { Places } from '../base/files/moves/move-trail.ts'
 import { movedPath } from '../base/files/moves/moved-path.ts'
-import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord } from './notice.ts'
+import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord, SmallWindow } from './notice.ts'
 import { changedWhileSentId, updateNoticeId } from './own-notices.ts'
 import type { SignedOutAccount } from '../platform/sign-in/signed-out.ts'
 import { getNoticesStore } from './store.ts'
@@ -36,6 +36,12 @@ export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutA
   ])
   const signedOut = Object.fromEntries([...others, ...own])
   if (!isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', signedOut)
+}
+
+/** Records that a model's server drops the beginning of requests. Each model is told of once. */
+export function noteSmallWindow(modelURI: string, found: Omit<SmallWindow, 'at'>, now = Date.now()): void {
+  const before = getNoticesStore().get('smallWindows')
+  if (!Object.hasOwn(before, modelURI)) getNoticesStore().set('smallWindows', { ...before, [modelURI]: { at: now, ...found } })
 }
 
 /** Records that `count` chats belong to another user. */

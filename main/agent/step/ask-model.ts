@@ -18,6 +18,7 @@ import { summarizeBeforePriceStep } from './price-step-summary.ts'
 import type { ReplyWriter } from './reply-writer.ts'
 import { RepetitionError, StepWriteError } from './request-failure.ts'
 import type { RunStepOptions } from './run-step.ts'
+import { createWindowWatch } from './small-window.ts'
 import { turnNoteFor } from './turn-note.ts'
 
 /** How long a reply that arrives quickly may keep the process busy without a break. */
@@ -49,7 +50,8 @@ export async function askModel(given: Asking): Promise<void> {
   let silence: SilenceWatch | undefined
   const isAlive = () => silence?.heard()
 
-  const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive })))
+  const window = createWindowWatch(model)
+  const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive, fetch: window.fetch })))
   const note = await turnNoteFor({ chatId, correction, sessionId })
   const notKept = wordsNotKept(sessionId)
   const prepared = unwrap(
@@ -101,6 +103,7 @@ export async function askModel(given: Asking): Promise<void> {
       if (part.type === 'error') answer.error ??= part.error
       if (part.type === 'finish-step') {
         answer.finish = part
+        if (prepared.messages.every(({ role }) => role !== 'assistant')) window.judge(part.usage.inputTokens)
         notKept?.told()
       }
       for (const read of readThoughts(part)) await writer.take(read)

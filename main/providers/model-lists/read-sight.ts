@@ -1,9 +1,7 @@
 import { baseURLWithDefault, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { z } from 'zod'
-import { readText } from '../../base/files/read-text.ts'
-import { setProviderAuthHeaders } from '../proxy/headers.ts'
-import { sendToProvider } from '../proxy/send-to-provider.ts'
+import { askServer } from '../proxy/ask-server.ts'
 
 type Listed = { id: string; created?: number | null | undefined }
 
@@ -12,7 +10,7 @@ export async function readSight(config: AIProviderConfig, models: readonly Liste
   const address = baseURLWithDefault(config).replace(/\/v1$/, '')
   if (config.type === 'ollama') return fewAtOnce(models, 8, (model) => sightInOllama(config, address, model))
   if (config.type !== 'lmstudio' || !models.length) return models.map(sightInList)
-  const kinds = LMStudioSchema.safeParse(await ask(config, `${address}/api/v0/models`)).data?.data ?? []
+  const kinds = LMStudioSchema.safeParse(await askServer(config, `${address}/api/v0/models`)).data?.data ?? []
   return models.map(({ id }) => {
     const kind = kinds.find((model) => model.id === id)?.type
     return kind === undefined ? undefined : kind === 'vlm'
@@ -41,34 +39,9 @@ const shown = new Map<string, boolean | undefined>()
 async function sightInOllama(config: AIProviderConfig, address: string, { created, id }: Listed): Promise<boolean | undefined> {
   const key = [address, id, created].join(' ')
   if (shown.has(key)) return shown.get(key)
-  const answer = OllamaSchema.safeParse(await ask(config, `${address}/api/show`, { model: id }))
+  const answer = OllamaSchema.safeParse(await askServer(config, `${address}/api/show`, { model: id }))
   if (!answer.success) return undefined
   const sees = answer.data.capabilities?.includes('vision')
   shown.set(key, sees)
   return sees
-}
-
-/** The list must not wait long for this. */
-const ASK_WITHIN_MS = 3000
-/** Ollama also returns a model's licence and vocabulary. */
-const MAX_ANSWER_BYTES = 20 * 1024 * 1024
-
-/** Returns the server's answer, or undefined if there is none. */
-async function ask(config: AIProviderConfig, url: string, body?: object): Promise<unknown> {
-  const headers = new Headers({ accept: 'application/json', 'content-type': 'application/json' })
-  setProviderAuthHeaders(headers, config)
-  try {
-    const response = await sendToProvider({
-      url,
-      headers,
-      method: body ? 'POST' : 'GET',
-      signal: AbortSignal.timeout(ASK_WITHIN_MS),
-      ...(body && { body: JSON.stringify(body) }),
-    })
-    if (response.ok) return JSON.parse(await readText(response, MAX_ANSWER_BYTES)) as unknown
-    await response.body?.cancel()
-  } catch {
-    // An older server, or another one at this address. Pictures are then sent, and left out if the model refuses them.
-  }
-  return undefined
 }

@@ -7,6 +7,7 @@ import { apiURL, readInternalURL } from './addresses.ts'
 import { rewriteChatGPTAccountResponsesBody } from './chatgpt-account.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../../platform/headers.ts'
 import { headersForClient, headersForProvider, setClientHeaders, setProviderAuthHeaders, withoutKeys } from './headers.ts'
+import { sendToOllama } from './ollama/send-to-ollama.ts'
 import { readPlatformRefusal, releaseWhenBodyEnds } from './platform.ts'
 import { withOwnStatus } from './refused-with-success.ts'
 import { collapseResponsesStream, guardResponsesStream, type EndedEarlyReport } from './responses-stream.ts'
@@ -47,15 +48,22 @@ async function forward(context: GatewayRequest): Promise<Response> {
   setProviderAuthHeaders(headers, config)
   const request: ProviderRequest = { url: apiURL({ config, path }) + query, method, headers, signal }
   const isResponses = method === 'POST' && path.endsWith('/responses')
-  const send = () => (isResponses ? sendResponses(context, config, request) : askProvider({ ...request, body: context.req.raw.body }))
+  const isOllamas = config.type === 'ollama' && method === 'POST' && path === '/chat/completions'
+  const send = async () => {
+    if (isResponses) return sendResponses(context, config, request)
+    if (!isOllamas) return askProvider({ ...request, body: context.req.raw.body })
+    headers.delete('content-length')
+    const text = await context.req.text()
+    return askProvider(request, () => sendToOllama(config, text, request))
+  }
   const response = config.type === 'tesselwick' ? await sendToPlatform(context, request, path, send) : await send()
   if (response.status === 401) context.var.credentialsRefused?.(config.id)
   const body = response.body && cutWhenItFails(response.body, () => context.env.outgoing.destroy())
   return new Response(body, { status: response.status, statusText: response.statusText, headers: headersForClient(response) })
 }
 
-const askProvider = async (request: ProviderRequest) =>
-  withoutKeys(wholeAnswer(await withOwnStatus(await sendToProvider(request))), request.headers)
+const askProvider = async (request: ProviderRequest, send = sendToProvider) =>
+  withoutKeys(wholeAnswer(await withOwnStatus(await send(request))), request.headers)
 
 /** If a body breaks off, the client must notice that too and not take it for complete. `cut` closes the connection. */
 function cutWhenItFails(body: ReadableStream<Uint8Array>, cut: () => void): ReadableStream<Uint8Array> {

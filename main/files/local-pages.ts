@@ -115,7 +115,7 @@ function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, se
       try {
         const own = holdFolderNow(folder.at(path.dirname(name)))
         const place = path.join(own.real, path.basename(name))
-        if (isAtOrIn(path.join(folder.now(), reach), own.real) && !isPersonal(place, folder.now(), personal))
+        if (isAtOrIn(path.join(folder.now(), reach), own.real))
           return pageIn(own, { isAlone: false, page: asked, personal, real: place }, services)
         own[Symbol.dispose]()
       } catch {

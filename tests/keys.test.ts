@@ -48,7 +48,7 @@ test('whoever writes a sentence keeps every letter, whatever pages, agents and p
 
   const typed = await typeUntil(window, async () => {
     await window.getByText('Pressed.').first().waitFor({ timeout: 90_000 })
-    for (const given of ['tesselwick://new?text=Send%20this', app.home])
+    for (const given of ['tesselwick://new?text=Send%20this', 'tesselwick://settings/zoom', app.home])
       await (
         await startApp({ home: app.home, arguments: [given] })
       ).ended
@@ -56,9 +56,11 @@ test('whoever writes a sentence keeps every letter, whatever pages, agents and p
   await expect.poll(() => reply.textContent()).toBe(typed)
   await expect.poll(() => site.asked).toEqual(expect.arrayContaining(['/agents-key?w', '/agents-key?k', '/agents-key?x']))
   expect(site.asked.filter((path) => /^\/(?:got|popup)/.test(path))).toEqual([])
-  // What the programs opened waits in tabs of its own.
+  // What the programs opened waits for a pause, or in tabs of its own.
+  await window.getByRole('combobox', { name: 'Search settings' }).waitFor()
+  await window.keyboard.press('Escape')
   await window.getByRole('tablist', { name: 'Tabs', exact: true }).getByRole('tab').nth(2).waitFor()
-}, 180_000)
+}, 300_000)
 
 test('a page that fills the screen is named, and Escape leads out of it', async () => {
   const site = await serveSite((_, response) => {

@@ -35,6 +35,13 @@ const TYPES_ON_WITHIN_MS = 5000
 /** Whether the person is in the middle of a sentence, even if the app has borrowed the focus for an agent's key. */
 export const isPersonTyping = (): boolean => typedAt > pressedAt && performance.now() - typedAt < TYPES_ON_WITHIN_MS
 
+const PAUSE_LOOKED_FOR_MS = 200
+
+/** Resolves when the person isn't in the middle of a sentence. What appears by itself and takes the keyboard waits for that. */
+export async function pauseInTyping(): Promise<void> {
+  while (isPersonTyping()) await new Promise((next) => void setTimeout(next, PAUSE_LOOKED_FOR_MS))
+}
+
 /** Keys that edit or select text even with Control or Command, and the modifier keys themselves. */
 const EDITS = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Shift|Control|Meta|Alt\w*)$/i
 

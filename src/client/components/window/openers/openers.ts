@@ -35,7 +35,7 @@ export type OpenersServices = {
   /** If a path is a saved version, returns the file that it belongs to. */
   fileOfVersion?: (hostPath: string, chat: string) => Promise<string | undefined>
   /** Opens something that isn't shown in a tab, such as a setting. Returns false if this window doesn't have it. */
-  openNamed: (kind: 'memory' | 'namedScreen' | 'project' | 'setting' | 'skill', name: string) => boolean
+  openNamed: (kind: 'memory' | 'namedScreen' | 'project' | 'setting' | 'skill', name: string, options: OpenOptions) => boolean
   tell: (title: string, description: string) => void
 }
 
@@ -160,7 +160,7 @@ export function createOpeners(services: OpenersServices) {
       case 'project':
       case 'setting':
       case 'skill':
-        if (!openNamed(screen.kind, screen.name)) tellMissing()
+        if (!openNamed(screen.kind, screen.name, options)) tellMissing()
         return undefined
       case 'chat':
       case 'chatLink':

@@ -15,6 +15,7 @@ import { useStripActions } from '../app-tabs/use-app-tabs.ts'
 import type { WindowContextValue } from '../context.ts'
 import { showSkill } from '../skills/show-skill.ts'
 import { showProject } from '../projects/project-links.ts'
+import { pauseInTyping } from '../keyboard-home/person-writes.ts'
 import { groupOnScreenAtom } from '../use-window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../use-window-tabs/use-window-tabs.ts'
 import { linesOfTab } from '../draft-context/context-item.ts'
@@ -32,25 +33,18 @@ async function openSetting(name: string): Promise<void> {
   openSettings(settingsTargetOf(name))
 }
 
-type Named = Pick<Openers, 'openScreen'> & { showShortcuts: () => void }
+type Named = { openScreen: (href: string) => void; openDialog: (open: () => unknown) => unknown; showShortcuts: () => void }
 
-function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: string, { openScreen, showShortcuts }: Named): boolean {
+function openNamed(kind: Parameters<OpenersServices['openNamed']>[0], name: string, named: Named): boolean {
+  const { openDialog, openScreen, showShortcuts } = named
   if (kind === 'namedScreen') {
     const href = NAMED_SCREENS.get(name)
     if (href !== undefined) openScreen(href)
-    else if (name === SHORTCUTS_NAME) showShortcuts()
+    else if (name === SHORTCUTS_NAME) openDialog(showShortcuts)
     else return false
-    return true
-  }
-  if (kind === 'skill') {
-    void showSkill(name, openScreen)
-    return true
-  }
-  if (kind === 'project') {
-    void showProject(name, () => rpcClient.workspace.projects.list.call())
-    return true
-  }
-  void openSetting(kind === 'memory' ? `memory:${name}` : name)
+  } else if (kind === 'skill') void showSkill(name, openScreen)
+  else if (kind === 'project') openDialog(() => showProject(name, () => rpcClient.workspace.projects.list.call()))
+  else openDialog(() => openSetting(kind === 'memory' ? `memory:${name}` : name))
   return true
 }
 
@@ -79,9 +73,11 @@ export function useOpeners(): Openers {
       hasChat,
       hostPathOf,
       isFolder,
-      openNamed: (kind, name) =>
+      openNamed: (kind, name, options) =>
         openNamed(kind, name, {
-          openScreen: (href, options) => openers.openScreen(href, options),
+          openScreen: (href) => openers.openScreen(href, options),
+          // A dialog can't open behind what the person is writing, so it waits for a pause instead.
+          openDialog: (open) => (options.behind ? pauseInTyping().then(open) : open()),
           showShortcuts: () => store.set(shortcutGuideModalAtom, { isOpen: true }),
         }),
       tell: (title, description) => void toast(title, { description }),

@@ -1,9 +1,7 @@
 import { useState } from 'react'
 import type { AlertAnswer, ShownAlert } from '../../../../shared/window-commands.ts'
 import { late } from '../../late.tsx'
-import { isPersonTyping } from '../keyboard-home/person-writes.ts'
-
-const PAUSE_LOOKED_FOR_MS = 200
+import { pauseInTyping } from '../keyboard-home/person-writes.ts'
 
 const AskedAlert = late(async () => (await import('./asked-alert.tsx')).AskedAlert)
 
@@ -17,8 +15,8 @@ type OpenAlert = ShownAlert & { id: string; answer: (answer: Answer) => void }
 export function useDrawnAlert() {
   const [alerts, setAlerts] = useState<readonly OpenAlert[]>([])
   const show = async (shown: ShownAlert) => {
-    // The question takes the keyboard, and a page may raise it at any time.
-    while (shown.isFromPage && isPersonTyping()) await new Promise((next) => void setTimeout(next, PAUSE_LOOKED_FOR_MS))
+    // A page may raise its question at any time.
+    if (shown.isFromPage) await pauseInTyping()
     // A page that fills the screen would cover the question.
     if (document.fullscreenElement) await document.exitFullscreen().catch(() => {}) // It has already left.
     const { promise, resolve } = Promise.withResolvers<Answer>()

@@ -209,7 +209,7 @@ test('the person is told if a sign-in has expired, was lost, or uses a key', asy
 })
 
 test.each([
-  ['as the app starts', () => onTestFinished(followClaudeAccount())],
+  ['as the app starts', async () => onTestFinished(followClaudeAccount())],
   ['as the person continues with Claude', () => signInToClaude()],
 ])('an account whose copy is missing or too old for a new build is restored by itself %s', async (_, comesBack) => {
   program.change({ isApproved: true })

@@ -112,7 +112,7 @@ const errorServices: ErrorServices = {
   logIn: () => openLogin({ tesselwickOnly: true }),
   openProviderSettings: (id) =>
     openSettings(id ? { kind: 'row', mark: `provider:${id}`, tab: 'Providers' } : { kind: 'page', tab: 'Providers' }),
-  openSite: async (url) => (await import('../../hooks/open-files/open-outside.ts')).openExternalLink(url),
+  openSite: (url) => void import('../../hooks/open-files/open-outside.ts').then(({ openExternalLink }) => openExternalLink(url)),
   async report(failure) {
     const { sendFailure } = await import('./feedback-cards/send-failure.ts')
     return sendFailure(failure)

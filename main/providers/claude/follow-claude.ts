@@ -1,10 +1,11 @@
 import { captureFor } from '../../base/capture-exception.ts'
+import { publisher } from '../../base/publisher.ts'
 import type { LeavingStep } from '../../room.ts'
 import { installedCopy, isCurrent, removeOlderCopies } from './account/installed-copy.ts'
-import { refreshClaudeAccountStatus, runInstall, wasSignedIn } from './account/status.ts'
+import { installIfGone, refreshClaudeAccountStatus, runInstall, wasSignedIn } from './account/status.ts'
 import { endClaudeSessions } from './model/language-model.ts'
 
-/** Reads the account's status when the workspace opens, and replaces a copy of Claude Code that is too old for the app. */
+/** Reads the account's status when the workspace opens. Replaces a copy of Claude Code that is too old for the app, or that disappears. */
 export function followClaudeAccount(): () => void {
   void (async () => {
     const { kind } = await refreshClaudeAccountStatus()
@@ -14,7 +15,7 @@ export function followClaudeAccount(): () => void {
     if (isInUse && !(copy && isCurrent(copy))) await runInstall()
     await removeOlderCopies()
   })().catch(captureFor('ai-gateway'))
-  return () => {}
+  return publisher.subscribe('claude-account.updated', () => void installIfGone().catch(captureFor('ai-gateway')))
 }
 
 /** Ends Claude Code's processes, which write the end of their conversations before they exit. */

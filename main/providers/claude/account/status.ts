@@ -17,6 +17,7 @@ import { publisher } from '../../../base/publisher.ts'
 import { isExpectedNetworkError } from '../../../base/expected-network-error.ts'
 import { noteSignedOut } from '../../../platform/sign-in/signed-out.ts'
 import { endClaudeSessions } from '../model/language-model.ts'
+import { programGone } from '../session/program-gone.ts'
 import { downloadRelease } from './install.ts'
 import { accountDir, installedCopy } from './installed-copy.ts'
 import { readSignIn, statusOutput, type SignInReading } from './read-sign-in.ts'
@@ -45,7 +46,7 @@ let loggingOut: Promise<void> | undefined
 /** The status as last read, including any step in progress. */
 export function claudeAccountStatus(): ClaudeAccountStatus {
   return {
-    ...told(reading ?? { kind: 'not-installed', canInstall: claudeCodeRelease() !== undefined }),
+    ...(reading ? told(reading) : { kind: 'unknown' }),
     ...(install && { install }),
     ...signInProgress(),
   }
@@ -153,6 +154,23 @@ const lostClaudeSignIn = ({ isAsked, read, wasSignedIn }: { isAsked: boolean; re
 export function runInstall(): Promise<void> {
   installing ??= installRelease().finally(() => (installing = undefined))
   return installing
+}
+
+/** Installs Claude Code again if the person uses the account and the copy has disappeared. A failed installation isn't repeated here. */
+export async function installIfGone(): Promise<void> {
+  if (reading?.kind === 'not-installed' && reading.canInstall && !install && wasSignedIn()) await runInstall()
+}
+
+/** Call if the copy couldn't be started. Returns the one to use now, after installing it again if it is gone. Throws if that fails. */
+export async function restoreClaudeCode(): Promise<string> {
+  await refreshClaudeAccountStatus({ force: true })
+  const copy = await installedCopy()
+  if (copy) return copy
+  await runInstall()
+  const restored = await installedCopy()
+  if (restored) return restored
+  const why = install?.state === 'failed' ? install.failed : 'There is no version for this computer.'
+  throw programGone(`Claude Code is gone from this computer and couldn’t be installed again. ${why}`)
 }
 
 /** The download and installation of Claude Code that is under way. */

@@ -1,11 +1,12 @@
 import { hash, randomUUID } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import { noteReportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { APICallError } from 'ai'
 import { z } from 'zod'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { logger } from '../../../base/logger.ts'
-import { refreshClaudeAccountStatus } from '../account/status.ts'
+import { refreshClaudeAccountStatus, restoreClaudeCode } from '../account/status.ts'
 import { coldStartReason, planStep, withResumeFrames } from '../continuation/plan-step.ts'
 import { requestView, type RequestView } from '../continuation/request-view.ts'
 import { readResumeRecord } from '../continuation/resume-record.ts'
@@ -13,6 +14,7 @@ import { sweepOnce } from '../continuation/sweep.ts'
 import { transcriptSettled } from '../continuation/transcripts.ts'
 import type { ClaudeCodeSession } from '../session/claude-code-session.ts'
 import { splitSystemPrompt } from '../session/content/cold-start.ts'
+import { programGone } from '../session/program-gone.ts'
 import type { ClaudeCodeShape } from '../session/shape.ts'
 import type { CallOptions, ClaudeAccountConnection, StreamPart } from './language-model.ts'
 import { keepReply, releaseSession, startOn, takeLive, tell, type Taken } from './processes.ts'
@@ -32,15 +34,45 @@ type StepOptions = z.infer<typeof StepOptionsSchema>
 
 type Given = { connection: ClaudeAccountConnection; modelId: string; options: CallOptions; signal: AbortSignal }
 
+/** Streams the reply to a step. If the program has disappeared, it is installed again first. */
+export async function* runStep(given: Given): AsyncGenerator<StreamPart, void, void> {
+  const { connection, signal } = given
+  yield { type: 'stream-start', warnings: [] }
+  try {
+    if ((yield* tryStep(given)) !== 'not-started') return
+    const executablePath = yield* withSignsOfLife(restoreClaudeCode(), signal)
+    if ((yield* tryStep({ ...given, connection: { ...connection, executablePath } })) !== 'not-started') return
+    throw programGone('Claude Code can’t be started on this computer.')
+  } catch (error) {
+    yield { type: 'error', error: signal.aborted ? signal.reason : error }
+  }
+}
+
+const SIGN_OF_LIFE_MS = 1000
+
+/** Waits for work during which the step must not count as silent. Empty texts show that it goes on, and nothing is written for them. */
+async function* withSignsOfLife<Value>(work: Promise<Value>, signal: AbortSignal): AsyncGenerator<StreamPart, Value, void> {
+  const done = work.then((value) => ({ value }))
+  // The person may stop the step before the work fails.
+  done.catch(() => {})
+  for (let count = 0; ; count++) {
+    const settled = await Promise.race([done, wait(SIGN_OF_LIFE_MS)])
+    if (settled) return settled.value
+    signal.throwIfAborted()
+    const id = `waiting-${count}`
+    yield { type: 'text-start', id }
+    yield { type: 'text-end', id }
+  }
+}
+
 /** Runs a step on the process that can continue its conversation, or on a new one, and streams the reply. */
-export async function* runStep({ connection, modelId, options, signal }: Given): AsyncGenerator<StreamPart, void, void> {
+async function* tryStep({ connection, modelId, options, signal }: Given): AsyncGenerator<StreamPart, 'done' | 'not-started', void> {
   const { configDir, executablePath, providerConfigId } = connection
   let session: ClaudeCodeSession | undefined
   let isFinished = false
   const end = () => session?.close()
   signal.addEventListener('abort', end, { once: true })
   try {
-    yield { type: 'stream-start', warnings: [] }
     const own = StepOptionsSchema.parse(options.providerOptions?.['claude-account'] ?? {})
     const { rest, systemPrompt } = splitSystemPrompt(options.prompt)
     const shape: ClaudeCodeShape = {
@@ -75,6 +107,7 @@ export async function* runStep({ connection, modelId, options, signal }: Given):
     if (isPersistent) await keepReply(session, { configDir, reply, seen: view.keptPrints, slot })
     isFinished = isPersistent
   } catch (error) {
+    if (session?.notStarted && !signal.aborted) return 'not-started'
     // Another computer may have signed the account out.
     if (APICallError.isInstance(error) && error.statusCode === 401) {
       void refreshClaudeAccountStatus({ force: true }).catch(captureFor('ai-gateway'))
@@ -85,6 +118,7 @@ export async function* runStep({ connection, modelId, options, signal }: Given):
     if (!isFinished) session?.close()
     releaseSession(session)
   }
+  return 'done'
 }
 
 type Planning = { own: StepOptions; shape: ClaudeCodeShape; slot: string; taken: Taken; view: RequestView }

@@ -53,6 +53,8 @@ export class ClaudeCodeSession {
   /** Ends Claude Code's turn after the tools that it is waiting for, before it calls the model again. */
   endTurnAfterTools = false
   closed = false
+  /** Whether the program couldn't be started at all. */
+  notStarted = false
   rateLimit: RateLimitReport | undefined
 
   /** The transcript's entry before the current step's reply. */
@@ -105,7 +107,11 @@ export class ClaudeCodeSession {
       server: { name: SERVER_NAME, instance: mcpServer(shape.tools, (id) => this.takeResult(id)) },
       afterTools: () => (this.endTurnAfterTools ? { continue: false, stopReason: END_TURN_REASON } : undefined),
       startProcess: (start) => {
-        const started = startProcess(start, (chunk) => this.keepStderr(chunk))
+        const started = startProcess(
+          start,
+          (chunk) => this.keepStderr(chunk),
+          () => (this.notStarted = true),
+        )
         void started.stopped.then(exited.resolve)
         return started
       },

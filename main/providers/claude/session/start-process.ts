@@ -7,15 +7,21 @@ import type { ProcessStart, StartedProcess } from '../driver/conversation.ts'
 const KILL_AFTER_MS = 2000
 
 /** Starts Claude Code so that it, and everything it starts, ends with the app, even if the app crashes. */
-export function startProcess({ args, command, cwd, env, signal }: ProcessStart, onStderr: (chunk: string) => void): StartedProcess {
+export function startProcess(
+  { args, command, cwd, env, signal }: ProcessStart,
+  onStderr: (chunk: string) => void,
+  onNotStarted = () => {},
+): StartedProcess {
   let child: ChildProcess
   try {
     // Gives the process its own group, so that everything it starts can be ended too.
     child = spawn(command, args, { cwd, env, detached: process.platform !== 'win32', stdio: 'pipe', windowsHide: true })
   } catch (error) {
+    onNotStarted()
     onStderr(String(error))
     return notStarted(Promise.resolve())
   }
+  if (child.pid === undefined) onNotStarted()
   const { stderr, stdin, stdout } = child
   // If too many files are open, the process can't start and has no streams either.
   if (!stderr || !stdin || !stdout) return notStarted(once(child, 'error').then(([error]) => onStderr(String(error))))

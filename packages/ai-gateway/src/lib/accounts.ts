@@ -30,6 +30,8 @@ export type ClaudeAccountStatus = (
   /** Signed in with an API key rather than a subscription. */
   | { kind: 'not-a-plan' }
   | { kind: 'not-installed'; canInstall: boolean }
+  /** Claude Code couldn't be asked yet. */
+  | { kind: 'unknown' }
 ) & {
   install?: { state: 'downloading'; received: number; total: number } | { state: 'failed'; failed: string }
   /** Claude's own sign-in is waiting for the person, at `signInLink`. */

@@ -21,5 +21,7 @@ export function describe(status: ClaudeAccountStatus): string {
       return 'This sign-in uses an API key rather than a Claude subscription. Continue with Claude to sign in with your Claude account.'
     case 'not-installed':
       return status.canInstall ? OFFER : 'Claude Code doesn’t run on this computer, so Tesselwick can’t use a Claude subscription here.'
+    case 'unknown':
+      return 'Claude Code doesn’t answer yet.'
   }
 }

@@ -32,7 +32,6 @@ import { createDownloadProcedures } from './downloads/procedures.ts'
 import { routeGuestDownloads, type DownloadRouting } from './downloads/route-guest-downloads.ts'
 import { maySaveFile } from './guest-security/confine-local-pages.ts'
 import { createCertificateExceptions } from './guest-security/certificate-exceptions.ts'
-import { guardFullScreen } from './guest-security/guard-full-screen.ts'
 import { guardGuestSecurity } from './guest-security/guard-guest-security.ts'
 import { createSecurityProcedures } from './guest-security/procedures.ts'
 import { createSignInRequests } from './guest-security/sign-in-requests.ts'
@@ -206,7 +205,6 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       void downloads?.loseTransfers()
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })
       guardGuestSecurity(pages, { exceptions, signIns })
-      guardFullScreen(pages)
       links.watchSession(pages)
       captures.listenForPageCapture(pages)
     },

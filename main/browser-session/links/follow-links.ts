@@ -1,9 +1,11 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Guest, GuestEvents } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { StoreId, type TabId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
+import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import { outsideLinkOf } from '../../../src/shared/outside-links.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -12,8 +14,7 @@ import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
 import { pageRules } from '../../guests/page-rules.ts'
-import { pressBehind } from '../../guests/press-behind.ts'
-import { presses } from '../../guests/presses.ts'
+import { presses, type Press } from '../../guests/presses.ts'
 import { guests } from '../../guests/registry.ts'
 import { newTabOpenOf } from './new-tab-open.ts'
 import { pageAddressOfLink } from './page-address-of-link.ts'
@@ -31,9 +32,23 @@ type LinkServices = {
 
 /** How many tabs a page may open after one press. Tabs that it opened share its limit. */
 const OPENED_AT_ONCE = 10
+/** How soon after a press a page must open them. */
+const OPENED_WITHIN_MS = 5000
+/** A press may be reported just after the window that it opens. */
+const PRESS_TOLD_WITHIN_MS = 250
 
 /** Decides where pages' links lead if they don't stay in their tab. */
 export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnotherApp }: LinkServices) {
+  /** The press for which the page opens a window, unless nobody asked for that. */
+  async function pressBehind(targetId: BrowserTargetId): Promise<Press | undefined> {
+    const find = () => {
+      const press = presses.latest(targetId)
+      return press && !press.isOpening && Date.now() - press.at < OPENED_WITHIN_MS ? press : undefined
+    }
+    for (const latest = Date.now() + PRESS_TOLD_WITHIN_MS; !find() && Date.now() < latest;) await wait(10)
+    return find()
+  }
+
   /** Follows an address that isn't a web page, such as a meeting's or an email's. */
   async function leadOutside(guest: Guest, address: string, pageAddress: string): Promise<void> {
     // A page must not write the person's messages.

@@ -8,6 +8,8 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import { reportedContextLength } from '@tesselwick/ai-gateway/lib/reported-context.ts'
 import { jsonSchema, streamText, tool, type ModelMessage } from 'ai'
 import { expect, onTestFinished, test } from 'vitest'
+import { withOwnStatus } from '../refused-with-success.ts'
+import { wholeAnswer } from '../whole-answer.ts'
 import { sendToOllama } from './send-to-ollama.ts'
 
 type Body = { messages: object[]; options: { num_ctx: number }; [field: string]: unknown }
@@ -35,7 +37,9 @@ async function startOllama({ lines, loaded, most = 131_072 }: { lines: object[];
   const baseURL = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
   const config = { id: baseURL, type: 'ollama', baseURL, apiKey: 'NOT_NEEDED', cacheIdentifier: '' } as unknown as AIProviderConfig
   const send = (async (url: string, { body, headers }: RequestInit) =>
-    sendToOllama(config, body as string, { url, method: 'POST', headers: new Headers(headers) })) as typeof fetch
+    wholeAnswer(
+      await withOwnStatus(await sendToOllama(config, body as string, { url, method: 'POST', headers: new Headers(headers) })),
+    )) as typeof fetch
   const client = createOpenAICompatible({ baseURL, name: 'ollama', fetch: send, includeUsage: true })
   return { asked, config, model: client.chatModel('small') }
 }

@@ -66,6 +66,13 @@ test('a turn says who stopped it, but not if the app or a newer message interrup
   expect(stoppedBy(turnsOf(transcript(), { isRunning: false })[0])).toBeUndefined()
 })
 
+test('a call that had to wait for the person’s answer is shown as not done, and its turn as finished', () => {
+  const { agent, transcript, user } = createSession()
+  user('Go')
+  agent([call('bash', { activity: 'Deleting' }, { state: 'output-error', errorText: STOPPED_CALL_TEXTS.question })])
+  expect(turnsOf(transcript(), { isRunning: false })[0]).toMatchObject({ phase: 'done', rows: [{ title: 'Not done: Deleting' }] })
+})
+
 test('a failure that the agent recovered from is not shown, even if a task’s news came in between', () => {
   const { agent, transcript, user } = createSession()
   user('Go')

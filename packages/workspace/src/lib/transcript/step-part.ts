@@ -118,14 +118,17 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
     handOff.kind === 'sent' && handOff.messageId ? [{ messageId: handOff.messageId, sessionId: handOff.sessionId }] : [],
   )
   const sites = stepSites(call.type, input, output, status)
+  const stoppedBy = stopOf(call)
+  // Its words say what it does, as if it had been done.
+  const named = (words = '') => (words.trim() && stoppedBy === 'question' ? `Not done: ${words.trim()}` : words.trim() || undefined)
   return present({
     type: 'step' as const,
     tool: call.type,
     metadata: call.metadata,
     status,
-    stoppedBy: stopOf(call),
-    explanation: input.explanation?.trim() || undefined,
-    activity: isStillArriving(call, 'activity') ? undefined : input.activity?.trim() || undefined,
+    stoppedBy,
+    explanation: named(input.explanation),
+    activity: isStillArriving(call, 'activity') ? undefined : named(input.activity),
     blocked: blockedOf(call.type, output),
     couldnt: couldntOf(call),
     listsFolder: (call.type === 'tool-read_file' && output.state === 'folder') || undefined,

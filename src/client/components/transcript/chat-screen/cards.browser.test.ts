@@ -141,6 +141,16 @@ test('what is filled in on a card is there when its chat opens again, and opens 
   await card.getByText('Which songs are in the first half?').waitFor()
   expect(await own.inputValue()).toBe('Only the new')
 
+  // Nor does a note take the keyboard when it comes back.
+  await card.getByRole('button', { name: 'Add a note' }).click()
+  await page.keyboard.type('By Friday')
+  await page.evaluate(() => window.openTab(false))
+  await card.waitFor({ state: 'detached' })
+  await page.evaluate(() => window.openTab(true))
+  const note = card.getByRole('textbox', { name: 'Note' })
+  expect(await note.inputValue()).toBe('By Friday')
+  expect(await note.evaluate((field) => field === document.activeElement)).toBe(false)
+
   await page.evaluate(() => window.main.asks([window.question('b', 1)]))
   await card.getByText('Where do we sing first?').waitFor()
   expect(await card.getByRole('button', { name: 'Sint-Pieters' }).getAttribute('aria-pressed')).toBe('true')

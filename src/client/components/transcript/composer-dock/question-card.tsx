@@ -58,6 +58,8 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
     if (fromElsewhere.length) setState(withFilledIn(state, { id, questions }, fromElsewhere))
   }
   const { note } = state
+  // A note that was there before must not take the keyboard as the card appears.
+  const [isAddingNote, setAddingNote] = useState(false)
   const [isSending, setSending] = useState(sending !== undefined)
   const card = useRef<HTMLDivElement>(null)
   const list = useRef<HTMLDivElement>(null)
@@ -191,7 +193,7 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
       {note !== undefined && (
         <Textarea
           aria-label="Note"
-          autoFocus
+          autoFocus={isAddingNote}
           className="mt-2 max-h-32 min-h-9 shrink-0"
           onChange={({ currentTarget }) => change({ ...state, note: currentTarget.value })}
           onKeyDown={({ key }) => key === 'Escape' && !note.trim() && change(withoutNote(state))}
@@ -209,7 +211,10 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
         {note === undefined && !isSending && (
           <Button
             className="-ml-2 text-muted-foreground first:-ml-3"
-            onClick={() => change({ ...state, note: '' })}
+            onClick={() => {
+              setAddingNote(true)
+              change({ ...state, note: '' })
+            }}
             size="sm"
             type="button"
             variant="ghost"

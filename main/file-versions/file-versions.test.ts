@@ -109,7 +109,7 @@ test('one click undoes what a reply changed, and keeps what the person changed s
     ['c.txt', false],
     ['new.txt', true],
   ])
-  expect(reply.stay).toEqual([{ name: 'b.txt', reason: 'Changed since' }])
+  expect(reply.stay).toMatchObject([{ name: 'b.txt', reason: 'Changed since' }])
   const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })
   expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], trashed: ['new.txt'], refused: [] })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])

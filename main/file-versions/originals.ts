@@ -225,17 +225,23 @@ function afterRemoval({ trashed }: TurnOriginals, found: FoundAt): FoundAt[] {
   return existsSync(place) ? [removed, { hostPath: from, step: { isUnsure, since, was: 'nothing' } }] : [removed]
 }
 
-/** Leaves out of a program's changes what other chats have made, and what the shell has announced already. */
+/** Leaves out of a program's changes what other chats have made, and what the shell has announced already. The rest is claimed. */
 function withoutOthers({ chatId, places }: TurnOriginals, place: string, step: StepAt): StepAt | undefined {
   const { isUnsure = false, moves, since, was } = step
-  if (!was) {
-    for (const each of moves?.map(({ to }) => realPathOfEntry(to)) ?? [place]) claim(each, chatId)
-    return step
+  const isOwn = (each: string) =>
+    !was || (!isOfOtherChat(each, chatId, since) && !(isUnsure && places.isTold(each) && !places.isOthers(each)))
+  const own = moves?.filter(({ to }) => isOwn(realPathOfEntry(to)))
+  if (own ? !own.length : !isOwn(place)) return undefined
+  // What may be somebody else's doing is left for them to claim.
+  if (!isUnsure && was !== 'part') {
+    for (const { from } of own ?? []) claim(realPathOfEntry(from), chatId)
+    for (const each of own?.map(({ to }) => realPathOfEntry(to)) ?? [place]) {
+      claim(each, chatId)
+      if (!was || existsSync(each))
+        for (const other of [...turns.values(), ...meanwhile.values()]) if (other.chatId !== chatId) other.places.putByOthers(each)
+    }
   }
-  const isOwn = (each: string) => !isOfOtherChat(each, chatId, since) && !(isUnsure && places.isTold(each) && !places.isOthers(each))
-  if (!moves) return isOwn(place) ? step : undefined
-  const own = moves.filter(({ to }) => isOwn(realPathOfEntry(to)))
-  return own.length ? { ...step, moves: own } : undefined
+  return own ? { ...step, moves: own } : step
 }
 
 /** Whether a change is the turn's own. What appears in a folder that it has created is. */
@@ -246,7 +252,8 @@ const isSure = ({ places, written }: TurnOriginals, hostPath: string, { isUnsure
 export async function noteTrashed(sessionId: SessionId, trashed: readonly { from: string; to: string }[]): Promise<void> {
   const turn = turns.get(sessionId)
   if (!turn) return
-  const { files, onlyMoved, places, written } = turn
+  const { chatId, files, onlyMoved, places, written } = turn
+  for (const { from } of trashed) claim(from, chatId)
   const moves = trashed.filter(({ from, to }) => {
     const isMade = places.isMade(from)
     if (isMade) places.makeAgain(from)

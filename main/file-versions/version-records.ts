@@ -12,6 +12,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Known } from './keep-version.ts'
 import { notedVersions, noteVersions, type OwnVersion, type TurnPlaces, meanwhileOf } from './noted-versions.ts'
@@ -105,8 +106,11 @@ export async function currentPlacesOf(chatId: ChatId, paths: readonly string[]):
 /** A task's transcript repeats the beginning of its chat, so each part counts only once. */
 function recordsIn(messages: readonly SessionMessage[], seen: Set<PartId>): Unnumbered[] {
   let asked: SessionMessage | undefined
+  let isAtWork = false
   return messages.flatMap((message) => {
-    if (message.role === 'user') asked = message
+    // What the person says while a turn works is not what it was asked for.
+    if (message.role === 'user' && !(isAtWork && message.metadata.joinedMidTurn)) asked = message
+    if (message.role === 'assistant') isAtWork = message.parts.some(isToolPart)
     return message.parts.flatMap((part): Unnumbered[] => {
       if (part.type !== 'data-fileVersions' || seen.has(part.metadata.id)) return []
       seen.add(part.metadata.id)

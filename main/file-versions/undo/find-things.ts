@@ -1,11 +1,11 @@
 import type { Stats } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { placesAfter } from '../../base/files/moves.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
-import { foldersAround, idOf, unitHash } from '../places/turn-places.ts'
-import { FOLDER, type Place, type Thing, type Things } from './things.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/turn-places.ts'
+import { FOLDER, type Place, Thing, type Things } from './things.ts'
 
 /** How a thing is now. */
 export type Now = {
@@ -83,6 +83,16 @@ export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now
         const other = atPath.has(at) || !isAround(place) || !thing.contents.length ? undefined : await look(at)
         found.set(thing, { place, path: at, isFolder: false, contents: other ? await hashesAt(other, thing) : [null] })
       }
+    }
+  }
+  const isMade = ({ contents }: Thing) => contents.some(({ left, made }) => made !== undefined && left === FOLDER)
+  for (const [folder, { id, path: around }] of Array.from(found)) {
+    if (id === undefined || folder.self !== folder || !isMade(folder) || FILLED_BY_PROGRAMS.has(path.basename(around))) continue
+    // What others have put into a new folder keeps it where it is.
+    for (const name of await readdir(around).catch(() => [])) {
+      const seen = atPath.has(path.join(around, name)) ? undefined : await look(path.join(around, name))
+      const place = { in: folder, name }
+      if (seen) found.set(new Thing(place), { ...seen, place, isFolder: seen.stats.isDirectory(), contents: [] })
     }
   }
   return found

@@ -12,8 +12,10 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
@@ -21,6 +23,8 @@ import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
+import { announcePersonsFile } from '../../base/files/persons-files.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
@@ -92,7 +96,7 @@ async function turn(...steps: (string | (() => void))[]) {
   const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
   return {
     offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
-    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
+    undo: (withMeanwhile = true) => undoReplyFiles({ chatId: turns.chatId, messageId, withMeanwhile }),
   }
 }
 
@@ -183,7 +187,7 @@ test('undoing an older reply also undoes what later replies did to its files, an
   const second = await turn('echo 2 > plan.txt; echo 2 > other.txt; echo 2 > made.txt')
   put({ 'edited.txt': 'by the person' })
   const third = await turn('echo 3 > plan.txt; echo 3 > edited.txt')
-  expect((await first.offer())?.stay).toEqual([{ name: 'edited.txt', reason: 'Changed since' }])
+  expect((await first.offer())?.stay).toMatchObject([{ name: 'edited.txt', reason: 'Changed since' }])
   await first.undo()
   expect(all()).toEqual({ 'edited.txt': '3\n', 'other.txt': '2\n', 'plan.txt': 'mine' })
   expect((await second.offer())?.back.map(({ file }) => file)).toEqual([at('other.txt')])
@@ -260,8 +264,8 @@ test('nothing is restored into another folder that has taken the name, until tha
   const first = await turn('rm -r songs && echo 1 > plan.txt && echo 1 > list.txt')
   const second = await turn('mv letters songs')
   renameSync(at('list.txt'), at('my list.txt'))
-  const moved = { name: 'list.txt', reason: 'Moved or removed since' }
-  const stay = expect.arrayContaining([{ name: 'a.txt', reason: 'Something else is in its place' }, moved])
+  const moved = expect.objectContaining({ name: 'list.txt', reason: 'Moved or removed since' })
+  const stay = expect.arrayContaining([expect.objectContaining({ name: 'a.txt', reason: 'Something else is in its place' }), moved])
   expect((await first.offer())?.stay).toEqual(stay)
   await first.undo()
   expect(all()).toEqual({ 'my list.txt': '1\n', 'plan.txt': 'plan', songs: null, 'songs/c.txt': 'c' })
@@ -299,12 +303,19 @@ test('what the person has renamed and moved since is undone at its new place', a
 })
 
 test('in a text where the person has written since, only the agent’s part goes', async () => {
-  put({ 'plan.txt': 'one\ntwo\n', 'list.txt': 'one\n' })
-  const reply = await turn("printf 'one\\nagent\\ntwo\\n' > plan.txt; echo agent > list.txt")
-  put({ 'plan.txt': 'one\nagent\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
-  expect(await reply.offer()).toMatchObject({ back: [{ file: at('plan.txt') }], stay: [{ name: 'list.txt', reason: 'Changed since' }] })
-  expect((await reply.undo()).restored).toEqual(['plan.txt'])
-  expect(all()).toEqual({ 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
+  put({ 'plan.txt': 'one\ntwo\n', 'moved.txt': 'one\ntwo\n', 'list.txt': 'one\n' })
+  const write = (file: string) => `printf 'one\\nagent\\ntwo\\n' > ${file}`
+  const reply = await turn(`${write('plan.txt')}; ${write('moved.txt')}; mv moved.txt there.txt; echo agent > list.txt`)
+  const text = 'one\nagent\ntwo\nmine\n'
+  put({ 'plan.txt': text, 'there.txt': text, 'list.txt': 'agent and I\n' })
+  const offer = await reply.offer()
+  expect(offer).toMatchObject({
+    back: [{ file: at('there.txt'), to: at('moved.txt') }, { file: at('plan.txt') }],
+    stay: [{ name: 'list.txt', reason: 'Changed since' }],
+  })
+  expect(readFileSync(offer?.stay[0].opens ?? '', 'utf8')).toBe('one\n')
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual({ 'moved.txt': 'one\ntwo\nmine\n', 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
   expect((await reply.offer())?.back).toEqual([])
 })
 
@@ -411,7 +422,7 @@ test('a new repository is removed whole, but keeps all of its history if the per
     `mkdir -p ${name}/.git/objects && echo 1 > ${name}/.git/objects/1 && echo ref > ${name}/.git/HEAD && echo words > ${name}/read.me`
   const reply = await turn(make('one'), make('two'))
   put({ 'two/.git/objects/2': 'mine' })
-  expect((await reply.offer())?.stay).toEqual([{ name: '.git', reason: 'Changed since' }])
+  expect((await reply.offer())?.stay).toEqual([{ name: '.git', opens: at('two/.git'), reason: 'Changed since' }])
   await reply.undo()
   expect(trashed.toSorted()).toEqual(['one', 'two/read.me'])
   expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })
@@ -421,27 +432,40 @@ test('a new repository is removed whole, but keeps all of its history if the per
 const [FIRST, LAST = FIRST] = (process.env.UNDO_SEED ?? '7').split('-').map(Number)
 const SEEDS = Array.from({ length: LAST - FIRST + 1 }, (_, index) => FIRST + index)
 
+const FOLDERS = ['.', 'x', 'y', 'x/deep']
+const putRandomFiles = () =>
+  put(Object.fromEntries(FOLDERS.flatMap((each) => ['a', 'b'].map((name) => [`${each}/${name}`, `old ${each} ${name}`]))))
+
+function randomStep(random: ReturnType<typeof randomFrom>, number: number): string {
+  const folder = () => random.of(FOLDERS)
+  const name = () => random.of(['a', 'b', 'c'])
+  const file = () => `${folder()}/${name()}`
+  return random.of([
+    `echo ${number} > ${file()}`,
+    `python3 -c "open('${file()}', 'w').write('${number}')"`,
+    `mv ${file()} ${file()}`,
+    `mv ${random.of(['x', 'y', 'x/deep'])} ${random.of(['z', 'y', 'x'])}`,
+    `rm ${file()}`,
+    `rm -r ${random.of(['x/deep', 'y', 'z'])}`,
+    `mkdir -p ${folder()}/new && cp ${file()} ${folder()}/new`,
+    // The command doesn't name these files, so they count as changed while it ran.
+    `python3 -c "open('${folder()}/' + chr(${97 + random.below(3)}), 'w').write('${number}')"`,
+    `python3 -c "import os; os.chdir('${folder()}'); os.rename(*sorted(os.listdir())[:2])"`,
+    `python3 -c "import os; os.remove('${folder()}/' + chr(${97 + random.below(3)}))"`,
+  ])
+}
+
 /** Does random things to a folder with random files, in several turns. */
 async function randomTurns(seed: number) {
   const random = randomFrom(seed)
-  const pick = (from: readonly string[]) => from[random.below(from.length)]
-  const folders = ['.', 'x', 'y', 'x/deep']
-  const file = () => `${pick(folders)}/${pick(['a', 'b', 'c'])}`
-  put(Object.fromEntries(folders.flatMap((each) => ['a', 'b'].map((name) => [`${each}/${name}`, `old ${each} ${name}`]))))
-  const step = (number: number) =>
-    pick([
-      `echo ${number} > ${file()}`,
-      `python3 -c "open('${file()}', 'w').write('${number}')"`,
-      `mv ${file()} ${file()}`,
-      `mv ${pick(['x', 'y', 'x/deep'])} ${pick(['z', 'y', 'x'])}`,
-      `rm ${file()}`,
-      `rm -r ${pick(['x/deep', 'y', 'z'])}`,
-      `mkdir -p ${pick(folders)}/new && cp ${file()} ${pick(folders)}/new`,
-    ])
+  putRandomFiles()
   const states = [all()]
   const replies: (Awaited<ReturnType<typeof turn>> & { commands: string[] })[] = []
   for (let count = 0; count < 5; count++) {
-    const commands = Array.from({ length: 1 + random.below(3) }, (_, index) => `{ ${step(count * 10 + index)}; } 2>/dev/null || true`)
+    const commands = Array.from(
+      { length: 1 + random.below(3) },
+      (_, index) => `{ ${randomStep(random, count * 10 + index)}; } 2>/dev/null || true`,
+    )
     replies.push({ commands, ...(await turn(...commands)) })
     states.push(all())
   }
@@ -466,17 +490,117 @@ test.each(SEEDS)(
   },
 )
 
-test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it (%i)', { timeout: 120_000 }, async (seed) => {
-  const { allAs, random, replies, states, did } = await randomTurns(seed)
+type UndoingAll = { random: ReturnType<typeof randomFrom>; withMeanwhile?: boolean }
+/** Undoes replies in any order, as often as they offer something. Some have to wait for others. */
+async function undoAll(
+  replies: readonly Pick<Awaited<ReturnType<typeof turn>>, 'offer' | 'undo'>[],
+  { random, withMeanwhile = true }: UndoingAll,
+) {
   const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
-  // Some have to wait for others.
   for (let isMore = true, round = 0; isMore && round < 20; round++) {
     isMore = false
     for (const index of order) {
-      if (!(await replies[index].offer())?.back.length) continue
-      await replies[index].undo()
+      const { back = [], meanwhile = [] } = (await replies[index].offer()) ?? {}
+      if (!back.length && !(withMeanwhile && meanwhile.length)) continue
+      await replies[index].undo(withMeanwhile).catch(() => undefined)
       isMore = true
     }
   }
+  return order
+}
+
+test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it (%i)', { timeout: 120_000 }, async (seed) => {
+  const { allAs, random, replies, states, did } = await randomTurns(seed)
+  const order = await undoAll(replies, { random })
   expect(allAs(states[0]), `seed ${seed}, undoing ${order.join(', ')} of:\n${did}`).toEqual(states[0])
 })
+
+/** Does something that the person, another program or another chat could do at that moment. */
+type Others = {
+  random: ReturnType<typeof randomFrom>
+  canBeUnknown: boolean
+  chat: OfSession
+  /** What the reply's program does. What it names counts as its own. */
+  command: string
+}
+async function actAsOthers(count: number, { canBeUnknown, chat, command, random }: Others): Promise<string> {
+  if (Object.values(all()).every((text) => text === null)) put({ 'their first': 'theirs 0;' })
+  const names = Object.entries(all())
+  const files = names.flatMap(([name, text]) => (text === null ? [] : [name]))
+  const folders = ['.', ...names.flatMap(([name, text]) => (text === null ? [name] : []))]
+  const text = `theirs ${count};`
+  const old = random.of(files)
+  const made = `${random.of(folders)}/theirs ${count}`
+  const append = (name: string) => writeFileSync(at(name), `${existsSync(at(name)) ? readFileSync(at(name), 'utf8') : ''}${text}\n`)
+  /** As the app's editors do. */
+  const save = (name: string) => {
+    const was = statSync(at(name), { throwIfNoEntry: false })
+    append(name)
+    announcePersonsFile({ at: at(name), saved: { bytes: readFileSync(at(name)), was } })
+  }
+  const acts: Record<string, () => unknown> = {
+    [`the person saves ${old}`]: () => save(old),
+    [`the person makes ${made}`]: () => save(made),
+    [`the person moves ${old} to ${made}`]: async () => {
+      await moving({ from: at(old), to: at(made), kind: 'moved', by: 'person' }, async () => renameSync(at(old), at(made)))
+      save(made)
+    },
+    [`another chat writes ${old}`]: () =>
+      callTool(BashTool, { command: `cd '${folder}' && echo '${text}' >> '${old}'`, explanation: 'Tries it' }, chat),
+    [`another chat makes ${made}`]: () =>
+      callTool(BashTool, { command: `cd '${folder}' && echo '${text}' > '${made}'`, explanation: 'Tries it' }, chat),
+    ...(canBeUnknown &&
+      !new RegExp(`\\b${path.basename(old)}\\b`).test(command) && {
+        [`another program saves ${old}`]: () => append(old),
+        [`another program replaces ${old}`]: () => {
+          writeFileSync(at(`${old}~`), `${readFileSync(at(old), 'utf8')}${text}\n`)
+          renameSync(at(`${old}~`), at(old))
+        },
+        [`another program makes ${made}`]: () => append(made),
+      }),
+  }
+  const what = random.of(Object.keys(acts))
+  await acts[what]()
+  return what
+}
+
+test.each(SEEDS)(
+  'whatever others do beside replies and while their programs run, undoing what is offered loses nothing of theirs (%i)',
+  { timeout: 120_000 },
+  async (seed) => {
+    const random = randomFrom(seed)
+    const sessionId = StoreId.newSessionId()
+    const chat = { chatId: (await ensureChat({ firstWords: 'Another', sessionId })).id, sessionId }
+    await addGrant(chat.chatId, { path: folder, source: 'card' })
+    await fileVersionsOfTurns.begins?.(chat)
+    // What the app knows to be somebody else's stays even if all boxes are ticked.
+    const canBeUnknown = seed % 2 === 1
+    const [started, goOn] = ['started', 'go-on'].map((name) => path.join(workDir(turns.chatId), name))
+    mkdirSync(path.dirname(started), { recursive: true })
+    putRandomFiles()
+    const did: string[] = []
+    const others = async (command = '') => {
+      for (let left = random.below(3); left > 0; left--) did.push(await actAsOthers(did.length, { canBeUnknown, chat, command, random }))
+    }
+    const replies: Awaited<ReturnType<typeof turn>>[] = []
+    for (let count = 0; count < 4; count++) {
+      const steps = Array.from({ length: 2 }, (_, index) => randomStep(random, count * 10 + index))
+      did.push(`reply ${count}: ${steps[0]}`)
+      const ended = turn(
+        `{ ${steps[0]}; touch '${started}'; while [ ! -e '${goOn}' ]; do sleep 0.02; done; ${steps[1]}; } 2>/dev/null || true`,
+      )
+      await vi.waitFor(() => statSync(started), 20_000)
+      await others(steps.join('\n'))
+      did.push(`reply ${count} goes on: ${steps[1]}`)
+      writeFileSync(goOn, '')
+      replies.push(await ended)
+      for (const file of [started, goOn]) rmSync(file)
+      await others()
+    }
+    await fileVersionsOfTurns.callsEnd?.(chat)
+    const theirs = () => new Set(Object.values(all()).flatMap((text) => text?.match(/theirs \d+;/g) ?? []))
+    const before = theirs()
+    await undoAll(replies, { random, withMeanwhile: !canBeUnknown })
+    expect(before.difference(theirs()), `seed ${seed}:\n${did.join('\n')}`).toEqual(new Set())
+  },
+)

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -25,6 +26,9 @@ import { withoutPart } from './without-part.ts'
 
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
 
+/** `opens` is the path of what the file held before the reply, or of the file itself. */
+type Stay = { name: string; reason: string; opens?: string }
+
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
   messageId: MessageId
@@ -33,7 +37,7 @@ type UndoableReply = {
   /** What changed while a program of the turn ran, and may be somebody else's doing. It goes back only if the person says so. */
   meanwhile: GoesBack[]
   /** What stays as it is, and why, in words for the person. */
-  stay: { name: string; reason: string }[]
+  stay: Stay[]
   isUndone: boolean
 }
 
@@ -50,7 +54,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
       back: own?.back.map(toGoBack) ?? [],
       meanwhile: others?.back.map(toGoBack) ?? [],
       stay: [
-        ...(own?.stay ?? []).map(({ file, why }) => ({ name: path.basename(file), reason: WHY_IT_STAYS[why] })),
+        ...(own?.stay ?? []).map(toStay),
         ...(own?.unseen ?? []).map((folder) => ({
           name: path.basename(folder),
           reason: 'Programs also worked here, and may have changed more than this list shows',
@@ -68,15 +72,29 @@ const toGoBack = ({ file, isFolder, to, version }: Back): GoesBack => ({
   ...(isFolder && { isFolder }),
 })
 
+function toStay({ file, isThere, version, why }: UndoOfReply['stay'][number]): Stay {
+  const copy = why !== 'already' && version?.copy !== undefined && existsSync(version.copy) ? version.copy : undefined
+  const opens = copy ?? (isThere ? file : undefined)
+  return { name: path.basename(file), reason: WHY_IT_STAYS[why], ...(opens !== undefined && { opens }) }
+}
+
 async function readUndos(chatId: ChatId) {
   await saveCutOffTurns()
   const notes = await notesOf(chatId)
   const things = new Things(notes)
   const placeOf = placesOfChat({ chatId })
   return fewAtOnce(whatGoesBack(notes, things, await findThings(things)), 1, async (undo) => {
-    const mixed = await fewAtOnce(undo.stay, 1, async (each) => ({ each, isMixed: await hasOwnPart(each) }))
-    const parts = mixed.flatMap(({ each: { file, mixed: version }, isMixed }) => (isMixed ? [{ file, to: file, version, isMixed }] : []))
-    const judged = await fewAtOnce([...undo.back, ...parts], FILES_AT_ONCE, async (each) => ({
+    const back = await fewAtOnce(undo.back, 1, async (each) =>
+      each.mixed && (await hasOwnPart(each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
+    )
+    const mixed = await fewAtOnce(undo.stay, 1, async (each) => ({
+      each,
+      isMixed: each.why === 'changed' && each.version !== undefined && (await hasOwnPart(each.file, each.version)),
+    }))
+    const parts = mixed.flatMap(({ each: { file, version }, isMixed }) =>
+      isMixed && version ? [{ file, to: file, version, isMixed }] : [],
+    )
+    const judged = await fewAtOnce([...back, ...parts], FILES_AT_ONCE, async (each) => ({
       each,
       why: await whyItStays(each, placeOf),
     }))
@@ -102,8 +120,7 @@ async function withoutTurn(file: string, { copy, hash, left, leftCopy }: OwnVers
   return merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
 }
 
-const hasOwnPart = async ({ file, mixed }: UndoOfReply['stay'][number]) =>
-  mixed !== undefined && ((await withoutTurn(file, mixed))?.isChanged ?? false)
+const hasOwnPart = async (file: string, version: OwnVersion) => (await withoutTurn(file, version))?.isChanged ?? false
 
 async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
   if (!version) return undefined

@@ -17,6 +17,8 @@ export type Back = {
   version?: OwnVersion
   /** Only what the turn changed goes back to that version, and what the person has written since stays. */
   isMixed?: boolean
+  /** What the turn found, if the person has written there since. Its part may still be taken out. */
+  mixed?: OwnVersion
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
   /** The id that the turns noted for the thing. Removing and restoring it gave it another one. */
@@ -26,8 +28,8 @@ export type Back = {
 export type UndoOfReply = {
   reply: string
   back: Back[]
-  /** `mixed`: the person has written since in a text of which the turn's part may still be taken out. */
-  stay: { file: string; why: Stays; mixed?: OwnVersion }[]
+  /** `version`: what the turn found. `isThere`: something is at that place. */
+  stay: { file: string; why: Stays; version?: OwnVersion; isThere?: boolean }[]
   /** Moves of things that are gone. What comes back of them is where they were. */
   vanished: Moved[]
   /** Folders in which programs may have changed more. */
@@ -38,7 +40,7 @@ export type UndoOfReply = {
 
 type Found = ReadonlyMap<Thing, Now>
 /** What of a thing goes back with a reply. Only what is there can go to the trash. */
-type Wanted = { place?: Place; movedIn?: number; version?: OwnVersion; isTrashed?: boolean }
+type Wanted = { place?: Place; movedIn?: number; version?: OwnVersion; mixed?: OwnVersion; isTrashed?: boolean }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
 export function whatGoesBack(notes: readonly Noted[], things: Things, found: Found): UndoOfReply[] {
@@ -79,9 +81,9 @@ export function whatGoesBack(notes: readonly Noted[], things: Things, found: Fou
     for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
     const told = toldOf(wanted, found)
     const stay = Array.from(stays, ([thing, why]) => {
-      const isMixed = ({ note, version }: ContentChange) => notes[note].reply === reply && version?.leftCopy !== undefined
-      const mixed = why === 'changed' ? thing.contents.findLast(isMixed)?.version : undefined
-      return { thing, file: found.get(thing)?.path ?? thing.path, why, ...(mixed && { mixed }) }
+      const { id, path: file = thing.path } = found.get(thing) ?? {}
+      const version = thing.contents.find((change) => notes[change.note].reply === reply && change.version)?.version
+      return { thing, file, why, isThere: id !== undefined, ...(version && { version }) }
     })
     return { reply, ...told, unseen, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
   })
@@ -108,7 +110,8 @@ function judge(thing: Thing, now: Now, { contents, places }: Judged): Wanted | S
     return keyOf(now.place) === keyOf(thing.place) ? { isTrashed: true } : 'moved'
   }
   if (version?.copy !== undefined) return { version, ...back }
-  if (back) return back
+  const written = contents.findLast(({ state }) => state === 'changed')?.change.version
+  if (back) return { ...back, ...(written && { mixed: written }) }
   if (version) return 'no copy'
   const states = [...contents, ...places].map(({ state }) => state)
   if (isGone && now.contents.includes(null)) return thing.isThere || states.includes('changed') ? 'moved' : 'already'
@@ -174,7 +177,7 @@ function toldOf(wanted: ReadonlyMap<Thing, Wanted>, found: Found): Pick<UndoOfRe
   }
   const back: Back[] = []
   const vanished: Moved[] = []
-  for (const [thing, { isTrashed, place, version }] of wanted) {
+  for (const [thing, { isTrashed, mixed, place, version }] of wanted) {
     const { id, isFolder, path: file } = found.get(thing)!
     const [notedId = id] = thing.ids
     const to = pathAfter(thing)
@@ -182,7 +185,7 @@ function toldOf(wanted: ReadonlyMap<Thing, Wanted>, found: Found): Pick<UndoOfRe
       if (place && notedId !== undefined) vanished.push({ from: file, id: notedId, to })
       if (version) back.push({ file: to, to, version })
     } else if (isTrashed) back.push({ file, to: null, id, notedId, isFolder: thing.contents.some(({ left }) => left === FOLDER) })
-    else back.push({ file, to, ...(version && { version }), ...(place && { id, notedId, isFolder }) })
+    else back.push({ file, to, ...(version && { version }), ...(mixed && { mixed }), ...(place && { id, notedId, isFolder }) })
   }
   return { back, vanished }
 }

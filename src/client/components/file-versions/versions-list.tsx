@@ -57,7 +57,8 @@ function VersionRow({ isShown, name, onPick, today, version }: VersionRowProps) 
         <span className="min-w-0 flex-1">
           <span className="block truncate">{line}</span>
           <span className="block truncate text-xs text-muted-foreground tabular-nums">
-            {now ? 'Current version' : formatRelativeTime(at, today)}
+            {now && 'Current version · '}
+            {formatRelativeTime(at, today)}
           </span>
         </span>
         {isShown && <Check aria-hidden className="shrink-0 text-brand-ink" size={14} strokeWidth={2} />}

@@ -12,7 +12,7 @@ test('a file that two replies with a shared footer changed is not listed as stay
     back: [plan, songs],
     isUndone: false,
     meanwhile: [letter],
-    stay: [{ reason: 'Changed since', names: ['tour.txt'] }],
+    stay: [{ reason: 'Changed since', files: [{ name: 'tour.txt' }] }],
   })
 })
 

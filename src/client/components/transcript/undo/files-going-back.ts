@@ -2,7 +2,7 @@ import { formatNumber } from '../../../lib/format-number.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
-type Stays = { name: string; reason: string }
+type Stays = { name: string; reason: string; opens?: string }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; meanwhile?: readonly GoesBack[]; stay: readonly Stays[] }
 
 /** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
@@ -19,7 +19,10 @@ export function filesGoingBack(replies: readonly Replied[]) {
     /** What may be somebody else's doing. */
     meanwhile: whole(replies.flatMap((reply) => reply.meanwhile ?? [])),
     isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
-    stay: Array.from(stay, ([reason, files]) => ({ reason, names: [...new Set(files.map(({ name }) => name))] })),
+    stay: Array.from(stay, ([reason, files]) => ({
+      reason,
+      files: Array.from(new Map(files.map(({ name, opens }) => [opens ?? name, { name, ...(opens !== undefined && { opens }) }])).values()),
+    })),
   }
 }
 

@@ -1,7 +1,7 @@
 import { formatNumber } from '../../../lib/format-number.ts'
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { ArrowRight, Undo2 } from 'lucide-react'
-import { useContext, useState } from 'react'
+import { Fragment, type ReactNode, useContext, useState } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { getComputerThumbnailUrl } from '../../../../shared/app-files.ts'
@@ -18,6 +18,7 @@ import { Checkbox } from '../../ui/checkbox.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { toast } from '../../ui/toast/index.ts'
+import { WindowContext } from '../../window/context.ts'
 import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
@@ -73,6 +74,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   const [withMeanwhile, setWithMeanwhile] = useState(false)
   const { back: own, isUndone, meanwhile, stay } = filesGoingBack(replies)
   const back = withMeanwhile ? [...own, ...meanwhile] : own
+  const opening = { chatId, onOpened: onDone }
 
   async function undo() {
     setUndoing(true)
@@ -92,7 +94,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       Map.groupBy(refused, ({ reason }) => reason),
       ([reason, files]) => `${namesOf(files.map(({ name }) => name))}: ${reason}`,
     )
-    const stays = stay.map(({ names, reason }) => `${reason}: ${namesOf(names)}`)
+    const stays = stay.map(({ files, reason }) => `${reason}: ${namesOf(files.map(({ name }) => name))}`)
     const went = trashed.length ? `Moved ${namesOf(trashed)} to the ${osConventions().trash}` : undefined
     const description = [...(restored.length && went ? [went] : []), ...why, ...stays].join('\n') || undefined
     if (restored.length) toast.success(`Put back ${namesOf(restored)}`, { description })
@@ -111,14 +113,14 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       </h3>
       {own.length + meanwhile.length > 0 && (
         <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pb-2">
-          <FilesGoingBack files={own} readAt={readAt} />
+          <FilesGoingBack files={own} readAt={readAt} {...opening} />
           {meanwhile.length > 0 && (
             <>
               <label className="flex items-center gap-2" title="Another program or person may have made these changes">
                 <Checkbox checked={withMeanwhile} onCheckedChange={(checked) => setWithMeanwhile(checked === true)} />
                 Changed while a program ran
               </label>
-              <FilesGoingBack files={meanwhile} readAt={readAt} />
+              <FilesGoingBack files={meanwhile} readAt={readAt} {...opening} />
             </>
           )}
         </div>
@@ -130,9 +132,22 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
             own.length + meanwhile.length > 0 && 'border-t border-border pt-2',
           )}
         >
-          {stay.map(({ names, reason }) => (
+          {stay.map(({ files, reason }) => (
             <p className="pb-2 text-pretty" key={reason}>
-              <span className="text-soft-foreground">{reason}:</span> {namesOf(names)}
+              <span className="text-soft-foreground">{reason}:</span>{' '}
+              {files.slice(0, mostNamed(files)).map(({ name, opens }, at) => (
+                <Fragment key={opens ?? name}>
+                  {at > 0 && ', '}
+                  {opens === undefined ? (
+                    name
+                  ) : (
+                    <Opens className="rounded-xs hover:text-foreground hover:underline" path={opens} {...opening}>
+                      {name}
+                    </Opens>
+                  )}
+                </Fragment>
+              ))}
+              {files.length > mostNamed(files) && ` and ${files.length - mostNamed(files)} more`}
             </p>
           ))}
         </div>
@@ -147,12 +162,12 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
   )
 }
 
-function FilesGoingBack({ files, readAt }: { files: UndoableReply['back']; readAt: number }) {
+function FilesGoingBack({ files, ...rest }: Opening & { files: UndoableReply['back']; readAt: number }) {
   if (!files.length) return null
   return (
     <ul className="flex flex-col gap-1">
       {files.map((each) => (
-        <GoingBack key={`${each.file} ${each.to}`} readAt={readAt} {...each} />
+        <GoingBack key={`${each.file} ${each.to}`} {...rest} {...each} />
       ))}
     </ul>
   )
@@ -164,34 +179,40 @@ function Progress({ chatId }: { chatId: ChatId }) {
   return <span className="tabular-nums">{data ? `${formatNumber(data.done)} of ${formatNumber(data.all)}` : 'Undoing'}</span>
 }
 
-type GoingBackProps = UndoableReply['back'][number] & { readAt: number }
+type GoingBackProps = Opening & UndoableReply['back'][number] & { readAt: number }
 
-function GoingBack({ copy, file, isFolder = false, readAt, to }: GoingBackProps) {
+function GoingBack({ copy, file, isFolder = false, readAt, to, ...opening }: GoingBackProps) {
   const isMoved = to !== null && to !== file
   const isSameFolder = isMoved && folderOf(to) === folderOf(file)
   return (
-    <li className="flex min-w-0 items-center gap-2.5 [contain-intrinsic-size:auto_2.25rem] [content-visibility:auto]">
-      <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
-        {isFolder ? <FolderTile /> : <Thumb hostPath={file} version={readAt} />}
-        {copy !== undefined && (
-          <>
-            <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
-            <Thumb hostPath={copy} />
-          </>
-        )}
-      </span>
-      <span className="min-w-0" title={file}>
-        <span className="block truncate">{nameOf(file)}</span>
-        <span className="block truncate text-xs text-muted-foreground" title={to ?? undefined}>
-          {to === null
-            ? `New: goes to the ${osConventions().trash}`
-            : isSameFolder
-              ? `Gets its old name “${nameOf(to)}” back`
-              : isMoved
-                ? `Goes back to “${nameOf(folderOf(to))}”`
-                : nameOf(folderOf(file))}
+    <li className="[contain-intrinsic-size:auto_2.25rem] [content-visibility:auto]">
+      <Opens
+        className="-mx-1.5 flex w-[calc(100%+0.75rem)] min-w-0 items-center gap-2.5 rounded-sm px-1.5 py-0.5 text-left hover:bg-accent"
+        path={file}
+        {...opening}
+      >
+        <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
+          {isFolder ? <FolderTile /> : <Thumb hostPath={file} version={readAt} />}
+          {copy !== undefined && (
+            <>
+              <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
+              <Thumb hostPath={copy} />
+            </>
+          )}
         </span>
-      </span>
+        <span className="min-w-0">
+          <span className="block truncate">{nameOf(file)}</span>
+          <span className="block truncate text-xs text-muted-foreground">
+            {to === null
+              ? `New: goes to the ${osConventions().trash}`
+              : isSameFolder
+                ? `Gets its old name “${nameOf(to)}” back`
+                : isMoved
+                  ? `Goes back to “${nameOf(folderOf(to))}”`
+                  : nameOf(folderOf(file))}
+          </span>
+        </span>
+      </Opens>
     </li>
   )
 }
@@ -205,8 +226,32 @@ const FolderTile = () => (
 const MOST_NAMED = 12
 
 /** A turn can change hundreds of files, so only some are named. */
-const namesOf = (names: readonly string[]) =>
-  names.length > MOST_NAMED ? `${names.slice(0, MOST_NAMED - 2).join(', ')} and ${names.length - MOST_NAMED + 2} more` : names.join(', ')
+const mostNamed = ({ length }: readonly unknown[]) => (length > MOST_NAMED ? MOST_NAMED - 2 : length)
+const namesOf = (names: readonly string[]) => {
+  const most = mostNamed(names)
+  return names.slice(0, most).join(', ') + (names.length > most ? ` and ${names.length - most} more` : '')
+}
+
+type Opening = {
+  chatId: ChatId
+  /** Closes the list, which would lie over what has opened. */
+  onOpened: () => void
+}
+type OpensProps = Opening & { children: ReactNode; className: string; path: string }
+
+/** Opens what the list names: a file, a folder or a kept version. */
+function Opens({ chatId, children, className, onOpened, path }: OpensProps) {
+  const window = useContext(WindowContext)
+  const open = () => {
+    window?.openPath(path, { group: chatId })
+    onOpened()
+  }
+  return (
+    <button className={className} disabled={!window} onClick={open} title={path} type="button">
+      {children}
+    </button>
+  )
+}
 
 /** A thumbnail of a file, or the icon of its type. */
 function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {

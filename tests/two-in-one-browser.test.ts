@@ -67,7 +67,7 @@ test(
     const toolResults = provider.requests.flatMap(({ body }) => (body.messages ?? []) as { content: unknown; role: string }[])
     const [, ...told] = JSON.stringify(toolResults.findLast(({ role }) => role === 'tool')?.content).split('== next')
     expect(told).toHaveLength(commands.length)
-    for (const [index, command] of REFUSED.entries()) expect(told[index], command).toContain('The user is ')
+    expect(REFUSED.filter((_, index) => !told[index].includes('The user is '))).toEqual([])
     const [seen, opened, filled, value, bill] = told.slice(REFUSED.length)
     expect([seen, opened]).toEqual([expect.stringContaining('on and on'), expect.stringContaining('This opened in a new tab')])
     expect([filled, value, bill]).toEqual(['Done', 'Mine', 'bill.txt'].map((words) => expect.stringContaining(words) as unknown))

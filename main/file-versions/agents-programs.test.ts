@@ -42,7 +42,9 @@ beforeEach(async () => {
   const dataHome = path.join(turns.root, 'data')
   trash = path.join(dataHome, 'Trash')
   vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async (item: string) => void (await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 }))
+  const trashItem = async (item: string) => {
+    await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
+  }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })

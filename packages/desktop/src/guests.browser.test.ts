@@ -55,7 +55,10 @@ beforeAll(async () => {
       response.end(
         `${FIELD.replace('Site', 'Stay')}<a href="/next" style="position:absolute;left:10px;top:60px">Next</a><script>onbeforeunload = (event) => event.preventDefault()</script>${url.endsWith('hanging') ? `<iframe style="position:absolute;top:100px" src="http://other.localhost:${site.port}/hangs"></iframe>` : ''}`,
       )
-    else if (url === '/order') response.end(`<title>${method === 'POST' ? 'Ordered' : 'Order'}</title><form method="post"></form>`)
+    else if (url === '/order' || url === '/secret-order')
+      response
+        .writeHead(200, url === '/order' ? {} : { 'cache-control': 'no-store' })
+        .end(`<title>${method === 'POST' ? 'Ordered' : 'Order'}</title><form method="post"></form>`)
     else if (url === '/form')
       response.end(
         `<title>Form</title><body style="margin:0"><form onsubmit="event.preventDefault()"><input name=one><input name=two><textarea></textarea></form>`,
@@ -609,7 +612,7 @@ test('an agent does not lead a page elsewhere that holds the person’s text, un
   expect(kept).toHaveLength(1)
 })
 
-test('a form is only sent again if the person says so, whether its page is reloaded or gone back to', async () => {
+test('a form is only sent again if the person reloads its page and says so, and going back to it sends nothing', async () => {
   const { guest } = await openGuest(`${site.address}/order`)
   const ordered = async () => {
     await vi.waitFor(() => expect(guest.state()).toMatchObject({ isFromForm: true, isLoading: false, title: 'Ordered' }))
@@ -633,11 +636,19 @@ test('a form is only sent again if the person says so, whether its page is reloa
   await loaded(guest, `${site.address}/next`)
   expect(guest.state().isFromForm).toBe(false)
   await guest.step(-1)
-  await answer(false)
-  expect(guest.state().title).not.toBe('Ordered')
+  expect(await ordered()).toBe(0)
+
+  // The browser doesn't keep this answer.
+  await loaded(guest, `${site.address}/secret-order`)
+  await valueOf(guest, 'document.forms[0].submit()')
+  await ordered()
+  await loaded(guest, `${site.address}/next`)
+  site.asked.splice(0)
   await guest.step(-1)
-  await answer(true)
-  expect(await ordered()).toBeLessThan(2)
+  await vi.waitFor(() => expect(guest.state()).toMatchObject({ isFromForm: true, isLoading: false }))
+  expect(site.asked.splice(0)).not.toContain('/secret-order')
+  await guest.command('Page.reload')
+  await answer(false)
 })
 
 test('the question whether to leave a page blocks nothing else, and stays while the page asks other questions', async () => {

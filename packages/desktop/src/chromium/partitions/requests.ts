@@ -187,7 +187,7 @@ export function createGuestRequests(
         downloadsOnly.add(paused.networkId)
       }
       const isForm = asked.method !== 'GET'
-      if (isForm && documents.isReturning(paused.frameId) && (await one.maySendAgain?.()) === false)
+      if (isForm && documents.sendsAgain(paused.frameId) && (await one.maySendAgain?.()) === false)
         return session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
       // After a redirect, the page may come from another request of the same load.
       if (pageId) one.formLoads[isForm ? 'add' : 'delete'](pageId)

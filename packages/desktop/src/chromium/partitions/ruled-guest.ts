@@ -14,6 +14,8 @@ export type FrameDocuments = {
   loadFor(frame: string): string | undefined
   /** Whether the load in progress is a reload, or a step in the frame's history. */
   isReturning(frame: string): boolean
+  /** Whether the load in progress would send a form again. After a step in the history, the browser only looks for its answer in the cache. */
+  sendsAgain(frame: string): boolean
   /** Frames whose next document has been answered. Until the browser reports that document, a request may come from either of the two. */
   expected: Set<string>
   /** The frame's parent. */
@@ -26,7 +28,7 @@ type HeldDocument = { parent?: string | undefined; loaded?: string; load?: strin
 export function followDocuments(one: RuledGuest): FrameDocuments {
   const frames = new Map<string, HeldDocument>([[one.targetId, {}]])
   const expected = new Set<string>()
-  const coming = new Map<string, { load: string; isReturn: boolean }>()
+  const coming = new Map<string, { load: string; type: string }>()
   function documentOf(frame: string): HeldDocument {
     const own = frames.get(frame) ?? {}
     return own.parent && (!own.loaded || own.loaded.startsWith('about:')) ? documentOf(own.parent) : own
@@ -35,7 +37,7 @@ export function followDocuments(one: RuledGuest): FrameDocuments {
     follow({ session }) {
       session.on('Page.frameAttached', ({ frameId, parentFrameId }) => void frames.set(frameId, { parent: parentFrameId }))
       session.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType }) => {
-        coming.set(frameId, { load: loaderId, isReturn: /^(?:reload|restore|history)/.test(navigationType) })
+        coming.set(frameId, { load: loaderId, type: navigationType })
       })
       session.on('Page.frameNavigated', ({ frame }) => {
         frames.set(frame.id, { parent: frame.parentId ?? frames.get(frame.id)?.parent, loaded: frame.url, load: frame.loaderId })
@@ -51,7 +53,8 @@ export function followDocuments(one: RuledGuest): FrameDocuments {
     loadedIn: (frame) => documentOf(frame).loaded,
     loadIn: (frame) => documentOf(frame).load,
     loadFor: (frame) => coming.get(frame)?.load,
-    isReturning: (frame) => coming.get(frame)?.isReturn ?? false,
+    isReturning: (frame) => /^(?:reload|restore|history)/.test(coming.get(frame)?.type ?? ''),
+    sendsAgain: (frame) => /^(?:reload|restoreWithPost)/.test(coming.get(frame)?.type ?? ''),
     expected,
     around: (frame) => frames.get(frame)?.parent,
   }

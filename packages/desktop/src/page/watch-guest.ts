@@ -97,11 +97,12 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
 
   /** The fields into which the person typed. */
   const written = new Set<Element>()
-  /** When the person last typed, pasted or dropped something here. The changes that agents and the page make come at other times. */
-  let typedAt = -Infinity
-  const TYPED_MS = 1000
-  /** Like `typedAt`, but only for what went into a field. */
+  /**
+   * When the person last typed, pasted or dropped something into a field. The changes that agents and the page make come at other times, and
+   * so do keys that only scroll.
+   */
   let wroteAt = -Infinity
+  const TYPED_MS = 1000
   /** People pause this long in the middle of a sentence. */
   const WRITING_MS = 2000
   /** The fields in which the person was the last to write. */
@@ -113,14 +114,22 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     const left = Array.from(written).filter((field) => field.isConnected && textIn(field).trim() !== '')
     return left.length > 1 || left.some((field) => !(field instanceof HTMLInputElement))
   }
+  function isInField(event: Event): boolean {
+    const [into] = event.composedPath()
+    return into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
+  }
+  // An agent's keys can also paste.
   for (const kind of ['compositionupdate', 'paste', 'drop'])
-    addEventListener(kind, (event) => event.isTrusted && (typedAt = wroteAt = event.timeStamp), { capture: true, passive: true })
+    addEventListener(kind, (event) => event.isTrusted && !isAppActing && isInField(event) && (wroteAt = event.timeStamp), {
+      capture: true,
+      passive: true,
+    })
   addEventListener(
     'input',
     (event) => {
       const [into] = event.composedPath()
       if (!event.isTrusted || !(into instanceof HTMLElement)) return
-      if (event.timeStamp - typedAt > TYPED_MS) return void theirs.delete(into)
+      if (event.timeStamp - wroteAt > TYPED_MS) return void theirs.delete(into)
       theirs.add(into)
       const isField = into instanceof HTMLInputElement ? !/^(?:checkbox|radio|range|color|file)$/.test(into.type) : true
       if (isField && !(into instanceof HTMLSelectElement)) written.add(into)
@@ -173,12 +182,10 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       // The text from an input method (whose keys all have the code 229) reaches the page anyway.
     } else if (!announced && (isLent || (isKept && event.keyCode !== 229))) stray(event)
     else if (event.type === 'keydown' && !isOwn) {
-      typedAt = event.timeStamp
-      const [into] = event.composedPath()
-      const isInField = into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
-      if (isInField && event.key !== 'Tab') wroteAt = event.timeStamp
-      const isPress = !event.repeat && (event.key === 'Enter' || (!isInField && !PRESSES_NOTHING.test(event.key)))
-      tellInput('key', event, { ...(isInField && event.key !== 'Tab' && { isWriting: true }), ...(isPress && { isPress }) })
+      const isWriting = isInField(event) && event.key !== 'Tab'
+      if (isWriting) wroteAt = event.timeStamp
+      const isPress = !event.repeat && (event.key === 'Enter' || (!isInField(event) && !PRESSES_NOTHING.test(event.key)))
+      tellInput('key', event, { ...(isWriting && { isWriting }), ...(isPress && { isPress }) })
       if (chord === 'Escape') tellEscape(event)
     }
   }

@@ -13,7 +13,9 @@ export const CERTIFICATE_VARIABLES = ['CURL_CA_BUNDLE', 'GIT_SSL_CAINFO', 'NODE_
 
 type Network = { certificatesFile?: string | undefined; proxies: ProxySettings }
 
-export function variablesFor({ certificatesFile, proxies: { direct, http, https } }: Network): Record<string, string> {
+export function variablesFor({ certificatesFile, proxies: { direct, ...proxies } }: Network): Record<string, string> {
+  // Many programs, such as pip and Claude Code, refuse every request if they are given a SOCKS proxy.
+  const [http, https] = [proxies.http, proxies.https].map((proxy) => (proxy?.startsWith('http') ? proxy : undefined))
   const trusted = certificatesFile ? CERTIFICATE_VARIABLES.map((name) => [name, certificatesFile]) : []
   if (!http && !https) return Object.fromEntries(trusted) as Record<string, string>
   // Programs know no other patterns than beginnings with a dot.

@@ -35,7 +35,7 @@ beforeAll(async () => {
   const sitePort = await listen(site)
   const proxy = http.createServer((request, answer) => {
     asked.push(request.url ?? '')
-    answer.end('plain')
+    if (request.url !== 'http://plain.example/silent') answer.end('plain')
   })
   proxy.on('connect', (request, socket, head) => {
     asked.push(request.url ?? '')
@@ -102,6 +102,15 @@ test('models, other requests and programs get through a proxy whose certificate 
   const noProxy = 'localhost,127.0.0.1,::1,.near.example'
   expect(answer).toEqual({ model: 'models', other: 'models', plain: 'plain', own: 'own', curl: 'models', node: 'models', noProxy })
   expect(asked).toContain('api.provider.example:443')
+})
+
+test('a limit on silence also holds through a proxy, and each kind of SOCKS proxy is used', async () => {
+  const silent = `console.log(JSON.stringify({
+    silent: await asked(fetch('http://plain.example/silent', { dispatcher: await network.networkDispatcher({ headersTimeout: 100 }) })),
+  }))`
+  expect(await inNetwork(silent, proxied())).toEqual({ silent: expect.stringContaining('Headers Timeout') })
+  const other = `console.log(JSON.stringify({ other: await asked(fetch('http://plain.example/')) }))`
+  expect(await inNetwork(other, { ALL_PROXY: 'socks5h://127.0.0.1:9' })).toEqual({ other: expect.stringContaining('ECONNREFUSED') })
 })
 
 test('a person whose computer doesn’t trust the network, or whose proxy is closed, is told that the network is in between', async () => {

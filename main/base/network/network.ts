@@ -65,10 +65,13 @@ const tellPrograms = () => setNetworkVariables(variablesFor({ certificatesFile, 
 /** Creates a dispatcher with limits of its own that follows the computer's settings, also when they change. */
 export async function networkDispatcher(limits: Agent.Options = {}): Promise<Dispatcher> {
   const { Agent, ProxyAgent } = await import('undici')
-  const agentOf = onceEach((uri) => new ProxyAgent({ ...limits, uri }))
+  // Both kinds of address mean that the proxy looks up names, but only one is accepted.
+  const agentOf = onceEach((uri) => new ProxyAgent({ ...limits, uri: uri.replace(/^socks5h:/, 'socks5:') }))
+  // Some proxies' connections don't take over the agent's limits.
+  const { bodyTimeout, headersTimeout } = limits
   return new Agent(limits).compose((dispatch) => (request, handler) => {
     const proxy = request.origin && proxyOf(request.origin)
-    return proxy ? agentOf(proxy).dispatch(request, handler) : dispatch(request, handler)
+    return proxy ? agentOf(proxy).dispatch({ bodyTimeout, headersTimeout, ...request }, handler) : dispatch(request, handler)
   })
 }
 

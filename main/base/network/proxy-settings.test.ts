@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { variablesFor } from './network-variables.ts'
 import { fromGnome, fromKde, fromMac, fromWindows, proxyFor, readProxySettings } from './proxy-settings.ts'
 
 const MAC = `<dictionary> {
@@ -57,6 +58,14 @@ test('the environment’s variables count before the system’s settings', async
     direct: ['a.example', 'b.example'],
   })
   expect((await read({ NO_PROXY: 'a.example' })).https).toBe(PROXY)
+  // The app can't use this kind.
+  expect(await read({ ALL_PROXY: 'socks4://own:1080' })).toEqual({ direct: [] })
+})
+
+test('programs aren’t told of a SOCKS proxy, which many refuse', () => {
+  const socks = 'socks5://own:1080'
+  expect(variablesFor({ proxies: { http: socks, https: socks, direct: [] } })).toEqual({})
+  expect(variablesFor({ proxies: { http: socks, https: PROXY, direct: [] } })).toMatchObject({ HTTPS_PROXY: PROXY })
 })
 
 test.each([
@@ -64,6 +73,7 @@ test.each([
   ['http://localhost:11434', [], false],
   ['http://127.0.0.1:11434', [], false],
   ['http://[::1]:11434', [], false],
+  ['http://0.0.0.0:11434', [], false],
   ['https://files.school.example', ['*.school.example'], false],
   ['https://school.example', ['.school.example'], false],
   ['https://preschool.example', ['school.example'], true],

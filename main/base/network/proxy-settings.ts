@@ -31,10 +31,16 @@ function fromEnvironment(environment: NodeJS.ProcessEnv): ProxySettings | undefi
   return http || https ? settings({ http, https, direct: separate(named('no_proxy') ?? '') }) : undefined
 }
 
-/** Leaves out what isn't an address. Many write a proxy as `host:port`. */
+/** The kinds of proxy that the app can use. With any other, each of its requests would fail. */
+const USABLE = /^(?:https?|socks(?:5h?)?):/
+
+/** Leaves out what isn't the address of a usable proxy. Many write one as `host:port`. */
 function settings({ direct, http, https }: { direct: string[]; http?: string | undefined; https?: string | undefined }): ProxySettings {
   const addressOf = (proxy = '') => URL.parse(proxy.includes('://') ? proxy : `http://${proxy}`)?.href
-  const [plain, secure] = [addressOf(http), addressOf(https)]
+  const [plain, secure] = [http, https].map((proxy) => {
+    const address = addressOf(proxy)
+    return address && USABLE.test(address) ? address : undefined
+  })
   return { ...(plain && { http: plain }), ...(secure && { https: secure }), direct }
 }
 
@@ -107,7 +113,7 @@ export function fromKde(file: string): ProxySettings {
 export function proxyFor({ hostname, port, protocol }: URL, { direct, http, https }: ProxySettings): string | undefined {
   const proxy = /^(?:https|wss):$/.test(protocol) ? https : http
   const host = hostname.replace(/^\[|\]$|\.$/g, '').toLowerCase()
-  if (!proxy || /^(?:(?:.+\.)?localhost|127\.[\d.]+|::1)$/.test(host)) return undefined
+  if (!proxy || /^(?:(?:.+\.)?localhost|127\.[\d.]+|0\.0\.0\.0|::1?)$/.test(host)) return undefined
   return direct.some((entry) => covers(entry.toLowerCase(), host, port || (proxy === https ? '443' : '80'))) ? undefined : proxy
 }
 

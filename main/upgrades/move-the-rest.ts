@@ -92,16 +92,21 @@ export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmov
         (free === name || !own.has(free)) &&
         (endings.includes('') || !found(path.join(target, folder, free))) &&
         endings.every(canArrive(free))
-      let free = name
-      for (let number = 2; !isFree(free); number++) free = numbered(name, number, isFolder(path.join(source, folder, name)))
-      for (const ending of endings) newNames.set(name + ending, free + ending)
+      try {
+        let free = name
+        for (let number = 2; !isFree(free); number++) free = numbered(name, number, isFolder(path.join(source, folder, name)))
+        for (const ending of endings) newNames.set(name + ending, free + ending)
+      } catch (error) {
+        // For example, a number would make the name too long.
+        for (const member of members) leaveFailed(path.join(folder, member), error)
+      }
     }
     const renamed = Array.from(newNames).filter(([name, free]) => name !== free)
     const spelled = (...parts: string[]) => bytesOf(path.join(...parts)).toString()
     if (renamed.length)
       noteMoves(renamed.map(([name, free]) => ({ from: spelled(source, folder, name), to: spelled(target, folder, free) })))
     const failures = new Map<string, unknown>()
-    for (const name of logsFirst(names)) {
+    for (const name of logsFirst(Array.from(newNames.keys()))) {
       const database = databaseOf(name) ?? name
       try {
         // Without its log, a database would lose its newest rows.

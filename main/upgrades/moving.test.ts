@@ -74,6 +74,17 @@ test.each([['the same disk', tmpdir()], ...(hasOtherDisk ? [['another disk', OTH
   },
 )
 
+test('a name that is taken and has the greatest length keeps nothing else from moving', () => {
+  const [from, to] = [folderIn(tmpdir()), folderIn(tmpdir())]
+  const long = `${'a'.repeat(252)}.md`
+  write(from, { [long]: 'mine', 'Notes/one.md': '1', 'plan.md': 'mine' })
+  write(to, { '.tesselwick/b': '', [long]: 'theirs' })
+  const noted: Move[] = []
+  const left = moveTheRest({ aside: path.join(from, '.tesselwick.moved-1'), from, noteMoves: (moves) => noted.push(...moves), to })
+  expect([left, noted]).toEqual([[{ at: long, reason: 'Its name is too long for the disk.' }], []])
+  expect([filesIn(from), filesIn(to)]).toEqual([[long], ['.tesselwick/b', 'Notes/one.md', long, 'plan.md'].toSorted()])
+})
+
 test('an interrupted copy continues where it was, and is complete at the end', () => {
   const [from, to] = [folderIn(tmpdir()), path.join(folderIn(tmpdir()), 'copy')]
   write(from, { 'done.md': 'done', 'half.md': 'all of it', 'changed.md': 'new', 'deep/er/x': 'x' })

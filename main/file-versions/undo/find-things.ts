@@ -32,6 +32,13 @@ export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now
   const pathOf = ({ in: around, name }: Place): string => path.join(found.get(around)?.path ?? around.path, name)
   /** If another folder has taken the place of the one around a thing, what is in that one says nothing of the thing. */
   const isAround = ({ in: around }: Place) => !around.place || found.get(around)?.id !== undefined
+  /** The folder at a path that is around a thing. If the notes know only the thing itself there, a new folder has taken its name. */
+  const holderAt = (around: string, thing: Thing): Thing => {
+    const holder = atPath.get(around) ?? things.at(around)
+    for (let each: Thing | undefined = holder.self; each; each = (found.get(each)?.place ?? each.place)?.in.self)
+      if (each === thing) return new Thing({ in: holderAt(path.dirname(around), thing), name: path.basename(around) })
+    return holder
+  }
   const isOther = (thing: Thing, id: string) => (things.withId(id) ?? thing) !== thing
 
   const whereIs = async (thing: Thing): Promise<Seen | undefined> => {
@@ -72,7 +79,7 @@ export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now
         const around = path.dirname(seen.path)
         const isExpected = seen.path === at
         found.set(thing, {
-          place: isExpected ? place : { in: atPath.get(around) ?? things.at(around), name: path.basename(seen.path) },
+          place: isExpected ? place : { in: holderAt(around, thing.self), name: path.basename(seen.path) },
           path: seen.path,
           id: seen.id,
           isFolder: seen.stats.isDirectory(),

@@ -125,8 +125,11 @@ export class Things {
   #found(hostPath: string, id: string): Thing {
     const known = this.#byId.get(id)
     const thing = known ?? this.at(hostPath)
-    // Somebody else has moved it in the meantime.
-    if (known && known.path !== hostPath) this.#put(known, { in: this.at(path.dirname(hostPath)), name: path.basename(hostPath) })
+    if (known && known.path !== hostPath) {
+      // Somebody else has moved it in the meantime, perhaps into a new folder of the same name.
+      this.#leave(known)
+      this.#put(known, { in: this.at(path.dirname(hostPath)), name: path.basename(hostPath) })
+    }
     thing.isThere = true
     this.#identify(thing, id)
     return thing

@@ -26,11 +26,14 @@ import { moving } from '../../base/files/moves.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { withFolderLevel } from '../../permissions/folder-level.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { updateChatPermissions, updatePermissionSettings } from '../../permissions/settings.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from '../of-turns.ts'
 import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
+import { VERSIONS_FOLDER } from '../trim-versions.ts'
 import { giveVersionPaths } from '../version-paths.fixture.ts'
 
 setBashWorkerFactory(startBashWorker)
@@ -317,6 +320,40 @@ test('in a text where the person has written since, only the agent’s part goes
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual({ 'moved.txt': 'one\ntwo\nmine\n', 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
   expect((await reply.offer())?.back).toEqual([])
+})
+
+test('what the person has written since the folder was closed to the chat never gets among its copies', async () => {
+  put({ 'plan.txt': 'one\ntwo\n' })
+  const reply = await turn(`printf 'one\\nagent\\ntwo\\n' > plan.txt`)
+  await updateChatPermissions(turns.chatId, (held) => ({ ...held, grants: [] }))
+  await updatePermissionSettings((settings) => withFolderLevel(settings, folder, 'never'))
+  put({ 'plan.txt': 'one\nagent\ntwo\nmy diary\n' })
+  expect(await reply.offer()).toMatchObject({ back: [], stay: [{ reason: 'Changed since' }] })
+  await reply.undo()
+  const copies = readdirSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER), { recursive: true, withFileTypes: true })
+  const kept = copies.flatMap((entry) => (entry.isFile() ? [readFileSync(path.join(entry.parentPath, entry.name), 'utf8')] : []))
+  expect(kept.join()).not.toContain('my diary')
+})
+
+test('replies can be undone after the person has put a folder into a new one of the same name', async () => {
+  put({ 'photos/a.txt': 'a' })
+  await turn('mv photos pictures')
+  renameSync(at('pictures'), at('2023'))
+  mkdirSync(at('pictures'))
+  renameSync(at('2023'), at('pictures/2023'))
+  const reply = await turn('mv pictures/2023 old')
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual({ pictures: null, 'pictures/2023': null, 'pictures/2023/a.txt': 'a' })
+})
+
+test('replies can be undone after the person has put back a folder that had taken the place of the one around it', async () => {
+  put({ 'photos/2023/a.txt': 'a', 'photos/2023/b.txt': 'b' })
+  const reply = await turn('mv photos/2023 t && rmdir photos && mv t photos && echo 1 > photos/a.txt')
+  renameSync(at('photos'), at('t'))
+  mkdirSync(at('photos'))
+  renameSync(at('t'), at('photos/2023'))
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual({ photos: null, 'photos/2023': null, 'photos/2023/a.txt': 'a', 'photos/2023/b.txt': 'b' })
 })
 
 test('a file that a later reply removed again is not offered for the trash', async () => {

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -12,7 +11,7 @@ import { hashOf, keepVersion, readCopy, rememberedHash } from '../keep-version.t
 import { isMeanwhile, meanwhileOf, noteVersions, notedVersions, type Noted, type OwnVersion, replyOf } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
-import { placesOfChat } from '../read-by-rules.ts'
+import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords } from '../version-records.ts'
@@ -83,13 +82,15 @@ async function readUndos(chatId: ChatId) {
   const notes = await notesOf(chatId)
   const things = new Things(notes)
   const placeOf = placesOfChat({ chatId })
+  let reader: ReturnType<typeof readerOfChat> | undefined
+  const read: ReadFile = async (file) => (await (reader ??= readerOfChat({ chatId })))(file)
   return fewAtOnce(whatGoesBack(notes, things, await findThings(things)), 1, async (undo) => {
     const back = await fewAtOnce(undo.back, 1, async (each) =>
-      each.mixed && (await hasOwnPart(each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
+      each.mixed && (await hasOwnPart(read, each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
     )
     const mixed = await fewAtOnce(undo.stay, 1, async (each) => ({
       each,
-      isMixed: each.why === 'changed' && each.version !== undefined && (await hasOwnPart(each.file, each.version)),
+      isMixed: each.why === 'changed' && each.version !== undefined && (await hasOwnPart(read, each.file, each.version)),
     }))
     const parts = mixed.flatMap(({ each: { file, version }, isMixed }) =>
       isMixed && version ? [{ file, to: file, version, isMixed }] : [],
@@ -108,19 +109,24 @@ async function readUndos(chatId: ChatId) {
   })
 }
 
-/** What a text would be without a turn's part; undefined if that can't be told from what the person has written since. */
-async function withoutTurn(file: string, { copy, hash, left, leftCopy }: OwnVersion) {
+type ReadFile = OpenChat['read']
+
+/**
+ * What a text would be without a turn's part; undefined if that can't be told from what the person has written since. The result gets among
+ * the chat's copies, so `read` reads only what the chat may know.
+ */
+async function withoutTurn(read: ReadFile, file: string, { copy, hash, left, leftCopy }: OwnVersion) {
   if (copy === undefined || leftCopy === undefined || !left) return undefined
   const [found, was, now] = await Promise.all([
     readCopy({ copy, hash }).catch(() => undefined),
     readCopy({ copy: leftCopy, hash: left }).catch(() => undefined),
-    readWhole(file).catch(() => undefined),
+    read(file).catch(() => undefined),
   ])
   const merged = found && was && now && withoutPart({ found, left: was, now })
   return merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
 }
 
-const hasOwnPart = async (file: string, version: OwnVersion) => (await withoutTurn(file, version))?.isChanged ?? false
+const hasOwnPart = async (read: ReadFile, file: string, version: OwnVersion) => (await withoutTurn(read, file, version))?.isChanged ?? false
 
 async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
   if (!version) return undefined
@@ -161,9 +167,9 @@ function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { h
 }
 
 /** Keeps a text without a turn's part, so that it can be put back like any version. */
-async function keepMixed({ chatId, records }: OpenChat, file: string, version: OwnVersion): Promise<OwnVersion | undefined> {
+async function keepMixed({ chatId, read, records }: OpenChat, file: string, version: OwnVersion): Promise<OwnVersion | undefined> {
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
-  const held = (await withoutTurn(file, version))?.merged
+  const held = (await withoutTurn(read, file, version))?.merged
   const kept = held && (await keepVersion({ file, folder, held, ...keptOf(records, file, folder) }))
   return kept && { ...version, ...kept }
 }

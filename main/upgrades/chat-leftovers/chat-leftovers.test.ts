@@ -138,6 +138,13 @@ test('permissions in a workspace from elsewhere open nothing here, but refusals 
   expect(permissions()).toMatchObject({ chats: { [CHAT]: { grants: [] } } })
 })
 
+test('a damaged permission costs no other', () => {
+  const grant = { path: '/home/sam', grantedAt: '2025-03-03T09:30:00.000Z', source: 'card' }
+  const denial = { kind: 'folder', target: '/home/sam/Private', deniedAt: grant.grantedAt }
+  const settings = { grants: [{ ...grant, path: 'sam' }, grant, null], appGrants: [{}], denials: [denial, { ...denial, deniedAt: 'once' }] }
+  expect(chatPermissionsIn(settings, true)).toMatchObject({ grants: [{ path: '/home/sam' }], appGrants: [], denials: [{ kind: 'folder' }] })
+})
+
 test('unreadable settings, or those of a chat without records, wait for the next launch and delay no other chat', async () => {
   const files = { '.tesselwick/chats/a/settings.json': '{"model', '.tesselwick/chats/b/settings.json': '{}' }
   const { at, given, texts } = oldFiles(files)

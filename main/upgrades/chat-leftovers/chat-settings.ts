@@ -110,10 +110,13 @@ async function carryChatSettings(folder: string, { deviceId, now, takesRights }:
 
 /**
  * Returns the permissions in a chat's settings. Grants count only if `takesRights` is set: they may name another computer's folders, and
- * after the first launch anybody could have written them. Refusals always count.
+ * after the first launch anybody could have written them. Refusals always count. Damaged entries are left out.
  */
 export function chatPermissionsIn(settings: Fields, takesRights: boolean): ChatPermissions | undefined {
-  const listOf = (name: string) => (Array.isArray(settings[name]) ? settings[name] : [])
+  const listOf = (name: keyof ChatPermissions) => {
+    const entries: unknown[] = Array.isArray(settings[name]) ? settings[name] : []
+    return entries.filter((entry) => ChatPermissionsSchema.shape[name].safeParse([entry]).success)
+  }
   const [grants, appGrants] = takesRights ? [listOf('grants'), listOf('appGrants')] : [[], []]
   const held = ChatPermissionsSchema.parse({ grants, appGrants, denials: listOf('denials') })
   return held.grants.length || held.appGrants.length || held.denials.length ? held : undefined

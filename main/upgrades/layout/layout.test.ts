@@ -110,6 +110,7 @@ test('everything from version 1 is there after the upgrade: conversations, files
     'projects/quiet/.tesselwick/task.db': sessionRows({}, []),
     'projects/quiet/work/draft.md': 'kept',
     'projects/broken/.tesselwick/task.db': 'no database at all, and long enough not to be taken for an empty one',
+    'projects/broken/.tesselwick/settings.json': JSON.stringify({ folders: { a: { path: 'no whole path' } } }),
     'projects/🌊 Sea/.tesselwick/settings.json': JSON.stringify({ id: PROJECT, folders: { a: { path: '/home/sam/Sea' } } }),
     'projects/🌊 Sea/INSTRUCTIONS.md': 'Be calm.\n',
     'projects/stray.txt': 'stray',

@@ -113,6 +113,19 @@ test('a limit on silence also holds through a proxy, and each kind of SOCKS prox
   expect(await inNetwork(other, { ALL_PROXY: 'socks5h://127.0.0.1:9' })).toEqual({ other: expect.stringContaining('ECONNREFUSED') })
 })
 
+test('whatever request fails first after the person has changed networks, the next one uses the new network’s proxy', async () => {
+  const answer = await inNetwork(
+    `process.env.HTTP_PROXY = ${JSON.stringify(proxied().HTTP_PROXY)}
+    const later = performance.now() + 60_000
+    performance.now = () => later
+    const closed = await asked(fetch('http://127.0.0.1:65534/'))
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    console.log(JSON.stringify({ closed, next: await asked(fetch('http://plain.example/')) }))`,
+    {},
+  )
+  expect(answer).toEqual({ closed: expect.stringContaining('ECONNREFUSED'), next: 'plain' })
+})
+
 test('a person whose computer doesn’t trust the network, or whose proxy is closed, is told that the network is in between', async () => {
   const ask = `console.log(JSON.stringify({ said: await toProvider('https://api.provider.example/v1/models') }))`
   expect(await inNetwork(ask, proxied())).toEqual({ said: expect.stringMatching(/doesn’t trust the certificate .* in between/) })

@@ -1,3 +1,4 @@
+import { subscribe } from 'node:diagnostics_channel'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
@@ -21,6 +22,7 @@ const LOOK_AGAIN_AFTER_MS = 10_000
 let proxies: ProxySettings = { direct: [] }
 let sources: ProxySources | undefined
 let lookedAt = -Infinity
+let looking: Promise<void> | undefined
 let certificatesFile: string | undefined
 let isRouted = false
 
@@ -40,15 +42,26 @@ export async function joinNetwork({ certificatesFile: file, ...given }: Joining)
     certificatesFile = file
     tellPrograms()
   })
+  // Sign-ins and other requests fail too after the person has changed networks, and may be all that is sent.
+  subscribe('undici:client:connectError', () => void lookAgain())
   await settledWithin(Promise.all([lookAgain(), trusting.catch(captureFor('network'))]), JOIN_WITHIN_MS)
 }
 
-/** Reads the computer's proxy settings again, unless that was done a moment ago. Call this after a server couldn't be reached. */
-export async function lookAgain(): Promise<void> {
-  if (!sources || performance.now() - lookedAt < LOOK_AGAIN_AFTER_MS) return
-  lookedAt = performance.now()
+/**
+ * Reads the computer's proxy settings again, unless that was done a moment ago. This happens whenever a server can't be reached. Call it to
+ * wait for the answer.
+ */
+export function lookAgain(): Promise<void> {
+  if (sources && performance.now() - lookedAt >= LOOK_AGAIN_AFTER_MS) {
+    lookedAt = performance.now()
+    looking = look(sources)
+  }
+  return looking ?? Promise.resolve()
+}
+
+async function look(from: ProxySources): Promise<void> {
   try {
-    proxies = await readProxySettings(sources)
+    proxies = (await readProxySettings(from)) ?? proxies
     tellPrograms()
     if (isRouted || !(proxies.http || proxies.https)) return
     isRouted = true

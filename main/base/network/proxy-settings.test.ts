@@ -50,16 +50,20 @@ test('a proxy that is switched off isn’t used, and a script is noticed', () =>
 })
 
 test('the environment’s variables count before the system’s settings', async () => {
-  const run = async () => ({ code: 0, signal: null, stdout: GNOME, stderr: '', timedOut: false, truncated: false })
+  let timedOut = false
+  const run = async () => ({ code: 0, signal: null, stdout: GNOME, stderr: '', timedOut, truncated: false })
   const read = (environment: NodeJS.ProcessEnv) => readProxySettings({ environment, platform: 'linux', run })
   expect(await read({ ALL_PROXY: 'socks5://own:1080', no_proxy: 'a.example, b.example' })).toEqual({
     http: 'socks5://own:1080',
     https: 'socks5://own:1080',
     direct: ['a.example', 'b.example'],
   })
-  expect((await read({ NO_PROXY: 'a.example' })).https).toBe(PROXY)
+  expect((await read({ NO_PROXY: 'a.example' }))?.https).toBe(PROXY)
   // The app can't use this kind.
   expect(await read({ ALL_PROXY: 'socks4://own:1080' })).toEqual({ direct: [] })
+  // A system that doesn't answer hasn't said that there is no proxy.
+  timedOut = true
+  expect(await read({})).toBeUndefined()
 })
 
 test('programs aren’t told of a SOCKS proxy, which many refuse', () => {

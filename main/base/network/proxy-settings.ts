@@ -17,8 +17,8 @@ export type ProxySettings = {
 
 export type ProxySources = { environment: NodeJS.ProcessEnv; platform: NodeJS.Platform; run: RunProgram }
 
-/** The environment's variables count first, as for most programs. */
-export async function readProxySettings(sources: ProxySources): Promise<ProxySettings> {
+/** The environment's variables count first, as for most programs. Undefined if the system doesn't answer in time. */
+export async function readProxySettings(sources: ProxySources): Promise<ProxySettings | undefined> {
   return fromEnvironment(sources.environment) ?? (await fromSystem(sources))
 }
 
@@ -47,12 +47,14 @@ function settings({ direct, http, https }: { direct: string[]; http?: string | u
 const SYSTEM_TIMEOUT_MS = 3000
 const WINDOWS_KEY = String.raw`HKCU\Software\Microsoft\Windows\CurrentVersion\Internet Settings`
 
-async function fromSystem({ environment, platform, run }: ProxySources): Promise<ProxySettings> {
-  const output = async (program: string, ...args: string[]) => (await run(program, args, { timeoutMs: SYSTEM_TIMEOUT_MS })).stdout
-  if (platform === 'darwin') return fromMac(await output('/usr/sbin/scutil', '--proxy'))
-  if (platform === 'win32') return fromWindows(await output('reg', 'query', WINDOWS_KEY))
-  if (!/KDE/i.test(environment.XDG_CURRENT_DESKTOP ?? ''))
-    return fromGnome(await output('gsettings', 'list-recursively', 'org.gnome.system.proxy'))
+async function fromSystem({ environment, platform, run }: ProxySources): Promise<ProxySettings | undefined> {
+  async function read(from: (output: string) => ProxySettings, program: string, ...args: string[]) {
+    const { stdout, timedOut } = await run(program, args, { timeoutMs: SYSTEM_TIMEOUT_MS })
+    return timedOut ? undefined : from(stdout)
+  }
+  if (platform === 'darwin') return read(fromMac, '/usr/sbin/scutil', '--proxy')
+  if (platform === 'win32') return read(fromWindows, 'reg', 'query', WINDOWS_KEY)
+  if (!/KDE/i.test(environment.XDG_CURRENT_DESKTOP ?? '')) return read(fromGnome, 'gsettings', 'list-recursively', 'org.gnome.system.proxy')
   const folder = environment.XDG_CONFIG_HOME || path.join(os.homedir(), '.config')
   // Without the file, nothing was ever set there.
   return fromKde(await readFile(path.join(folder, 'kioslaverc'), 'utf8').catch(() => ''))

@@ -64,3 +64,20 @@ test('rm goes on deleting what is the chat’s own, and on refusing what it can�
   ])
   expect(readdirSync(folder).toSorted()).toEqual(['Photos', 'kept'])
 })
+
+test.each(['cd link && rm ../a.txt', 'rm link/../a.txt', 'rm -r link/../more/'])(
+  '“%s” removes what the system finds there',
+  async (command) => {
+    const { disk, folder, run, trashed } = openFolder()
+    const name = command.endsWith('txt') ? 'a.txt' : 'more'
+    for (const place of ['', 'inner']) disk.write(path.join(folder, place, name === 'more' ? 'more/a.txt' : name), place)
+    mkdirSync(path.join(folder, 'inner/real'))
+    symlinkSync(path.join(folder, 'inner/real'), path.join(folder, 'link'))
+    expect(await run(`bash -c '${command}'`)).toMatchObject({ exitCode: 0, output: '' })
+    expect([readdirSync(folder).toSorted(), readdirSync(path.join(folder, 'inner')), trashed()]).toEqual([
+      [name, 'inner', 'link'].toSorted(),
+      ['real'],
+      [name],
+    ])
+  },
+)

@@ -31,8 +31,16 @@ escape() {
     done
   fi
 }
+# The system follows links before it goes up by "..", and the app doesn't.
+cd -P . 2> /dev/null
 list=
 for name in "\${names[@]}"; do
+  if [[ $name == *../* ]]; then
+    slashes=\${name##*[!/]}
+    name=\${name%"$slashes"}
+    folder=$(CDPATH= cd -P -- "\${name%/*}" 2> /dev/null && pwd)
+    if [[ -n $folder ]]; then name=$folder/\${name##*/}$slashes; else name=..; fi
+  fi
   escape "$name"
   list+=",\\"$escaped\\""
 done

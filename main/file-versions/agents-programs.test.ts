@@ -112,6 +112,17 @@ test('rm takes every name that is text to the trash, and deletes nothing that ca
   expect(names()).toEqual(['caf\xE9', 'photo.jpg'])
 })
 
+test('what the person gave to the chat goes to the trash even if the folder for temporary files around it is removed', async () => {
+  const temp = path.join(turns.root, 'temp')
+  const project = path.join(temp, 'build/project')
+  mkdirSync(project, { recursive: true })
+  for (const file of [path.join(project, 'plan.txt'), path.join(temp, 'build/made.o')]) writeFileSync(file, file)
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [temp] }))
+  await addGrant(turns.chatId, { path: project, source: 'card' })
+  await turn(`rm -r '${temp}/build'`)
+  expect([readdirSync(temp), readdirSync(path.join(trash, 'files'))]).toEqual([[], ['plan.txt']])
+})
+
 test.each([
   ['anew', 'rm plan.txt; echo new > plan.txt'],
   ['anew by a script', `bash -c 'echo more >> plan.txt; rm plan.txt; echo new > plan.txt'`],

@@ -41,17 +41,17 @@ async function remove(place: string, removing: Removing): Promise<Removal> {
   const { layout, trashed } = removing
   const { rules } = layout
   const { trashItem } = getWorkspaceConfig()
-  if (!trashItem || isOwn(layout, place)) return 'left'
+  if (!trashItem) return 'left'
+  if (isOwn(layout, place)) {
+    const isAround = layout.folders.some(({ hostRoot }) => existsSync(hostRoot) && isAtOrIn(place, realPathOfEntry(hostRoot)))
+    return isAround ? removeInside(place, removing) : 'left'
+  }
   if (reachOf(rules, place, 'write').level !== 'allow') return 'left'
   const stats = lstatSync(place, { throwIfNoEntry: false })
   if (!stats) return place.includes(NOT_TEXT) ? 'failed' : 'left'
   if (heldBelow(rules, place).some(({ at }) => existsSync(at))) return 'kept'
   // Programs hold on to a folder that was opened to them, and would go on writing to it in the trash.
-  if (stats.isDirectory() && rules.rules.some((rule) => realPathOfEntry(rule.path) === place)) {
-    const inside = new Set<Removal>()
-    for (const name of await readdir(place)) inside.add(await remove(path.join(place, name), removing))
-    return inside.has('failed') ? 'failed' : inside.has('kept') ? 'kept' : 'left'
-  }
+  if (stats.isDirectory() && rules.rules.some((rule) => realPathOfEntry(rule.path) === place)) return removeInside(place, removing)
   try {
     const { trashed: to } = await trashThing(place, {
       by: 'agent',
@@ -69,6 +69,12 @@ async function remove(place: string, removing: Removing): Promise<Removal> {
     // A full disk has a trash, and only the person may decide to do without it.
     return noTrashIn(error) && !isDiskFull(error) ? 'left' : 'failed'
   }
+}
+
+async function removeInside(folder: string, removing: Removing): Promise<Removal> {
+  const inside = new Set<Removal>()
+  for (const name of await readdir(folder)) inside.add(await remove(path.join(folder, name), removing))
+  return inside.has('failed') ? 'failed' : inside.has('kept') ? 'kept' : 'left'
 }
 
 /** Stands in a path for bytes that aren't UTF-8. The app can't open such a path. */

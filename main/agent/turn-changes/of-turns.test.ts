@@ -1,9 +1,11 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
@@ -114,4 +116,25 @@ test('what a killed turn did to a memory can still be undone', async () => {
     { isKilled: true },
   )
   expect(changes).toEqual([{ change: 'changed', kind: 'memory', name: 'tea', memory: { before: 'Green.', after: 'Black.' } }])
+})
+
+test('a turn that begins while those cut off before are being saved keeps its own note', async () => {
+  const cutOff = await Promise.all([newChat(), newChat()])
+  const notes = notedHere('turn-setups')
+  for (const { chatId, sessionId } of cutOff) {
+    await setupChangesOfTurns.begins?.({ chatId, sessionId })
+    const noted = readFileSync(path.join(notes, `${sessionId}.jsonl`))
+    await setupChangesOfTurns.ends?.({ chatId, sessionId, messages: [] })
+    writeFileSync(path.join(notes, `${sessionId}.jsonl`), noted)
+  }
+  const [first, last] = cutOff.toSorted((one, other) => (one.sessionId < other.sessionId ? -1 : 1))
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const isHeld = inTurn(`cut-off setup ${first.sessionId}`, () => promise)
+  const saving = saveCutOffSetups()
+  await pause(100)
+  await setupChangesOfTurns.begins?.(last)
+  resolve()
+  await Promise.all([isHeld, saving])
+  expect(readdirSync(notes)).toEqual([`${last.sessionId}.jsonl`])
+  await setupChangesOfTurns.ends?.({ ...last, messages: [] })
 })

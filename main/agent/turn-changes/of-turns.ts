@@ -80,8 +80,12 @@ export const setupChangesOfTurns: TurnHook = {
  * rejects; whatever fails is tried again next time.
  */
 export async function saveCutOffSetups(only?: SessionId): Promise<void> {
-  for (const { found, lines, turn } of await cutOffSetups(only)) {
-    await inTurn(`cut-off setup ${turn.sessionId}`, async () => {
+  for (const { turn: of } of await cutOffSetups(only)) {
+    await inTurn(`cut-off setup ${of.sessionId}`, async () => {
+      // The session may have begun another turn meanwhile, which saved this and has its own note.
+      const [note] = await cutOffSetups(of.sessionId)
+      if (!note) return
+      const { found, lines, turn } = note
       const setup = SetupSchema.safeParse(found).data
       const messages = setup && resolveChat(turn.chatId) ? unwrap(await ChatReads.history(turn)) : []
       const reply = stepsOf(messages).findLast(({ role }) => role === 'assistant')
@@ -91,7 +95,7 @@ export async function saveCutOffSetups(only?: SessionId): Promise<void> {
         await tellChanges({ ...turn, lastStep: reply.id, messages }, { ...setup, persons })
       }
       await forgetSetupNote(turn)
-    }).catch((error: unknown) => capture(error, { sessionId: turn.sessionId }))
+    }).catch((error: unknown) => capture(error, { sessionId: of.sessionId }))
   }
 }
 

@@ -106,6 +106,12 @@ test.each([
   expect(asked[0].options.num_ctx).toBe(window)
 })
 
+test('the window holds a text whose characters are tokens of their own', async () => {
+  const { asked, model } = await startOllama({ lines: [done] })
+  await streamText({ model, prompt: '字'.repeat(20_000) }).finishReason
+  expect(asked[0].options.num_ctx).toBeGreaterThan(20_000)
+})
+
 test('an error in the middle of a reply, and a reply that ends too early, are failures', async () => {
   const begun = { message: { content: 'On' }, done: false }
   const errors: unknown[] = []

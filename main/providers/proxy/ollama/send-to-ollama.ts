@@ -9,7 +9,7 @@ import { windowFor } from './window.ts'
 export async function sendToOllama(config: AIProviderConfig, text: string, request: ProviderRequest): Promise<Response> {
   const asked = readChatRequest(text)
   const address = baseURLWithDefault(config).replace(/\/v1$/, '')
-  const window = asked && (await windowFor(config, asked.model, text.length - pictureLength(asked)))
+  const window = asked && (await windowFor(config, asked.model, Buffer.byteLength(text) - pictureLength(asked)))
   if (!window) return sendToProvider({ ...request, body: text })
   noteReportedContextLength(
     { params: { provider: config.type, providerConfigId: config.id }, providerId: asked.model as AIGatewayModel['providerId'] },

@@ -1,6 +1,7 @@
-import { mkdir, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatAttachmentsDir, chatDir, chatTempDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -46,15 +47,16 @@ export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
   }
 
   /** First those places at which the chats look for it themselves. */
-  const placesFor = (folder: Folder, heirs: readonly Naming[], relative: string) => [
-    ...heirs.map((heir) => path.join(folder.of(heir.chatId), relative)),
-    ...heirs.map((heir) => path.join(folder.of(heir.chatId), chatId, relative)),
-  ]
+  const placesFor = (folder: Folder, heirs: readonly Naming[], relative: string) => {
+    const roots = heirs.map((heir) => folder.of(heir.chatId))
+    return [relative, path.join(chatId, relative)].flatMap((name) => roots.map((root) => ({ root, to: path.join(root, name) })))
+  }
 
-  async function moveToOne(from: string, places: readonly string[]) {
-    for (const to of places) {
+  async function moveToOne(from: string, places: ReturnType<typeof placesFor>) {
+    for (const { root, to } of places) {
       try {
-        await mkdir(path.dirname(to), { recursive: true })
+        // Makes the folders, and throws if a link is among them: the agent there could have put it to lead the file anywhere.
+        holdWithin(path.dirname(root), path.dirname(to), { make: true })[Symbol.dispose]()
         await renameExclusive(from, to)
         moved.push({ from, to })
         return

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -12,7 +12,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { toldEnvironments } from '../../agent/context/computer.ts'
@@ -100,6 +100,23 @@ test('what can’t be moved to the chat that names it stays where it is', async 
     false,
   ])
   expect(await found(branch, 'plans/draft.md')).toBe('draft.md')
+})
+
+test('a link that an agent put into its folder doesn’t lead the app elsewhere', async () => {
+  const folders = { registryDir: newFolder(), runtimeDir: newFolder(), systemSkillsDir: newFolder() }
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), folders))
+  const { chatId } = await newChat()
+  write(workDir(chatId), 'hooks', 'commit')
+  const reply = await say(chatId, 'assistant', 'See hooks/commit.')
+  const branch = await branchChat({ chatId, messageId: reply })
+  const elsewhere = newFolder()
+  mkdirSync(workDir(branch), { recursive: true })
+  symlinkSync(elsewhere, path.join(workDir(branch), 'hooks'))
+  vi.setSystemTime(Date.now() + 60_000)
+  onTestFinished(() => void vi.useRealTimers())
+  await remove(chatId)
+  expect(readdirSync(elsewhere)).toEqual([])
+  expect(await found(branch, 'hooks/commit')).toBe('commit')
 })
 
 test('a deletion that fails has lost nothing', async () => {

@@ -12,7 +12,8 @@ import type { UseMarks } from './use-marks.ts'
 export const CHAT_HIDDEN_TAB_CAP = 20
 
 /** Whether closing a tab would lose what the person entered in its page. */
-const holdsEntries = async (targetId: string) => (await whatWouldBeLost({ kind: 'page', id: targetId })).some(({ fate }) => fate === 'lost')
+const holdsEntries = async (targetId: string) =>
+  (await whatWouldBeLost({ kind: 'page', id: targetId, isForAgent: true })).some(({ fate }) => fate === 'lost')
 
 /** Whether the person sees a tab's page, how long it has been hidden, and when it unloads. */
 export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; unloadsInMs: number | null }

@@ -35,8 +35,10 @@ export type GuestPageNews =
   | { kind: 'escape' }
   | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number } & KeyUse)
   | { kind: 'menu'; menu: PageMenu }
-  /** Whether the frame holds text of the person's that leaving it would lose has changed, or it is sending a form. */
-  | { kind: 'text'; isHeld: boolean; isSending: boolean }
+  /** How much text of the person's the frame holds that leaving it would lose has changed, or it is sending a form. */
+  | { kind: 'text'; held: HeldText; isSending: boolean }
+  /** Something was entered, but the person didn't type it. */
+  | { kind: 'entry' }
   /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
   /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is. */
@@ -44,6 +46,8 @@ export type GuestPageNews =
   /** A key that isn't meant for this page: the app has borrowed the focus, or is about to answer a chord. */
   | { kind: 'stray'; key: StrayKey }
 
+/** One short field, such as for a search, is quickly filled in again. */
+export type HeldText = 'none' | 'short' | 'long'
 export type PageMenu = Omit<GuestMenu, 'document' | 'frame'>
 export type StrayKey = {
   /** When the key was pressed. Keys from several pages may be reported in any order. */

@@ -1,4 +1,4 @@
-import type { GuestPageNews, KeyUse, OwnKey, PageMenu } from './guest-news.ts'
+import type { GuestPageNews, HeldText, KeyUse, OwnKey, PageMenu } from './guest-news.ts'
 
 /** The global in the script's own JavaScript world through which the main process calls it. */
 type GuestWatch = {
@@ -16,6 +16,8 @@ type GuestWatch = {
   wantsToStay(): boolean
   /** Whether leaving the page may lose what the person entered: the page says so, or there is text of theirs that wasn't sent. */
   holdsEntries(): boolean
+  /** The same for a page in which an agent has entered something too. Such a page may want to stay only because of that. */
+  holdsTheirText(): boolean
   /** Whether the person has just entered something into a field. */
   isWriting(): boolean
   /** Whether the focused field holds text, and the person was the last to write there. */
@@ -60,7 +62,8 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       dispatchEvent(event)
       return navigator.userActivation.hasBeenActive && (event.defaultPrevented || String(event.returnValue) !== '')
     },
-    holdsEntries: () => holdsText() || watch.wantsToStay(),
+    holdsEntries: () => heldText() === 'long' || watch.wantsToStay(),
+    holdsTheirText: () => heldText() === 'long' || (heldText() === 'short' && watch.wantsToStay()),
     isWriting: () => performance.now() - wroteAt < WRITING_MS,
     isInTheirText() {
       let at = document.activeElement
@@ -109,10 +112,10 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const theirs = new WeakSet<Element>()
   const textIn = (field: Element) =>
     field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')
-  /** One short field, such as for a search, is quickly filled in again. */
-  function holdsText(): boolean {
+  function heldText(): HeldText {
     const left = Array.from(written).filter((field) => field.isConnected && textIn(field).trim() !== '')
-    return left.length > 1 || left.some((field) => !(field instanceof HTMLInputElement))
+    if (left.length > 1 || left.some((field) => !(field instanceof HTMLInputElement))) return 'long'
+    return left.length ? 'short' : 'none'
   }
   function isInField(event: Event): boolean {
     const [into] = event.composedPath()
@@ -128,8 +131,11 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     'input',
     (event) => {
       const [into] = event.composedPath()
-      if (!event.isTrusted || !(into instanceof HTMLElement)) return
-      if (event.timeStamp - wroteAt > TYPED_MS) return void theirs.delete(into)
+      if (!(into instanceof HTMLElement)) return
+      const isTyped = event.timeStamp - wroteAt < TYPED_MS
+      if (!isTyped) tell({ kind: 'entry' })
+      if (!event.isTrusted) return
+      if (!isTyped) return void theirs.delete(into)
       theirs.add(into)
       const isField = into instanceof HTMLInputElement ? !/^(?:checkbox|radio|range|color|file)$/.test(into.type) : true
       if (isField && !(into instanceof HTMLSelectElement)) written.add(into)
@@ -138,12 +144,12 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     },
     { capture: true, passive: true },
   )
-  let isTextTold = false
+  let toldText: HeldText = 'none'
   /** A page that is being left for another one can no longer be asked. */
   function tellText({ isSending = false } = {}) {
-    const isHeld = holdsText()
-    if (isHeld !== isTextTold || isSending) tell({ kind: 'text', isHeld, isSending })
-    isTextTold = isHeld
+    const held = heldText()
+    if (held !== toldText || isSending) tell({ kind: 'text', held, isSending })
+    toldText = held
   }
   function sends(form: EventTarget | null) {
     for (const field of written) if (form instanceof Element && form.contains(field)) written.delete(field)

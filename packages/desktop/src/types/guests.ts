@@ -79,9 +79,9 @@ export type Guest = {
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
   /**
    * Whether the page may hold what the person entered: it wants to stay, or they typed a longer text or into several fields and haven't sent
-   * it. Doesn't ask the person.
+   * it. Doesn't ask the person. For an agent, what agents entered doesn't count.
    */
-  holdsEntries(): Promise<boolean>
+  holdsEntries(options?: { isForAgent?: boolean | undefined }): Promise<boolean>
   /** Whether the person is writing in the page: they entered something within the last two seconds. */
   isWriting(): Promise<boolean>
   /** Whether the page's focused field holds text, and the person was the last to write there. */

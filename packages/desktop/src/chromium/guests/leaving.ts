@@ -1,4 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import type { HeldText } from '../../page/guest-news.ts'
 import type { GuestDialog, GuestState } from '../../types/guests.ts'
 import type { HeldGuest } from './held-guest.ts'
 
@@ -20,8 +21,10 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   let isUsed = false
   /** An agent did the last thing in the page. The person isn't asked about it: the page stays if it holds what they entered. */
   let isAgents = false
-  /** The frames with text of the person's that isn't sent. */
-  const withText = new Set<string>()
+  /** An agent has entered something in this document, so that may be why the page wants to stay. */
+  let hasAgentsEntries = false
+  /** How much text of the person's that isn't sent the frames hold. */
+  const texts = new Map<string, HeldText>()
   /** When the page last sent a form. */
   let sentAt = -Infinity
   /** The frame that is navigating away from a page that wants to stay. */
@@ -56,8 +59,9 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     isUsed = false
+    hasAgentsEntries = false
     onWay = undefined
-    withText.clear()
+    texts.clear()
     answer(false)
   })
 
@@ -72,7 +76,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
 
   /** Whether one of these frames answers yes. A frame that hangs doesn't hold up the others. */
   async function isSo(
-    what: 'hasWorker' | 'holdsEntries' | 'isInTheirText' | 'isWriting' | 'wantsToStay',
+    what: 'hasWorker' | 'holdsEntries' | 'holdsTheirText' | 'isInTheirText' | 'isWriting' | 'wantsToStay',
     isAsked = (_frame: string) => true,
   ): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
@@ -89,12 +93,17 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     void Promise.all(asked).then(() => resolve(false))
     return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
   }
-  const holdsEntries = async () => isUsed && !state().isCrashed && (await isSo('holdsEntries'))
-  const ofPerson = (what: 'isInTheirText' | 'isWriting') => async () => isUsed && !state().isCrashed && (await isSo(what))
+  const ofPerson = async (what: Parameters<typeof isSo>[0]) => isUsed && !state().isCrashed && (await isSo(what))
+  const holdsEntries = ({ isForAgent = false } = {}) => ofPerson(isForAgent && hasAgentsEntries ? 'holdsTheirText' : 'holdsEntries')
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
   /** The page's frames come and go without a word about their text. */
-  const hasText = () => Array.from(parts.values()).some(({ worlds }) => Array.from(worlds.values()).some((frame) => withText.has(frame)))
+  const hasText = (...amounts: HeldText[]) =>
+    Array.from(parts.values()).some(({ worlds }) =>
+      Array.from(worlds.values()).some((frame) => amounts.includes(texts.get(frame) ?? 'none')),
+    )
+  /** Whether an agent must respect that the page wants to stay. */
+  const staysForPerson = () => isUsed && (!hasAgentsEntries || hasText('short', 'long'))
 
   return {
     /** Letters lead nowhere. So if an agent's click is about to leave the page, that is still its doing. */
@@ -111,15 +120,16 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     /** The page itself was navigating, and our script in it has stopped that. */
     async calledOff(goOn: () => Promise<unknown>) {
-      if (isUsed && isAgents) news.publish('kept', undefined)
-      else if (!isUsed || (await ask())) await goOn()
+      if (isAgents && staysForPerson()) news.publish('kept', undefined)
+      else if (isAgents || !isUsed || (await ask())) await goOn()
     },
     byAgent: () => void (isAgents = true),
-    hearText(frame: string, { isHeld, isSending }: { isHeld: boolean; isSending: boolean }) {
-      if (isHeld) withText.add(frame)
-      else withText.delete(frame)
+    hearText(frame: string, { held, isSending }: { held: HeldText; isSending: boolean }) {
+      texts.set(frame, held)
       if (isSending) sentAt = Date.now()
     },
+    /** Something was entered that the person didn't type. They may have chosen it with the mouse. */
+    hearEntry: () => void (hasAgentsEntries ||= isAgents),
     answer,
     /** Settles once the person is asked the next time. */
     asked: () => tellAsked.promise,
@@ -128,7 +138,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       const wantsToStay = onWay !== undefined && (frame === targetId || frame === onWay)
       if (isAgents) {
         const isSending = Date.now() - sentAt < SENT_WITHIN_MS
-        const isLost = (wantsToStay && !isSending) || (frame === targetId && isUsed && hasText())
+        const isLost = (wantsToStay && !isSending && staysForPerson()) || (frame === targetId && isUsed && hasText('long'))
         return isLost ? 'download' : true
       }
       if (!wantsToStay) return true
@@ -136,8 +146,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       return ask({ isOnWay: true })
     },
     holdsEntries,
-    isWriting: ofPerson('isWriting'),
-    isInTheirText: ofPerson('isInTheirText'),
+    isWriting: () => ofPerson('isWriting'),
+    isInTheirText: () => ofPerson('isInTheirText'),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */
     maySendAgain: async () => !isAgents && (await ask({ dialog: SEND_AGAIN, isOnWay: true })),
     /** Whether something else may take the page's place. Asks the person if the page may hold what they entered. */

@@ -42,7 +42,8 @@ const installFailure = (install: ReturnType<typeof claudeAccountStatus>['install
  */
 async function openClaudeSignIn(isOver = newAttempt()): Promise<{ error?: string }> {
   let status = await refreshClaudeAccountStatus()
-  if (status.kind === 'not-installed' && status.canInstall) {
+  // A damaged copy, for example after a power failure, has never answered. Nothing else would replace it.
+  if (status.kind === 'unknown' || (status.kind === 'not-installed' && status.canInstall)) {
     await runInstall()
     status = claudeAccountStatus()
   }

@@ -8,12 +8,13 @@ import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
 import { accountDir, installedCopy, installRoot } from '../account/installed-copy.ts'
+import { signInToClaude } from '../account/sign-in.ts'
 import { claudeAccountProviderConfigs, claudeAccountStatus, refreshClaudeAccountStatus, runInstall } from '../account/status.ts'
 import { createFakeProgram } from '../driver/fake-program.fixture.ts'
 import { followClaudeAccount } from '../follow-claude.ts'
 import { createClaudeAccountLanguageModel, endClaudeSessions } from './language-model.ts'
 
-test('if Claude Code disappears while the app runs, it is installed again and the step goes on, or the chat says why not', async () => {
+test('signing in replaces a damaged copy, and if one disappears, it is installed again and the step goes on, or the chat says why not', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'claude-'))
   const program = readFileSync(createFakeProgram(path.join(folder, 'program')).executablePath)
   let isRefused = false
@@ -39,7 +40,10 @@ test('if Claude Code disappears while the app runs, it is installed again and th
   expect(claudeAccountStatus()).toEqual({ kind: 'unknown' })
   mkdirSync(accountDir(), { recursive: true })
   writeFileSync(path.join(accountDir(), 'fake-account.json'), JSON.stringify({ loggedIn: true, authMethod: 'claude.ai' }))
-  await runInstall()
+  const damaged = path.join(installRoot(), manifest.version, build.binary)
+  mkdirSync(path.dirname(damaged), { recursive: true })
+  writeFileSync(damaged, '', { mode: 0o755 })
+  expect(await signInToClaude()).toMatchObject({ status: { kind: 'signed-in' } })
   const [{ configDir, executablePath = '' }] = claudeAccountProviderConfigs()
   const model = createClaudeAccountLanguageModel({ configDir, executablePath, providerConfigId: 'claude-account' })('opus')
   const ask = () => model.doGenerate({ prompt: [{ role: 'user', content: [{ type: 'text', text: 'Hello' }] }] })

@@ -20,7 +20,9 @@ function openFolder() {
   const folder = disk.at('Tesselwick/Files')
   const trash = path.join(disk.root, 'trash')
   mkdirSync(trash)
+  const asked: string[] = []
   const remove = async (place: string): Promise<Removal> => {
+    asked.push(place)
     if (!place.startsWith(folder)) return 'left'
     if (place.endsWith('kept')) return 'kept'
     renameSync(place, path.join(trash, path.basename(place)))
@@ -30,7 +32,7 @@ function openFolder() {
   onTestFinished(trashRemoved.from(() => (places) => Promise.all(places.map(remove))).give())
   const run = async (command: string) =>
     (await callTool(BashTool, { command: `cd '${folder}' && ${command}`, explanation: 'Tidies up' })).output
-  return { disk, folder, run, trashed: () => readdirSync(trash).toSorted() }
+  return { asked, disk, folder, run, trashed: () => readdirSync(trash).toSorted() }
 }
 
 test.each([
@@ -81,3 +83,9 @@ test.each(['cd link && rm ../a.txt', 'rm link/../a.txt', 'rm -r link/../more/'])
     ])
   },
 )
+
+test('in a folder that is gone, rm finds nothing of the folder in which the app runs', async () => {
+  const { asked, run } = openFolder()
+  await run(`mkdir gone && cd gone && bash -c 'rmdir ../gone; rm -f package.json'`)
+  expect([asked, existsSync('package.json')]).toEqual([[], true])
+})

@@ -33,13 +33,15 @@ escape() {
 }
 # The system follows links before it goes up by "..", and the app doesn't.
 cd -P . 2> /dev/null
+# If the folder is gone, bash calls it ".", which is another one for the app.
+if [[ $PWD != /* ]]; then PWD=/dev/null; fi
 list=
 for name in "\${names[@]}"; do
   if [[ $name == *../* ]]; then
     slashes=\${name##*[!/]}
     name=\${name%"$slashes"}
     folder=$(CDPATH= cd -P -- "\${name%/*}" 2> /dev/null && pwd)
-    if [[ -n $folder ]]; then name=$folder/\${name##*/}$slashes; else name=..; fi
+    if [[ $folder == /* ]]; then name=$folder/\${name##*/}$slashes; else name=..; fi
   fi
   escape "$name"
   list+=",\\"$escaped\\""

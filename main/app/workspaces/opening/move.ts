@@ -119,7 +119,9 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
       rewriteStoredPaths({ machineDir, moves: whole ? [...renamed, whole] : renamed, rootDir: to }),
     )
     const bring = (from: string, aside: string, only?: readonly Unmoved[]) => {
-      const left = moveTheRest({ aside, from, noteMoves: (moves) => noted.noteMoves(moves), to, ...(only && { only }) })
+      const left = holdsOther(from, entry)
+        ? (only ?? [{ at: '' }]).map((each) => ({ ...each, reason: 'Another workspace is in that folder now.' }))
+        : moveTheRest({ aside, from, noteMoves: (moves) => noted.noteMoves(moves), to, ...(only && { only }) })
       if (!only || left.length < only.length) for (const line of noted.rewriteStoredPaths([{ from, to, isWhole: true }])) log(line)
       const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
       const isNoted = note((current) => ({
@@ -153,6 +155,12 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     tellUnmoved({ log, machineDir, unmoved: entryOf(userDataDir, id)?.unmoved })
     return moved
   })
+}
+
+/** Whether the person has since made another workspace in a folder, so that the files there are that one's. */
+function holdsOther(folder: string, { workspaceId }: RegistryEntry): boolean {
+  const { id } = readWorkspaceIdentity(folder)
+  return id !== undefined && id !== workspaceId
 }
 
 /** Puts what is in earlier folders on the person's list. */

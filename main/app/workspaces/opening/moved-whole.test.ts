@@ -193,6 +193,19 @@ test.runIf(hasOtherDisk)('a workspace that moves back finds there what had staye
   expect(readFileSync(path.join(from, 'Files/Trip/photo.jpg'), 'utf8')).toBe('deep photo')
 })
 
+test.runIf(hasOtherDisk)('what had stayed is no longer taken along once another workspace is in the old folder', () => {
+  const { from, id, launch, named, to, userDataDir, write } = moving()
+  failing('writeSync', 'ENOSPC', 'Trip')
+  launch()
+  mended()
+  populateWorkspace({ color: 'red', dir: from, id: 'another', name: 'another' })
+  write('Files/new.txt', 'new')
+  requestUnmoved({ id, userDataDir })
+  expect(launch()).toMatchObject({ kind: 'placed', workspace: { path: to } })
+  expect(['letter', 'new', 'deep photo'].map((text) => textsIn(from).has(text))).toEqual([true, true, true])
+  expect(named()).toEqual([{ where: path.join(from, 'Files'), reason: 'Another workspace is in that folder now.' }])
+})
+
 test.runIf(hasOtherDisk)('a workspace stays whole where it is if its chats can’t be read, and the file is named', () => {
   const { from, launch, to } = moving()
   failing('readSync', 'EIO', 'words')

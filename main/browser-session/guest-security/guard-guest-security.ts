@@ -1,4 +1,5 @@
 import type { Credentials, Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { isAgentsPage } from '../../guests/last-user.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 import type { CertificateExceptions } from './certificate-exceptions.ts'
 import type { SignInRequests } from './sign-in-requests.ts'
@@ -8,9 +9,12 @@ export type GuestSecurity = { exceptions: CertificateExceptions; signIns: SignIn
 /** Nobody can intercept traffic within this computer. */
 const OWN_COMPUTER = /^(?:.*\.)?localhost$|^127(?:\.\d+){3}$|^\[::1\]$/
 
-/** Lets the person answer the sign-in and certificate questions of a session's pages in the app instead of the browser. */
+/**
+ * Lets the person answer the sign-in and certificate questions of a session's pages in the app instead of the browser. Only they can let a
+ * page fill the screen, since that takes the keyboard from whatever they are writing.
+ */
 export function guardGuestSecurity(
-  session: Pick<Partition, 'onCertificate' | 'onSignIn'>,
+  session: Pick<Partition, 'onCertificate' | 'onPermission' | 'onSignIn'>,
   { exceptions, signIns }: GuestSecurity,
   guests: Pick<typeof livingGuests, 'get'> = livingGuests,
 ): void {
@@ -31,6 +35,10 @@ export function guardGuestSecurity(
     // The page navigated, stopped loading or has gone, so the browser has dropped all of its questions.
     signal.addEventListener('abort', () => signIns.dropGuest(guest.targetId), { once: true })
     return promise
+  })
+  session.onPermission(({ guest, kinds }) => {
+    const entry = guests.get(guest.targetId)?.entry
+    return kinds.includes('fullscreen') && !(entry?.shown && !isAgentsPage(entry.targetId)) ? false : undefined
   })
   session.onCertificate(({ address, fingerprint, guest, isMainFrame: isOwnDocument }) =>
     exceptions.decide({ contentsId: guest.targetId, address, fingerprint, isOwnDocument }),

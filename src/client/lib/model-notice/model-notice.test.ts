@@ -11,6 +11,11 @@ const EXPECTED: Record<keyof typeof modelStatusScenarios, Told> = {
   'asking the providers': [],
   ready: [],
   'another connection of its kind has it': ['This chat used Anthropic. Continue with Home?', 'Enable Anthropic', 'Continue'],
+  'another connection of its kind has it, in a new chat': [
+    'Anthropic is turned off, so Claude Opus 5 isn’t available',
+    'Switch to Home',
+    'Enable Anthropic',
+  ],
   'another connection may continue': [],
   'started on another computer': [
     'This chat used a connection that this computer doesn’t have. Continue with Home?',

@@ -69,6 +69,10 @@ export const modelStatusScenarios = {
   'asking the providers': scene(opus.uri, { connections: [anthropic], waiting: [anthropic.id] }),
   ready: scene(opus.uri, { connections: [anthropic], models: [opus] }),
   'another connection of its kind has it': scene(opus.uri, { ...atHome, connections: [{ ...anthropic, isOff: true }, home] }),
+  'another connection of its kind has it, in a new chat': {
+    ...scene(opus.uri, { ...atHome, connections: [{ ...anthropic, isOff: true }, home] }),
+    isNewChat: true,
+  },
   'another connection may continue': scene(opus.uri, { ...atHome, routes: { [anthropic.id]: [home.id] } }),
   'started on another computer': scene(opus.uri, atHome),
   'a newer release': scene(olderOpus.uri, { connections: [anthropic], models: [olderOpus, opus] }),

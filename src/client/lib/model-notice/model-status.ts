@@ -13,12 +13,14 @@ export type ModelStatusInput = {
   catalog?: Catalog | undefined
   /** The catalog's stream ended without an answer. */
   hasFailed?: boolean
+  /** Nothing was sent yet, so another connection has nothing to continue: it is only another choice. */
+  isNewChat?: boolean
   /** The chat's model. Null if none is chosen, undefined until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
 }
 
 /** Determines the state of a chat's model from the current connections. */
-export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelStatusInput): ModelStatus {
+export function readModelStatus({ catalog, hasFailed = false, isNewChat = false, modelURI }: ModelStatusInput): ModelStatus {
   if (!catalog) return { kind: hasFailed ? 'list-failed' : 'loading' }
   if (modelURI === undefined) return { kind: 'loading' }
   const { connections, errors, models, waiting } = catalog
@@ -44,7 +46,7 @@ export function readModelStatus({ catalog, hasFailed = false, modelURI }: ModelS
     reachedBy === undefined ? id === asked.providerConfigId || type === asked.provider : id === reachedBy
   if (waiting.some((id) => mayServe(connections.find((connection) => connection.id === id) ?? { id }))) return { kind: 'loading' }
 
-  if (offer) {
+  if (offer && !isNewChat) {
     const from = asked.providerConfigId
     const offerName = connections.find(({ id }) => id === offer.params.providerConfigId)?.displayName ?? offer.providerName
     const fromName = nameOfConnection(catalog, from)

@@ -27,6 +27,7 @@ export type ModelTroubleHandle = {
 
 type ModelTroubleProps = {
   chooseModel?: (() => void) | undefined
+  isNewChat?: boolean
   /** The chat's model: null where none is chosen, absent until that is known. */
   modelURI: AIGatewayModelURI | null | undefined
   onChoose: (modelURI: AIGatewayModelURI) => void
@@ -34,13 +35,13 @@ type ModelTroubleProps = {
 }
 
 /** Warns if the chat's model can't be used, before a message fails because of it. Also says when there is a newer version. */
-export function ModelTrouble({ chooseModel, modelURI, onChoose, ref }: ModelTroubleProps) {
+export function ModelTrouble({ chooseModel, isNewChat, modelURI, onChoose, ref }: ModelTroubleProps) {
   const { catalog, hasFailed } = useCatalog()
   const [declined, setDeclined] = useAtom(declinedReleasesAtom)
   const [nudge, setNudge] = useState(0)
   const { act, asItStands } = useNoticeActions({ chooseModel, onChoose })
 
-  const status = readModelStatus({ catalog, hasFailed, modelURI })
+  const status = readModelStatus({ catalog, hasFailed, isNewChat, modelURI })
   // If the keyring is locked, connections are only temporarily unavailable.
   const mayBeLocked = status.kind === 'gone' || status.kind === 'movable' || status.kind === 'no-models'
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: mayBeLocked }))

@@ -73,7 +73,7 @@ export function DraftBox({ draftId, isUp, place, tabId }: DraftBoxProps) {
         above={
           <>
             {boundTo && <MarkedPills draftId={boundTo} />}
-            <ModelTrouble chooseModel={() => picker.current?.open()} modelURI={modelURI} onChoose={choose} ref={trouble} />
+            <ModelTrouble chooseModel={() => picker.current?.open()} isNewChat modelURI={modelURI} onChoose={choose} ref={trouble} />
           </>
         }
         autoFocus={isUp && !isFromLink}

@@ -17,6 +17,7 @@ const MODEL_NOTICES: Readonly<Record<Scenario, string>> = {
   'asking the providers': 'asking',
   ready: 'ready',
   'another connection of its kind has it': 'movable',
+  'another connection of its kind has it, in a new chat': 'movable-new',
   'another connection may continue': 'continued',
   'started on another computer': 'from-elsewhere',
   'a newer release': 'newer',

@@ -50,8 +50,10 @@ type TrashCandidate = { at: string; deletedAt: number | null }
 export async function* candidatesIn(folder: string, from: string, platform: NodeJS.Platform): AsyncGenerator<TrashCandidate> {
   const paths = platform === 'win32' ? path.win32 : path.posix
   const stem = paths.parse(from).name
+  // Of many things with the same name, the last one has the highest number, and is mostly the one.
+  const lastFirst = (one: string, other: string) => other.length - one.length || (one < other ? 1 : -1)
   const likelyFirst = (names: string[]) => [
-    ...names.filter((name) => name.startsWith(stem)),
+    ...names.filter((name) => name.startsWith(stem)).toSorted(lastFirst),
     ...names.filter((name) => !name.startsWith(stem)),
   ]
   if (platform === 'darwin') {

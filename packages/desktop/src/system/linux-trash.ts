@@ -13,6 +13,9 @@ type TrashPlace = {
   userId: number
 }
 
+/** The numbers last given to things of the same name. Somebody may clear thousands of `Thumbs.db` away at once. */
+const lastNumbers = new Map<string, number>()
+
 /**
  * Moves a file, folder or link to the trash, and returns its new path. If the path leads through a link, the record names the folder's real
  * path. Throws a `NoTrashError` if there is no trash for it.
@@ -27,8 +30,10 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
   for (const folder of [files, info]) await openTrash(folder)
   const noted = path.join(trash.top ? path.relative(trash.top, folder) : folder, path.basename(from))
   const record = ['[Trash Info]', `Path=${written(noted)}`, `DeletionDate=${now()}`, '']
-  for (let number = 1; ; number++) {
+  const wanted = path.join(files, path.basename(from))
+  for (let number = 1; ; number = Math.max(number, lastNumbers.get(wanted) ?? 1) + 1) {
     const name = numbered(path.basename(from), number)
+    if (number > 1) lastNumbers.set(wanted, number)
     const [to, recordFile] = [path.join(files, name), path.join(info, `${name}.trashinfo`)]
     try {
       // Whoever creates the record first has the name.

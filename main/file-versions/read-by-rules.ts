@@ -12,6 +12,16 @@ export async function readerOfChat(of: { chatId: ChatId; sessionId?: SessionId }
   return (hostPath) => fs.readFileBuffer(shellPath(hostPath))
 }
 
+/** Returns whether the chat's own tools find something at a path. */
+export async function seesOfChat(of: { chatId: ChatId }): Promise<(hostPath: string) => Promise<boolean>> {
+  const { fs } = await toolFs(await sessionLayout(of))
+  return (hostPath) =>
+    fs.lstat(shellPath(hostPath)).then(
+      () => true,
+      () => false,
+    )
+}
+
 /** Returns a check for whether the chat may write to a real path now. */
 export async function writesOfChat(of: { chatId: ChatId }): Promise<(real: string) => boolean> {
   const { rules } = await sessionLayout(of)

@@ -1,13 +1,17 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatAttachmentsDir, chatDir, chatTempDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { createPause } from '../../base/pauses.ts'
+import { seesOfChat } from '../../file-versions/read-by-rules.ts'
 import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
 import { chatsThatName, isNamed, type Beginnings, type Naming } from './named-by-others.ts'
+
+const sees = async ({ chatId }: Naming, place: string) => (await seesOfChat({ chatId }))(place)
 
 export type HandedOn = {
   /** Files and folders that another chat names but that couldn't be moved. */
@@ -40,7 +44,12 @@ export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
       await pause()
       const relative = path.posix.join(below, entry.name)
       naming ??= chatsThatName(chatId)
-      const heirs = (await naming).filter((chat) => !(folder.isCopiedToBranches && chat.isBranch) && isNamed(relative, folder, chat))
+      const named = (await naming).filter((chat) => !(folder.isCopiedToBranches && chat.isBranch) && isNamed(relative, folder, chat))
+      // An agent could name files that it may not open, to get them.
+      const found = await fewAtOnce(named, 1, async (chat) =>
+        chat.isBranch || (await sees(chat, path.join(place, relative))) ? [chat] : [],
+      )
+      const heirs = found.flat()
       if (heirs.length) await moveToOne(path.join(place, relative), placesFor(folder, heirs, relative))
       else if (entry.isDirectory()) await handOn(folder, relative)
     }

@@ -34,7 +34,11 @@ const remove = (id: ChatId, trashing = trashItem) => trashChat({ id, workspaceCo
 
 beforeEach(async () => {
   await openWorkspace()
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { userDataDir: newFolder(), workspaceMachineDir: newFolder() }))
+  const userDataDir = newFolder()
+  const folders = { registryDir: newFolder(), runtimeDir: newFolder(), systemSkillsDir: newFolder() }
+  setWorkspaceConfig(
+    Object.assign({}, getWorkspaceConfig(), { ...folders, userDataDir, workspaceMachineDir: path.join(userDataDir, 'workspace') }),
+  )
   onTestFinished(versionPaths.from(chatPathServices).give())
 })
 
@@ -71,7 +75,11 @@ test('what other chats name in a deleted chat’s folders stays with them, and t
   const { chatId: other } = await newChat('Something else')
   await say(other, 'user', `Read ${work}/for the other.md.`)
 
+  const { chatId: curious } = await newChat('Something else')
+  await say(curious, 'assistant', `Now I get ${chatTempDir(chatId)}/scratch.txt.`)
+
   expect(await remove(chatId)).toEqual({ ok: true, value: { staying: [] } })
+  expect(existsSync(chatTempDir(curious))).toBe(false)
   expect([chatDir(chatId), work].map((place) => existsSync(place))).toEqual([false, false])
   for (const each of [branch, second])
     for (const file of ['draft.md', 'plans/my plan.md', '/tmp/chart.png'])
@@ -103,8 +111,6 @@ test('what can’t be moved to the chat that names it stays where it is', async 
 })
 
 test('a link that an agent put into its folder doesn’t lead the app elsewhere', async () => {
-  const folders = { registryDir: newFolder(), runtimeDir: newFolder(), systemSkillsDir: newFolder() }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), folders))
   const { chatId } = await newChat()
   write(workDir(chatId), 'hooks', 'commit')
   const reply = await say(chatId, 'assistant', 'See hooks/commit.')

@@ -6,6 +6,9 @@ import { FileVersionSchema } from '@tesselwick/workspace/lib/session-message/dat
 import { z } from 'zod'
 import { notedHere } from '../base/noted-here.ts'
 
+/** Nothing that the turn ran names the place, so the change may be somebody else's doing. Undo then leaves it, unless the person says so. */
+const isUnsure = z.boolean().optional()
+
 /** A version that this computer keeps of a file. */
 export const OwnVersionSchema = FileVersionSchema.extend({
   /** Where the file really lay. Set only if the chat changed it and may write there. */
@@ -14,15 +17,18 @@ export const OwnVersionSchema = FileVersionSchema.extend({
   found: z.string().optional(),
   /** A copy of a text as the turn left it. With it, Undo can take out the turn's part after the person has written there too. */
   leftCopy: z.string().optional(),
+  isUnsure,
+  /** The turn had created the file before, and only one of the two changes is surely its own. */
+  isMade: z.boolean().optional(),
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
 
 /** A file or folder that a turn moved. `id` identifies it (`idOf`). */
-const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string() })
+const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string(), isUnsure })
 export type Moved = z.infer<typeof MovedSchema>
 
 /** Something that the turn created. `left` is its hash at the end of the turn, null for a folder. */
-const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable() })
+const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable(), isUnsure })
 export type Made = z.infer<typeof MadeSchema>
 
 /** What a turn moved and created, besides the files that it changed. */
@@ -48,13 +54,6 @@ const NotedSchema = TurnPlacesSchema.extend({
   gone: z.array(z.string()).optional(),
 })
 export type Noted = z.infer<typeof NotedSchema>
-
-const MEANWHILE = ' meanwhile'
-/** Under this name, notes tell of what changed while the programs of a reply's turn ran, and may be somebody else's doing. */
-export const meanwhileOf = (reply: string): string => reply + MEANWHILE
-/** The reply to which a note belongs. */
-export const replyOf = (noted: string): string => (isMeanwhile(noted) ? noted.slice(0, -MEANWHILE.length) : noted)
-export const isMeanwhile = (noted: string): boolean => noted.endsWith(MEANWHILE)
 
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 

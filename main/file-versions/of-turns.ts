@@ -17,7 +17,6 @@ import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } fr
 import {
   keptOf,
   currentPlacesOf,
-  saveMeanwhile,
   saveUnclaimed,
   saveOriginals,
   saveVersions,
@@ -54,7 +53,7 @@ export function keepOriginalOf({ chatId, messageId, sessionId }: OfSession & { m
   return async (bytes, hostPath, step) => {
     if (step?.moves && (step.isDone || step.was)) await followMoves(step.moves)
     if (step?.isDone) return true
-    if (!step?.isUnclaimed) return keepOriginal({ bytes, chatId, hostPath, sessionId, step })
+    if (!step?.isUnclaimed) return keepOriginal({ bytes, hostPath, sessionId, step })
     // The person may have deleted the chat since.
     if (bytes && messageId && existsSync(workDir(chatId)))
       await keepUnclaimed({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode }).catch(captureFor('file-versions'))
@@ -125,12 +124,11 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // Needed even without a reply: this ends the tracking.
-  const { meanwhile, originals, places, wrote } = await takeOriginals(sessionId)
+  const { originals, places, wrote } = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
   await saveOriginals(of, await withLeftCopies(turn, originals), places)
-  await saveMeanwhile(of, meanwhile.originals, meanwhile.places)
   const named = await keepNamedFiles(turn, wrote)
   if (named.length) await saveVersions(of, { files: named })
   if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))

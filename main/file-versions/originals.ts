@@ -26,14 +26,16 @@ const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
 type TurnOriginals = {
   chatId: ChatId
   files: OwnVersion[]
-  copies: number
-  bytes: number
+  /** What the copies take up. What may be somebody else's doing leaves room for the turn's own. */
+  held: { own: Held; unsure: Held }
   /** Changed files that the turn has moved since, and not written to again. */
   onlyMoved: Set<OwnVersion>
   /** The paths of all files that the turn wrote. */
   wrote: Set<string>
   /** Files that the turn wrote since its calls last ended. */
   written: Set<string>
+  /** Those of them where that may be somebody else's doing. */
+  unsure: Set<string>
   /** Files without a copy whose deletion the agent was told of. */
   toldGone: Set<OwnVersion>
   /** Where in the trash the turn's removals are, by the places that they had, and since when. */
@@ -42,6 +44,7 @@ type TurnOriginals = {
   placeOf: ReturnType<typeof placesOfChat>
   unfollow: () => void
 } & Tracking
+type Held = { copies: number; bytes: number }
 type Tracking = {
   /** What the chat's records know of a file. */
   knownOf: (file: string, folder: string) => Promise<Known>
@@ -54,36 +57,29 @@ type Tracking = {
   handedOver?: readonly OwnVersion[]
 }
 const turns = new Map<SessionId, TurnOriginals>()
-/** What changed while a turn's programs ran and may be somebody else's doing. It is followed like a turn of its own. */
-const meanwhile = new Map<SessionId, TurnOriginals>()
 
 type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
 export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
-  for (const all of [turns, meanwhile]) all.get(sessionId)?.unfollow()
-  turns.set(sessionId, follow(chatId, tracking))
-  meanwhile.set(sessionId, follow(chatId, { knownOf: tracking.knownOf, note: async () => {} }))
-}
-
-function follow(chatId: ChatId, tracking: Tracking): TurnOriginals {
+  turns.get(sessionId)?.unfollow()
   const files = (tracking.handedOver ?? []).map((each) => ({ ...each, left: each.hash }))
   const places = new TurnPlacesNow(workDir(chatId))
   for (const { hostPath } of files) places.note(realPathOfEntry(hostPath))
-  return {
+  turns.set(sessionId, {
     ...tracking,
-    bytes: 0,
     chatId,
-    copies: 0,
     files,
+    held: { own: { bytes: 0, copies: 0 }, unsure: { bytes: 0, copies: 0 } },
     placeOf: placesOfChat({ chatId }),
     onlyMoved: new Set(),
     toldGone: new Set(),
     trashed: new Map(),
     places,
     unfollow: followPerson((place) => places.putByOthers(place)),
+    unsure: new Set(),
     wrote: new Set(),
     written: new Set(),
-  }
+  })
 }
 
 /** Learns where the person puts something through the app. */
@@ -95,31 +91,18 @@ function followPerson(follower: (place: string) => void): () => void {
   return () => ends.forEach((end) => end())
 }
 
-type Changed = { originals: OwnVersion[]; places: TurnPlaces }
-type Taken = Changed & { meanwhile: Changed; wrote: ReadonlySet<string> }
+type Taken = { originals: OwnVersion[]; places: TurnPlaces; wrote: ReadonlySet<string> }
 
-/**
- * Ends a turn's tracking. Returns the originals of the files that it changed, and the paths of all that it wrote. `meanwhile` has what
- * changed while its programs ran, and may be somebody else's doing.
- */
+/** Ends a turn's tracking. Returns the originals of the files that it changed, and the paths of all that it wrote. */
 export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   await noteWhatIsLeft(sessionId)
-  const take = (all: Map<SessionId, TurnOriginals>): Changed & { wrote: ReadonlySet<string> } => {
-    const turn = all.get(sessionId)
-    all.delete(sessionId)
-    turn?.unfollow()
-    if (!turn) return { originals: [], places: {}, wrote: new Set() }
-    turn.places.forgetGone()
-    const originals = turn.files.filter(({ hash, left }) => left !== hash)
-    return { originals, places: turn.places.told(turn.files), wrote: turn.wrote }
-  }
-  const { originals, places } = take(meanwhile)
-  const own = take(turns)
-  // What the turn itself has moved or made is nobody else's, even in a folder that may be.
-  const ids = new Set([...(own.places.moved ?? []), ...(own.places.made ?? [])].map(({ id }) => id))
-  const made = places.made?.filter(({ id }) => !ids.has(id)) ?? []
-  const { made: _made, ...others } = places
-  return { ...own, meanwhile: { originals, places: { ...others, ...(made.length > 0 && { made }) } } }
+  const turn = turns.get(sessionId)
+  turns.delete(sessionId)
+  if (!turn) return { originals: [], places: {}, wrote: new Set() }
+  const { files, places, unfollow, wrote } = turn
+  unfollow()
+  places.forgetGone()
+  return { originals: files.filter(({ hash, left }) => left !== hash), places: places.told(files), wrote }
 }
 
 /**
@@ -127,15 +110,11 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
  * same files. This is how a later change by somebody else is detected, even one made while the turn still runs.
  */
 export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
-  const [writer, others] = [turns.get(sessionId), meanwhile.get(sessionId)]
-  // What somebody else wrote is never taken for what the turn left.
-  if (others) await noteLeftBy(others, [others])
-  if (writer) await noteLeftBy(writer, turns.values())
-}
-
-async function noteLeftBy(writer: TurnOriginals, all: Iterable<TurnOriginals>): Promise<void> {
-  const { chatId, handedOver = [], written } = writer
+  const writer = turns.get(sessionId)
+  if (!writer) return
+  const { chatId, handedOver = [], unsure, written } = writer
   writer.written = new Set()
+  writer.unsure = new Set()
   // Programs can write these files without telling.
   for (const { hostPath } of handedOver) written.add(hostPath)
   const areMoved = await writer.places.settle()
@@ -145,11 +124,19 @@ async function noteLeftBy(writer: TurnOriginals, all: Iterable<TurnOriginals>): 
     const latest = new Map(turn.files.map((entry) => [`${entry.hostPath}\0${entry.found}`, entry])).values()
     // A turn that is still writing a file checks it itself.
     const looked = Array.from(latest).filter(
-      (entry) => written.has(entry.hostPath) && !turn.written.has(entry.hostPath) && !(turn === writer && turn.onlyMoved.has(entry)),
+      (entry) =>
+        written.has(entry.hostPath) &&
+        // What somebody else wrote is never taken for what the turn left.
+        unsure.has(entry.hostPath) === (entry.isUnsure ?? false) &&
+        !turn.written.has(entry.hostPath) &&
+        !(turn === writer && turn.onlyMoved.has(entry)),
     )
     const changed = await Promise.all(
       looked.map(async (entry) => {
-        const left = (await rememberedHash(entry.hostPath)) ?? null
+        const place = realPathOfEntry(entry.hostPath)
+        // What the turn has moved there is another file, and this one is gone.
+        const isReplaced = turn.places.asFound(place) !== (entry.found ?? place)
+        const left = isReplaced ? null : ((await rememberedHash(entry.hostPath)) ?? null)
         const isNews = entry.left !== left
         entry.left = left
         return isNews ? [entry] : []
@@ -159,7 +146,7 @@ async function noteLeftBy(writer: TurnOriginals, all: Iterable<TurnOriginals>): 
     if (places || changed.flat().length) await turn.note(changed.flat(), places)
   }
   await Promise.all(
-    Array.from(all)
+    Array.from(turns.values())
       .filter((turn) => turn.chatId === chatId)
       .map(look),
   )
@@ -182,7 +169,8 @@ const isOfOtherChat = (place: string, chatId: ChatId, since = Infinity): boolean
     return claimed !== undefined && claimed.chatId !== chatId && claimed.at >= since
   })
 
-type Original = OfTurn & {
+type Original = {
+  sessionId: SessionId
   /** Absent if there was no file, or it is too large. */
   bytes?: Uint8Array | undefined
   hostPath: string
@@ -193,20 +181,19 @@ type Original = OfTurn & {
  * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail,
  * unless `mustKeep` asks for it.
  */
-export async function keepOriginal({ chatId, sessionId, step: given = {}, ...of }: Original): Promise<boolean> {
+export async function keepOriginal({ sessionId, step: given = {}, ...of }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
   try {
     for (const { bytes, hostPath, step } of afterRemoval(turn, { ...of, step: given })) {
       const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
-      if (own)
-        await noteStep(isSure(turn, hostPath, step) ? turn : (meanwhile.get(sessionId) ?? turn), { bytes, chatId, hostPath, step: own })
+      if (own) await noteStep(turn, { bytes, hostPath, step: { ...own, isUnsure: !isSure(turn, hostPath, step) } })
     }
   } catch (error) {
     if (given.mustKeep) throw error
     captureFor('file-versions')(error)
   }
-  return takesMore(turn)
+  return takesMore(turn.held.own)
 }
 
 type FoundAt = Pick<Original, 'bytes' | 'hostPath'> & { step: StepAt }
@@ -237,16 +224,18 @@ function withoutOthers({ chatId, places }: TurnOriginals, place: string, step: S
     for (const { from } of own ?? []) claim(realPathOfEntry(from), chatId)
     for (const each of own?.map(({ to }) => realPathOfEntry(to)) ?? [place]) {
       claim(each, chatId)
-      if (!was || existsSync(each))
-        for (const other of [...turns.values(), ...meanwhile.values()]) if (other.chatId !== chatId) other.places.putByOthers(each)
+      if (!was || existsSync(each)) for (const other of turns.values()) if (other.chatId !== chatId) other.places.putByOthers(each)
     }
   }
   return own ? { ...step, moves: own } : step
 }
 
-/** Whether a change is the turn's own. What appears in a folder that it has created is. */
-const isSure = ({ places, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean =>
-  !isUnsure || written.has(hostPath) || (was === 'nothing' && places.isMade(path.dirname(realPathOfEntry(hostPath))))
+/** Whether a change is the turn's own. What is in the chat's folder is, and what appears in a folder that the turn has created. */
+function isSure({ chatId, places, unsure, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean {
+  const folder = path.dirname(realPathOfEntry(hostPath))
+  if (!isUnsure || isAtOrIn(workDir(chatId), folder) || (written.has(hostPath) && !unsure.has(hostPath))) return true
+  return was === 'nothing' && places.isMade(folder) && !places.isMadeUnsure(folder)
+}
 
 /** Notes that the turn has put things of the person's into the trash. For Undo, these are moves. */
 export async function noteTrashed(sessionId: SessionId, trashed: readonly { from: string; to: string }[]): Promise<void> {
@@ -265,9 +254,8 @@ export async function noteTrashed(sessionId: SessionId, trashed: readonly { from
 
 /** Returns the files that a turn has deleted without a copy, each only once. */
 export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[]> {
-  const all = [turns.get(sessionId), meanwhile.get(sessionId)].filter((each) => each !== undefined)
-  const files = all.flatMap((turn) => turn.files.map((file) => ({ file, toldGone: turn.toldGone })))
-  const found = await fewAtOnce(files, LOOKED_AT_ONCE, async ({ file, toldGone }) => {
+  const { files = [], toldGone = new Set<OwnVersion>() } = turns.get(sessionId) ?? {}
+  const found = await fewAtOnce(files, LOOKED_AT_ONCE, async (file) => {
     if (file.copy !== undefined || toldGone.has(file)) return []
     const isGone = await lstat(file.hostPath).then(
       () => false,
@@ -281,10 +269,10 @@ export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[
 }
 const LOOKED_AT_ONCE = 8
 
-const takesMore = ({ bytes, copies }: TurnOriginals) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
+const takesMore = ({ bytes, copies }: Held) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
 
-async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Original, 'sessionId'> & { step: StepAt }): Promise<void> {
-  const { left, mode, moves, mustKeep, was } = step
+async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: FoundAt): Promise<void> {
+  const { isUnsure = false, left, mode, moves, mustKeep, was } = step
   const { places } = turn
   const place = realPathOfEntry(hostPath)
   if (was === 'part') return places.unseen(place)
@@ -294,17 +282,19 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: Omit<Ori
     if (!was) places.tell(place)
     const isWritten = turn.written.has(hostPath)
     if (left === undefined) turn.written.add(hostPath)
+    if (isUnsure) turn.unsure.add(hostPath)
+    else turn.unsure.delete(hostPath)
     for (const file of turn.onlyMoved) if (file.hostPath === hostPath) turn.onlyMoved.delete(file)
-    turn.wrote.add(hostPath)
+    if (!isUnsure) turn.wrote.add(hostPath)
     // Moving something to a free place creates nothing new.
     if (!moves || lstatSync(place, { throwIfNoEntry: false }))
-      await noteFound(turn, { bytes, hostPath, isWritten, left, mode, mustKeep, place, was })
+      await noteFound(turn, { bytes, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was })
   }
   if (!moves) return
   const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
   const own = await fewAtOnce(moved, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
   const { files, onlyMoved, written } = turn
-  for (const file of await places.move(own.flat(), { isDone: was !== undefined, files, onlyMoved, written })) written.add(file)
+  for (const file of await places.move(own.flat(), { isDone: was !== undefined, isUnsure, files, onlyMoved, written })) written.add(file)
 }
 
 /** Whatever a call claims, the chat can't have changed a place where it may not write. */
@@ -314,19 +304,25 @@ type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
   mustKeep: boolean | undefined
   bytes: Uint8Array | undefined
   hostPath: string
+  isUnsure: boolean
   /** The turn's running calls have written there before. */
   isWritten: boolean
   place: string
 }
 
-async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left, mode, mustKeep, place, was }: Found): Promise<void> {
+async function noteFound(
+  turn: TurnOriginals,
+  { bytes, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was }: Found,
+): Promise<void> {
   const { chatId, places } = turn
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
   const made = places.leftAsMade(place)
   if (places.isOthers(place) || (bytes && made && ![hashOf(bytes), stats && statHash(stats)].includes(made))) places.forget(place)
-  if (places.isMade(place)) return places.makeAgain(place)
+  const isMade = places.isMade(place)
+  if (isMade && (!bytes || places.isMadeUnsure(place) === isUnsure)) return places.makeAgain(place)
+  if (isMade) places.forget(place)
   if (was === 'nothing' || (!was && !stats && !bytes)) {
-    if (await isOpen(turn, place)) places.make(place, was === 'nothing')
+    if (await isOpen(turn, place)) places.make(place, { isDone: was === 'nothing', isUnsure })
     return
   }
   const found = places.asFound(place)
@@ -334,15 +330,16 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
   const before = turn.files.findLast(isThere)
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
   const isChanged = !isWritten && bytes !== undefined && before?.left !== undefined && before.left !== hashOf(bytes)
-  const isOthers = isChanged || places.isOthers(place)
+  const isOthers = isChanged || places.isOthers(place) || (before !== undefined && (before.isUnsure ?? false) !== isUnsure)
   if (places.isNoted(place) && !isOthers) return
   places.note(place, left !== undefined)
   if ((stats && !stats.isFile()) || (isAtOrIn(workDir(chatId), place) && !isOthers)) return
-  const isKept = bytes !== undefined && takesMore(turn) && turn.bytes + bytes.length <= MOST_ORIGINAL_BYTES
+  const held = isUnsure ? turn.held.unsure : turn.held.own
+  const isKept = bytes !== undefined && takesMore(held) && held.bytes + bytes.length <= MOST_ORIGINAL_BYTES
   // Reserve the space now: several files are kept at the same time.
   const size = isKept ? bytes.length : 0
-  turn.bytes += size
-  turn.copies += Number(isKept)
+  held.bytes += size
+  held.copies += Number(isKept)
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const keep = async () => {
     const { kept: known = [], ...others } = await turn.knownOf(hostPath, folder)
@@ -353,8 +350,8 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
   }
   const kept = isKept
     ? await keep().catch((error: unknown) => {
-        turn.bytes -= size
-        turn.copies--
+        held.bytes -= size
+        held.copies--
         if (mustKeep) throw error
         captureFor('file-versions')(error)
       })
@@ -369,6 +366,8 @@ async function noteFound(turn: TurnOriginals, { bytes, hostPath, isWritten, left
     ...(left !== undefined && { left }),
     ...(real !== undefined && { real }),
     ...(found !== place && { found }),
+    ...(isUnsure && { isUnsure }),
+    ...(isMade && { isMade }),
   }
   // How the turn had left the file before somebody else wrote there is no longer known.
   if (before && isOthers) before.left ??= ''

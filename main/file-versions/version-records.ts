@@ -15,7 +15,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Known } from './keep-version.ts'
-import { notedVersions, noteVersions, type OwnVersion, type TurnPlaces, meanwhileOf } from './noted-versions.ts'
+import { notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
 import { versionsFoldersIn } from './trim-versions.ts'
 
 // The versions that a chat kept, as its replies record them. The records travel with the chat; the copies don't. Other computers write
@@ -229,25 +229,12 @@ export async function saveUnclaimed(reply: OnReply, file: OwnVersion): Promise<v
   await tellVersions(reply, { files: [file], kind: 'original' })
 }
 
-/**
- * Saves what changed while a turn's programs ran and may be somebody else's doing. It is noted like a reply of its own, which Undo offers
- * beside the turn's.
- */
-export async function saveMeanwhile(reply: OnReply, files: readonly OwnVersion[], places: TurnPlaces): Promise<void> {
-  if (!files.length && !Object.keys(places).length) return
-  await noteVersions(reply.chatId, { ...places, reply: meanwhileOf(reply.messageId), kind: 'original', files: Array.from(files) })
-  // With this, the records on the reply don't count as what the turn did.
-  await noteVersions(reply.chatId, { reply: reply.messageId, kind: 'unclaimed' })
-  const copied = files.filter(({ copy }) => copy !== undefined)
-  if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
-}
-
 async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, kind, ...told }: Written): Promise<void> {
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
   const data = {
     ...told,
     device: thisDevice(),
-    files: files.map(({ found: _found, leftCopy: _left, real: _real, ...file }) => file),
+    files: files.map(({ found: _found, isMade: _made, isUnsure: _unsure, leftCopy: _left, real: _real, ...file }) => file),
     ...(kind && { kind }),
   }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))

@@ -7,7 +7,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { identityOf } from '../../files/actions/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
-import type { Made, OwnVersion, TurnPlaces } from '../noted-versions.ts'
+import type { Made, Moved, OwnVersion, TurnPlaces } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom, type Moves } from './carried.ts'
 
 /** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
@@ -48,6 +48,7 @@ type Move = { from: string; to: string }
 type Moving = {
   files: OwnVersion[]
   isDone: boolean
+  isUnsure?: boolean
   /** Gets the files that the turn's running calls have moved without writing to them. */
   onlyMoved: Set<OwnVersion>
   /** The paths to which these calls have written. */
@@ -59,10 +60,10 @@ export class TurnPlacesNow {
   readonly #beganAt = Date.now()
   readonly #work: string
   /** By id (`idOf`). */
-  readonly #moved = new Map<string, { from: string; to: string }>()
+  readonly #moved = new Map<string, Omit<Moved, 'id'>>()
   #made = new Map<string, Omit<Made, 'real'>>()
-  /** Created since the turn's calls last ended, each with all that is in it. */
-  #fresh = new Set<string>()
+  /** Created since the turn's calls last ended, each with all that is in it. The value tells whether that may be somebody else's doing. */
+  #fresh = new Map<string, boolean>()
   /** Things the turn had created earlier and has written or removed since then. */
   #again = new Set<string>()
   /** Places that the shell has announced since then, before changing them. */
@@ -121,6 +122,12 @@ export class TurnPlacesNow {
 
   makeAgain = (place: string): void => void this.#again.add(place)
 
+  /** Whether what is at a place was created, but maybe not by the turn. */
+  isMadeUnsure(place: string): boolean {
+    const fresh = foldersAround(place).find((each) => this.#fresh.has(each))
+    return this.#made.get(place)?.isUnsure ?? (fresh !== undefined && this.#fresh.get(fresh) === true)
+  }
+
   /** The hash of a file that the turn made, as its last step left it. */
   leftAsMade = (place: string): string | undefined => this.#made.get(place)?.left ?? undefined
   /** Somebody else has written there since. */
@@ -130,14 +137,14 @@ export class TurnPlacesNow {
    * Notes that the turn created a place. What programs create is only known afterwards (`isDone`). Anything older than the turn came from
    * elsewhere, and doesn't count.
    */
-  make(place: string, isDone: boolean): void {
+  make(place: string, { isDone, isUnsure }: { isDone: boolean; isUnsure: boolean }): void {
     if (isAtOrIn(this.#work, place)) return
     if (isDone) {
-      if (this.isNew(place)) this.#fresh.add(place)
+      if (this.isNew(place)) this.#fresh.set(place, isUnsure)
       return
     }
     const missing = foldersAround(place).findLast((each) => !lstatSync(each, { throwIfNoEntry: false }))
-    if (missing !== undefined) this.#fresh.add(missing)
+    if (missing !== undefined) this.#fresh.set(missing, isUnsure)
   }
 
   /** Whether what is at a place didn't exist before the turn. */
@@ -146,7 +153,7 @@ export class TurnPlacesNow {
   /**
    * Follows things that are moved together, with everything in them that the turn changed or moved. Returns the new paths of changed files.
    */
-  async move(moves: readonly Move[], { files, isDone, onlyMoved, written }: Moving): Promise<string[]> {
+  async move(moves: readonly Move[], { files, isDone, isUnsure = false, onlyMoved, written }: Moving): Promise<string[]> {
     const things = await fewAtOnce(moves, AT_ONCE, async ({ from, to }) => {
       if (isDone && this.isTold(to)) return []
       if (!isDone) this.tell(from)
@@ -155,7 +162,10 @@ export class TurnPlacesNow {
       const before = known?.to ?? from
       if (id === undefined || before === to) return []
       const isScratch = isAtOrIn(this.#work, before) && !files.some((each) => isAtOrIn(before, placeOf(each)))
-      return [{ id, before, to, found: known?.from ?? this.asFound(before), isOwn: isScratch || this.isMade(before) }]
+      const isMade = isScratch || this.isMade(before)
+      return [
+        { id, before, to, found: known?.from ?? this.asFound(before), isMade, isUnsure: isMade ? this.isMadeUnsure(before) : isUnsure },
+      ]
     })
     const all = things.flat()
     if (!all.length) return []
@@ -166,7 +176,7 @@ export class TurnPlacesNow {
       new Map(Array.from(places).flatMap(([place, value]) => (isTaken(place) ? [] : [[carry(place), value] as const])))
     for (const each of this.#moved.values()) each.to = carry(each.to)
     this.#made = carryAll(this.#made)
-    this.#fresh = new Set(carryAll(this.#fresh.entries()).keys())
+    this.#fresh = carryAll(this.#fresh)
     this.#others = carryAll(this.#others)
     this.#noted = carryAll(this.#noted)
     const paths = files.flatMap((file) => {
@@ -180,12 +190,12 @@ export class TurnPlacesNow {
       if (file.real !== undefined) file.real = now
       return [now]
     })
-    for (const { found, id, isOwn, to } of all) {
+    for (const { found, id, isMade, isUnsure, to } of all) {
       if (!isDone) this.#unsure.add(id)
-      if (isOwn) {
-        if (!this.#made.has(to)) this.#fresh.add(to)
+      if (isMade) {
+        if (!this.#made.has(to)) this.#fresh.set(to, isUnsure)
       } else if (found === to) this.#moved.delete(id)
-      else this.#moved.set(id, { from: found, to })
+      else this.#moved.set(id, { from: found, to, ...(isUnsure && { isUnsure }) })
     }
     this.#back = undefined
     this.#isNews = true
@@ -197,10 +207,11 @@ export class TurnPlacesNow {
     const [again, fresh, unsure] = [this.#again, this.#fresh, this.#unsure]
     this.#again = new Set()
     this.#unsure = new Set()
-    this.#fresh = new Set()
+    this.#fresh = new Map()
     this.#told = new Set()
     for (const id of unsure) await this.#confirmMove(id)
-    for (const place of fresh) await this.#look(place)
+    // What a folder holds can be surer than the folder.
+    for (const place of Array.from(fresh.keys()).toSorted()) await this.#look(place, fresh.get(place))
     for (const place of again) await this.#lookAgain(place)
     const isNews = this.#isNews || fresh.size + again.size > 0
     this.#isNews = false
@@ -216,22 +227,23 @@ export class TurnPlacesNow {
     for (const made of this.#made.keys()) if (isAtOrIn(place, made)) this.#made.delete(made)
   }
 
-  async #look(place: string): Promise<void> {
+  async #look(place: string, isUnsure = this.#made.get(place)?.isUnsure ?? false): Promise<void> {
+    const unsure = isUnsure && { isUnsure }
     const [stats, id] = await Promise.all([lstat(place).catch(() => undefined), idOf(place)])
     if (!stats || id === undefined || this.#moved.has(id) || this.isOthers(place)) return
     if (!stats.isDirectory()) {
       this.#readBytes += stats.size
       const isRead = stats.isFile() && ++this.#read <= MOST_READ && this.#readBytes <= MOST_READ_BYTES
       const left = isRead ? await rememberedHash(place) : statHash(stats)
-      this.#made.set(place, { id, left: left ?? '' })
+      this.#made.set(place, { id, left: left ?? '', ...unsure })
       return
     }
-    if (isUnit(place)) return void this.#made.set(place, { id, left: await unitHash(place) })
-    this.#made.set(place, { id, left: null })
+    if (isUnit(place)) return void this.#made.set(place, { id, left: await unitHash(place), ...unsure })
+    this.#made.set(place, { id, left: null, ...unsure })
     if (FILLED_BY_PROGRAMS.has(path.basename(place))) return
     const names = await readdir(place).catch(() => [])
     for (let at = 0; at < names.length; at += AT_ONCE)
-      await Promise.all(names.slice(at, at + AT_ONCE).map((name) => this.#look(path.join(place, name))))
+      await Promise.all(names.slice(at, at + AT_ONCE).map((name) => this.#look(path.join(place, name), isUnsure)))
   }
 
   /** Checks an announced move. It may have failed, and a move to another disk gives the thing a new id. */
@@ -253,10 +265,11 @@ export class TurnPlacesNow {
 
   /** What to note of the turn. Where something stood before, the turn changed it and didn't create it. */
   told(files: readonly OwnVersion[]): TurnPlaces {
-    const stood = new Set(files.flatMap((file) => (file.found === undefined ? placeOf(file) : [])))
+    const keyOf = (place: string, isUnsure = false) => `${place}\0${isUnsure}`
+    const stood = new Set(files.flatMap((file) => (file.found === undefined ? keyOf(placeOf(file), file.isUnsure) : [])))
     const moved = Array.from(this.#moved, ([id, move]) => ({ ...move, id }))
     const made = Array.from(this.#made, ([real, each]) => ({ real, ...each })).filter(
-      ({ id, real }) => !stood.has(real) && !this.#moved.has(id),
+      ({ id, isUnsure, real }) => !stood.has(keyOf(real, isUnsure)) && !this.#moved.has(id),
     )
     return {
       ...(moved.length > 0 && { moved }),

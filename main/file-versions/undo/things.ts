@@ -4,7 +4,8 @@ import { foldersAround } from '../places/turn-places.ts'
 
 /** A place is a name in a folder, whichever path that folder has by now. */
 export type Place = { in: Thing; name: string }
-export type Change<Value> = { note: number; found: Value; left: Value }
+/** `isUnsure`: it may be somebody else's doing. */
+export type Change<Value> = { note: number; found: Value; left: Value; isUnsure?: boolean | undefined }
 /** Null means that the thing wasn't there. `version` has what the turn found, `made` the id of something that it created. */
 export type ContentChange = Change<string | null> & { version?: OwnVersion; made?: string }
 
@@ -142,36 +143,42 @@ export class Things {
 
   #turn(note: number, { at, files, made = [], moved = [] }: Noted): void {
     // First everything as the turn found it, then as it left it.
-    const movers = inward(moved, ({ from }) => from).map(({ from, id, to }) => ({ thing: this.#found(from, id), id, to }))
+    const movers = inward(moved, ({ from }) => from).map(({ from, id, isUnsure, to }) => ({
+      thing: this.#found(from, id),
+      id,
+      isUnsure,
+      to,
+    }))
     const changed = files.map((version) => ({ version, thing: this.at(version.found ?? version.real ?? version.hostPath) }))
     const found = new Map(movers.map(({ thing }) => [thing, thing.place]))
     for (const { thing } of movers) this.#leave(thing)
     const arrived = new Map<string, Thing>()
-    const arrivals = [...movers, ...made.filter(({ id }) => !this.#byId.has(id)).map(({ id, left, real: to }) => ({ id, left, to }))]
+    const arrivals = [...movers, ...made.filter(({ id }) => !this.#byId.has(id)).map(({ real: to, ...each }) => ({ ...each, to }))]
     for (const arrival of inward(arrivals, ({ to }) => to)) {
-      const { id, to } = arrival
+      const { id, isUnsure, to } = arrival
       const place = { in: this.at(path.dirname(to)), name: path.basename(to) }
       let thing: Thing
       if ('thing' in arrival) {
         thing = this.#put(arrival.thing, place)
         const from = found.get(thing)
-        if (from) thing.places.push({ note, found: from, left: place })
+        if (from) thing.places.push({ note, found: from, left: place, isUnsure })
       } else {
         const before = this.lastAt(place)
         // What was in a removed folder comes back into its successor.
         thing =
           before && arrival.left === null && !before.contents.some(({ left }) => left !== FOLDER) ? before : this.#put(new Thing(), place)
         thing.isThere = true
-        thing.contents.push({ note, found: null, left: arrival.left ?? FOLDER, made: id })
+        thing.contents.push({ note, found: null, left: arrival.left ?? FOLDER, isUnsure, made: id })
         this.#identify(thing, id)
       }
       thing.at = at
       arrived.set(to, thing)
     }
     for (const { thing, version } of changed) {
-      const { hash, hostPath, left = '', real = hostPath } = version
+      const { hash, hostPath, isMade, isUnsure = false, left = '', real = hostPath } = version
       const isReplaced = (arrived.get(real) ?? thing) !== thing || !this.#isReached(thing)
-      thing.contents.push({ note, found: hash, left: isReplaced ? null : left, version })
+      if (isMade) thing.contents.push({ note, found: null, left: hash, isUnsure: !isUnsure })
+      thing.contents.push({ note, found: hash, left: isReplaced ? null : left, isUnsure, version })
       thing.isThere = !isReplaced && left !== null
       if (!thing.isThere) for (let each = thing; each.place; each = each.place.in) each.removedIn = note
       thing.at = at

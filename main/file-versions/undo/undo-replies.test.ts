@@ -356,6 +356,20 @@ test('replies can be undone after the person has put back a folder that had take
   expect(all()).toEqual({ photos: null, 'photos/2023': null, 'photos/2023/a.txt': 'a', 'photos/2023/b.txt': 'b' })
 })
 
+test('what another program may have written over a reply’s files stays, unless the person says so', async () => {
+  put({ 'plan.txt': 'mine' })
+  const before = all()
+  const first = await turn('echo 1 > plan.txt; echo 1 > made.txt')
+  // The command names neither file.
+  const second = await turn(`python3 -c "import glob; [open(each, 'w').write('theirs') for each in glob.glob('*')]"`)
+  const was = all()
+  for (const { undo } of [second, first]) await undo(false).catch(() => undefined)
+  expect(all()).toEqual(was)
+  expect((await second.offer())?.meanwhile).toHaveLength(2)
+  for (const { undo } of [second, first]) expect((await undo()).refused).toEqual([])
+  expect(all()).toEqual(before)
+})
+
 test('a file that a later reply removed again is not offered for the trash', async () => {
   const reply = await turn('echo 1 > new.txt')
   await turn('rm new.txt')

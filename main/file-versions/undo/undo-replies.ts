@@ -8,7 +8,7 @@ import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.
 import { captureFor } from '../../base/capture-exception.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { hashOf, keepVersion, readCopy, rememberedHash } from '../keep-version.ts'
-import { isMeanwhile, meanwhileOf, noteVersions, notedVersions, type Noted, type OwnVersion, replyOf } from '../noted-versions.ts'
+import { noteVersions, notedVersions, type Noted, type OwnVersion } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
 import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
@@ -44,22 +44,28 @@ const FILES_AT_ONCE = 8
 
 /** The replies that changed files on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
-  const replies = Map.groupBy(await readUndos(chatId), ({ reply }) => replyOf(reply))
-  return Array.from(replies, ([reply, undos]) => {
-    const own = undos.find((undo) => !isMeanwhile(undo.reply))
-    const others = undos.find((undo) => isMeanwhile(undo.reply))
+  const looked = await look(chatId)
+  const [sure, all] = [await readUndos(looked, false), await readUndos(looked, true)]
+  const replies = new Set([...all, ...sure].map(({ reply }) => reply))
+  return Array.from(replies, (reply) => {
+    const own = sure.find((undo) => undo.reply === reply)
+    const whole = all.find((undo) => undo.reply === reply)
+    const keyOf = ({ file, to, version }: Back) => JSON.stringify([file, to, version?.hash])
+    const isOwn = new Set(own?.back.map(keyOf))
+    const meanwhile = whole?.back.filter((each) => !isOwn.has(keyOf(each))) ?? []
+    const isMeanwhile = new Set(meanwhile.map(({ file }) => file))
     return {
       messageId: StoreId.MessageSchema.parse(reply),
       back: own?.back.map(toGoBack) ?? [],
-      meanwhile: others?.back.map(toGoBack) ?? [],
+      meanwhile: meanwhile.map(toGoBack),
       stay: [
-        ...(own?.stay ?? []).map(toStay),
+        ...(own?.stay ?? []).filter(({ file }) => !isMeanwhile.has(file)).map(toStay),
         ...(own?.unseen ?? []).map((folder) => ({
           name: path.basename(folder),
           reason: 'Programs also worked here, and may have changed more than this list shows',
         })),
       ],
-      isUndone: (own ?? others)?.isUndone ?? false,
+      isUndone: (own ?? whole)?.isUndone ?? false,
     }
   })
 }
@@ -77,14 +83,17 @@ function toStay({ file, isThere, version, why }: UndoOfReply['stay'][number]): S
   return { name: path.basename(file), reason: WHY_IT_STAYS[why], ...(opens !== undefined && { opens }) }
 }
 
-async function readUndos(chatId: ChatId) {
+async function look(chatId: ChatId) {
   await saveCutOffTurns()
   const notes = await notesOf(chatId)
   const things = new Things(notes)
-  const placeOf = placesOfChat({ chatId })
   let reader: ReturnType<typeof readerOfChat> | undefined
   const read: ReadFile = async (file) => (await (reader ??= readerOfChat({ chatId })))(file)
-  return fewAtOnce(whatGoesBack(notes, things, await findThings(things)), 1, async (undo) => {
+  return { found: await findThings(things), notes, placeOf: placesOfChat({ chatId }), read, things }
+}
+
+async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>, withUnsure: boolean) {
+  return fewAtOnce(whatGoesBack(notes, { ...looked, withUnsure }), 1, async (undo) => {
     const back = await fewAtOnce(undo.back, 1, async (each) =>
       each.mixed && (await hasOwnPart(read, each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
     )
@@ -195,20 +204,13 @@ type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boole
  */
 export const undoReplyFiles = ({ chatId, messageId, withMeanwhile = true }: ReplyToUndo): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
-    const all: UndoneReply = { restored: [], trashed: [], refused: [] }
-    for (const part of withMeanwhile ? [messageId, meanwhileOf(messageId)] : [messageId]) {
-      const undo = (await readUndos(chatId)).find(({ reply }) => reply === part)
-      if (!undo?.back.length) continue
-      try {
-        const { refused, restored, trashed } = await takeBack(await openChat(chatId), part, undo)
-        all.refused.push(...refused)
-        all.restored.push(...restored)
-        all.trashed.push(...trashed)
-      } finally {
-        underWay.delete(chatId)
-      }
+    const undo = (await readUndos(await look(chatId), withMeanwhile)).find(({ reply }) => reply === messageId)
+    if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
+    try {
+      return await takeBack(await openChat(chatId), messageId, undo)
+    } finally {
+      underWay.delete(chatId)
     }
-    return all
   })
 
 async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<UndoneReply> {

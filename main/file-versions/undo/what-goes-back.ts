@@ -39,28 +39,35 @@ export type UndoOfReply = {
 }
 
 type Found = ReadonlyMap<Thing, Now>
+type Looked = { found: Found; things: Things }
 /** What of a thing goes back with a reply. Only what is there can go to the trash. */
 type Wanted = { place?: Place; movedIn?: number; version?: OwnVersion; mixed?: OwnVersion; isTrashed?: boolean }
 
-/** What of each reply can be undone and what stays, oldest reply first. */
-export function whatGoesBack(notes: readonly Noted[], things: Things, found: Found): UndoOfReply[] {
+/**
+ * What of each reply can be undone and what stays, oldest reply first. Changes that may be somebody else's doing count as the reply's only
+ * `withUnsure`, and otherwise as the person's own.
+ */
+export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsure }: Looked & { withUnsure: boolean }): UndoOfReply[] {
+  const counts = ({ isUnsure }: { isUnsure?: boolean | undefined }) => withUnsure || !isUnsure
   const undos = new Map<string, { wanted: Map<Thing, Wanted>; stays: Map<Thing, Stays>; unseen: readonly string[]; last: number }>()
-  for (const [note, { kind, reply, unseen = [] }] of notes.entries())
-    if (kind === 'original') {
+  for (const [note, { files, kind, made = [], moved = [], reply, unseen = [] }] of notes.entries())
+    if (kind === 'original' && (unseen.length > 0 || [...files, ...made, ...moved].some(counts))) {
       const { stays = new Map(), wanted = new Map() } = undos.get(reply) ?? {}
       undos.set(reply, { last: note, stays, unseen, wanted })
     }
   for (const thing of things.all) {
     const now = found.get(thing)
     if (!now || thing.self !== thing) continue
-    const placeOf = standingIn(thing.places, [keyOf(now.place)], keyOf)
-    const contentOf = standingIn(thing.contents, now.contents, (content) => content)
-    const replies = new Set([...thing.places, ...thing.contents].map(({ note }) => notes[note].reply))
+    const places = thing.places.filter(counts)
+    const contents = joined(thing.contents.filter(counts))
+    const placeOf = standingIn(places, [keyOf(now.place)], keyOf)
+    const contentOf = standingIn(contents, now.contents, (content) => content)
+    const replies = new Set([...places, ...contents].map(({ note }) => notes[note].reply))
     for (const reply of replies) {
       const isOwn = ({ note }: Change<unknown>) => notes[note].reply === reply
       const judged = judge(thing, now, {
-        contents: thing.contents.filter(isOwn).map((change) => ({ change, state: contentOf(change) })),
-        places: thing.places.filter(isOwn).map((change) => ({ change, state: placeOf(change) })),
+        contents: contents.filter(isOwn).map((change) => ({ change, state: contentOf(change) })),
+        places: places.filter(isOwn).map((change) => ({ change, state: placeOf(change) })),
       })
       const undo = undos.get(reply)
       if (typeof judged === 'string') undo?.stays.set(thing, judged)
@@ -88,6 +95,17 @@ export function whatGoesBack(notes: readonly Noted[], things: Things, found: Fou
     return { reply, ...told, unseen, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
   })
   return all.filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+}
+
+/** What one turn did to a thing step by step, as one change. Where somebody else came between two steps, they stay apart. */
+function joined(contents: readonly ContentChange[]): ContentChange[] {
+  const all: ContentChange[] = []
+  for (const change of contents) {
+    const before = all.at(-1)
+    if (before?.note === change.note && before.left === change.found) all.splice(-1, 1, { ...before, left: change.left })
+    else all.push(change)
+  }
+  return all
 }
 
 type State = 'stands' | 'already' | 'changed'

@@ -5,7 +5,7 @@ import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { SYNTHETIC_MODEL_ID } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { type NotePart, saveNote } from '../../base/turns/session-notes.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -45,6 +45,8 @@ const waiting = new Map<string, Waiting>()
 const held = new Map<SessionId, Set<string>>()
 /** Wakes that are being delivered. A stop makes them quiet, so that they don't start a turn. */
 const delivering = new Set<{ chatId: ChatId; isQuiet: boolean }>()
+/** Sessions whose noted news starts a turn once the person has said with which connection the chat continues. Each can be forgotten. */
+const untilAllowed = new Map<SessionId, () => void>()
 let stopListening: (() => void) | undefined
 let isQuitting = false
 let unnamed = 0
@@ -80,6 +82,7 @@ export async function writeWaitingWakes(): Promise<void> {
   stopListening?.()
   stopListening = undefined
   held.clear()
+  for (const forget of untilAllowed.values()) forget()
   const entries = Array.from(waiting.values())
   waiting.clear()
   await Promise.all(entries.map((entry) => finish(entry, () => deliver(entry.wake))))
@@ -189,8 +192,7 @@ async function deliver(
     if (isOver()) return
     const model = found ?? (await lookUp(of))
     if (isOver()) return
-    // The note is read in the next turn, which begins once the person has answered.
-    if (!model.ok && model.error instanceof TypedError.MayNotContinue) return
+    if (!model.ok && model.error instanceof TypedError.MayNotContinue) return startOnceAllowed(wake, of, message)
     if (!model.ok) {
       await saveFailedTurn(chatId, sessionId, model.error)
       throw model.error
@@ -200,6 +202,32 @@ async function deliver(
     delivering.delete(delivery)
     release()
   }
+}
+
+/** Starts the turn for news that is noted already, as soon as its chat may continue. If another turn ends before, it has read the note. */
+function startOnceAllowed({ workspaceRef }: Wake, of: OfSession, message: SessionMessage): void {
+  const { chatId, sessionId } = of
+  untilAllowed.get(sessionId)?.()
+  const delivery = { chatId, isQuiet: false }
+  delivering.add(delivery)
+  const start = async () => {
+    const model = await lookUp(of)
+    if (!model.ok || untilAllowed.get(sessionId) !== forget) return
+    forget()
+    const isGone = !resolveChat(chatId) || workspaceRef.isBeingTrashed(chatId)
+    if (!delivery.isQuiet && !isGone && !isWorking(workspaceRef, chatId, sessionId))
+      workspaceRef.send({ type: 'addMessage', id: chatId, message, model: model.value, saved: true, sessionId })
+  }
+  const stops = [
+    publisher.subscribe('provider-config.updated', () => void start()),
+    publisher.subscribe('session.done', (ended) => void (ended.sessionId === sessionId && forget())),
+  ]
+  const forget = () => {
+    untilAllowed.delete(sessionId)
+    delivering.delete(delivery)
+    for (const stop of stops) stop()
+  }
+  untilAllowed.set(sessionId, forget)
 }
 
 /** Returns the session to wake. Returns nothing for a chat that is gone, is being deleted, or was never written to. */

@@ -117,14 +117,21 @@ test('a background process that ended by itself wakes its session once, unless t
   unsubscribe()
 })
 
-test('news of a chat that may not continue through another connection yet is noted, and starts no turn', async () => {
+test('news of a chat that may not continue through another connection yet is noted, and starts a turn once it may', async () => {
   await open()
   const { chatId, model, sessionId } = turns
   const value = model.uri.replace(/providerConfigId=[^&]+/, 'providerConfigId=company')
   unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'model', value }))
   await wake()
-  expect(await lines()).toEqual(['make'])
+  await wake({ part: news('test') })
+  expect(await lines()).toEqual(['make', 'test'])
   expect(asked()).toHaveLength(0)
+
+  turns.provider.answer('Built.')
+  await chooseModel()
+  for (let time = 0; time < 2; time++) publisher.publish('provider-config.updated', null)
+  await vi.waitFor(async () => expect(await lines()).toEqual(['make', 'test', 'Built.']))
+  expect(asked()).toHaveLength(1)
 })
 
 test('news that is waiting when the app ends is saved, and starts no turn', async () => {

@@ -87,6 +87,8 @@ async function openWithEverything() {
   const { keptState } = await import('../main/app/kept-state/kept-state.ts')
   keptState.setKeptState('layout', `${WINDOW_TABS_KEY}/${chat.id}`, { tabs: [{ id: PAGE, kind: 'page' }], selectedId: PAGE })
 
+  const { presses } = await import('../main/guests/presses.ts')
+  presses.note(PAGE, { by: 'person', at: Date.now() })
   const { pagePartition } = await import('../main/app/workspaces/run.ts')
   await partitions.open(pagePartition()).startDownload({ address: 'http://shop.test/film.mp4', guest: await page.promise })
 

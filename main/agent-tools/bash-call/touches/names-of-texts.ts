@@ -3,7 +3,8 @@ import path from 'node:path'
 
 const QUOTED = /"([^"\n]*)"|'([^'\n]*)'|`([^`\n]*)`/g
 const WORD = /(?:\\.|[^\s"'`\\<>|;&(),=:])+/g
-const VARIABLE = /\$(?:\{[^}]*\}|\w+|\([^)]*\))/g
+/** Also as Python and JavaScript write them within a text: `{name}`, `%s`. */
+const VARIABLE = /\$(?:\{[^}]*\}|\w+|\([^)]*\))|\{[^{},]*\}|%\d*[ds]/g
 /** Has something besides the signs of patterns. */
 const SAYS_SOMETHING = /[\p{L}\p{N}]/u
 

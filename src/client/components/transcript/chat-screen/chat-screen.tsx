@@ -7,12 +7,15 @@ import { draftHref } from '../../../../shared/screen-routes.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
-import { liveOptions, rpcClient } from '../../../rpc/client.ts'
+import { rpcClient } from '../../../rpc/client.ts'
 import { reasonOf } from '../../../rpc/reason-of.ts'
+import { late } from '../../late.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
 import { WindowContext } from '../../window/context.ts'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
+
+const LackingParts = late(async () => (await import('./lacking-parts.tsx')).LackingParts)
 
 type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 'sessionId'> & {
   /** Closes the screen of a chat that no longer exists. */
@@ -119,22 +122,6 @@ function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps,
       <ChatConversation {...props} isArchived={isArchived} isStopped={isStopped} key={sessionId} />
     </div>
   )
-}
-
-const WHY = {
-  late: 'hasn’t arrived yet',
-  newer: 'needs a newer version of the app',
-  unreadable: 'can’t be read right now',
-}
-
-/** Says what is missing of the chat and from which computer, until it is there. */
-function LackingParts({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
-  const { data: lacking = [] } = useQuery(liveOptions(rpcClient.workspace.chats.live.lacking)({ input: { id: chatId } }))
-  return lacking.map(({ device, on, why }) => (
-    <p className="px-6 py-1.5 text-center text-xs text-muted-foreground" key={device}>
-      Part of this chat, written on {on}, {WHY[why]}.
-    </p>
-  ))
 }
 
 /** Returns a plain value, so that other changes to the row don't cause a render. */

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { asksInTurn, cardTitle, elsewhereLine, folderPlace } from './ask-words.ts'
+import { cardTitle, elsewhereLine, folderPlace } from './ask-words.ts'
+import { asksInTurn } from './asks-in-turn.ts'
 
 test.each([
   ['folder', 'macos-asking', 'Your Mac is asking about Music'],

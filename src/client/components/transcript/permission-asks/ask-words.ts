@@ -2,12 +2,6 @@ import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/d
 import { FOLDER_GIVES } from '../../../lib/folder-gives.ts'
 import { nameOf, relativeHostPath } from '../../../../shared/host-path.ts'
 
-/** Sorts asks in the order in which they are shown: first those that can be answered on this computer, then the others. */
-export const asksInTurn = <Ask extends Pick<PermissionAsk, 'answerable'>>(asks: readonly Ask[]): Ask[] => [
-  ...asks.filter(({ answerable }) => answerable),
-  ...asks.filter(({ answerable }) => !answerable),
-]
-
 /** The title of a permission card: its question, or what the system is doing about the answer. `name` is the folder's or the app's. */
 export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile' | 'kind' | 'status'>, name: string): string {
   switch (status) {

@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { late } from '../../late.tsx'
 import { ComposerDock, DockedCard, placeAmong } from '../composer-dock/composer-dock.tsx'
-import { asksInTurn } from './ask-words.ts'
+import { asksInTurn } from './asks-in-turn.ts'
 import { isPermission, useOpenAsks } from './use-open-asks.ts'
 
 const PermissionAskCard = late(async () => (await import('./permission-ask-card.tsx')).PermissionAskCard)

@@ -1,12 +1,14 @@
 import { useEffect, useState } from 'react'
+import { late } from '../../late.tsx'
 import { lateBrowserTabs } from '../openers/browser-tabs.ts'
 import type { Openers } from '../openers/openers.ts'
 import { usePageThumbnailHousekeeping } from './page-pictures/use-page-thumbnail-housekeeping.ts'
-import { FullScreenNote } from './full-screen-note.tsx'
 import { PageDrawing } from './panel/page-drawing.tsx'
 import { useTabNews } from './tab-news.ts'
 import { BrowserTabs } from './tabs/browser-tabs.tsx'
 import { WindowTabAsks } from './window-tab-asks.ts'
+
+const FullScreenNote = late(async () => (await import('./full-screen-note.tsx')).FullScreenNote)
 
 /** Everything that a window does for web pages. */
 export function WindowPages({ openers }: { openers: Openers }) {

@@ -220,7 +220,9 @@ function startOnceAllowed({ workspaceRef }: Wake, of: OfSession, message: Sessio
   }
   const stops = [
     publisher.subscribe('provider-config.updated', () => void start()),
-    publisher.subscribe('session.done', (ended) => void (ended.sessionId === sessionId && forget())),
+    publisher.subscribe('session.done', (ended) => {
+      if (ended.sessionId === sessionId) forget()
+    }),
   ]
   const forget = () => {
     untilAllowed.delete(sessionId)

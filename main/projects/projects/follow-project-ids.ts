@@ -97,8 +97,8 @@ type FormerId = {
 }
 
 /**
- * The ids that folders had and that no folder has any more. One that was more than made up may belong to a folder that is still arriving: the
- * project was renamed, and a new one has its old name.
+ * The ids that folders had and that no folder has any more. An id from another computer may belong to a folder that is still arriving: the
+ * project was renamed there, and a new one has its old name.
  */
 function formerIds(ids: readonly ProjectId[], noted: Noted): FormerId[] {
   const present = new Set(ids.map(({ id }) => id))

@@ -4,6 +4,7 @@ import type { Room } from '../room.ts'
 import { openedActionLog } from './activity/action-log.ts'
 import { activityList } from './activity/command.ts'
 import { activityProcedures } from './activity/procedures.ts'
+import { followSharing } from './activity/sharing.ts'
 import { createCapturesHost } from './captures/captures-host.ts'
 import { captureProcedures } from './captures/procedures.ts'
 import { cleanEarlierRecords } from './earlier-records.ts'
@@ -29,7 +30,10 @@ export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
     capabilities: [activityList],
     hosts: { [CAPTURES_HOST]: createCapturesHost() },
     eachPage: [watchPage],
-    follows: cleanEarlierRecords,
+    follows(run) {
+      const ends = [followSharing(run.workspaceConfig), cleanEarlierRecords(run)]
+      return () => ends.forEach((end) => end())
+    },
     leaving: () => [
       { name: 'session marker', withinMs: 100, run: removeOwnMarker },
       { name: 'action log', withinMs: 500, run: () => openedActionLog()?.close() },

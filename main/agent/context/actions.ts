@@ -2,9 +2,8 @@ import type { LoggedAction, PersonAction } from '@tesselwick/workspace/lib/activ
 import { MAX_ACTION_ROWS } from '@tesselwick/workspace/lib/session-message/data-parts/context-notes.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { mayShareActions } from '../../diagnostics/activity/action-log.ts'
-import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
-import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents.ts'
+import { sharedActions } from '../../diagnostics/activity/reading/shared-activity.ts'
+import { mayShareActions } from '../../diagnostics/activity/sharing.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 
 /** Older actions say nothing about what the person means now. */
@@ -23,7 +22,7 @@ export const createActionsPart: ContextPartMaker = async ({ chatId, createdAt, h
     (message) => message.role === 'user' && (isTypedByUser(message) || message.parts.some(({ type }) => type === 'data-actions')),
   )
   const since = Math.max(sentAt - NOTE_WINDOW_MS, (before?.metadata.createdAt.getTime() ?? -Infinity) + 1)
-  const rows = actionsNoteRows(withoutShownByAgents(await readActions({ since, until: sentAt })), { chatId, sentAt })
+  const rows = actionsNoteRows(await sharedActions({ since, until: sentAt }), { chatId, sentAt })
   return rows.length ? [{ type: 'data-actions', data: { rows } }] : []
 }
 

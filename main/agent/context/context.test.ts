@@ -17,6 +17,7 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { withTurnContext } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { actionLog, openActionLog } from '../../diagnostics/activity/action-log.ts'
+import { followSharing } from '../../diagnostics/activity/sharing.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { updateChatPermissions } from '../../permissions/settings.ts'
 import { forgetMemories, saveMemory } from '../../memories/memories.ts'
@@ -54,6 +55,7 @@ beforeEach(async () => {
     workspaceMachineDir: at('machine'),
   } as WorkspaceConfig)
   openActionLog(at('user-data'))
+  onTestFinished(followSharing(getWorkspaceConfig()))
 })
 
 const prepare = createPrepareMessages()

@@ -1,13 +1,13 @@
 import { ActionLog } from '@tesselwick/workspace/lib/activity/action-log/action-log.ts'
 import path from 'node:path'
 import { captureFor } from '../../base/capture-exception.ts'
-import { workspacePreferences } from '../../base/preferences.ts'
+import { markOfWorkspace } from './sharing.ts'
 
 let log: ActionLog | undefined
 
 /** Call once, at the start. The log stays on this computer and covers all workspaces. */
 export function openActionLog(userDataDir: string): ActionLog {
-  log = new ActionLog(path.join(userDataDir, 'activity'), { onError: captureFor('activity') })
+  log = new ActionLog(path.join(userDataDir, 'activity'), { onError: captureFor('activity'), workspace: markOfWorkspace })
   return log
 }
 
@@ -19,6 +19,3 @@ export function actionLog(): ActionLog {
   if (!log) throw new Error('The action log is not open yet')
   return log
 }
-
-/** Whether the person allows chats to read what they do in the app. */
-export const mayShareActions = (): boolean => workspacePreferences().get('shareActionsWithChats') !== false

@@ -4,11 +4,13 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { onTestFinished } from 'vitest'
 import type { DownloadRecord } from '../../../src/shared/browser/downloads.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { createDownloadList, getDownloadsStore } from '../../browser-session/downloads/download-list.ts'
 import { openHistoryStore } from '../../browser-session/history/history-store.ts'
 import { openActionLog } from './action-log.ts'
+import { followSharing } from './sharing.ts'
 
 /** Opens a workspace with every store that activity is read from. `downloads` ended at these times. */
 export async function openActivity({ downloads = [] }: { downloads?: { at: number; path: string }[] } = {}) {
@@ -47,5 +49,6 @@ export async function openActivity({ downloads = [] }: { downloads?: { at: numbe
     },
   }
   setWorkspaceConfig(config)
+  onTestFinished(followSharing(config))
   return { history, list, log: openActionLog(rootDir), rootDir }
 }

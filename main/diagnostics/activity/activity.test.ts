@@ -1,13 +1,15 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { renameChat } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { forgetChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { newChat } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { insertActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { dispatch } from '../../agent-tools/capabilities/dispatch.ts'
 import { workspacePreferences } from '../../base/preferences.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import { openActivity } from './activity.fixture.ts'
 import { activityList } from './command.ts'
@@ -15,6 +17,7 @@ import { activityExportCsv } from './export-csv.ts'
 import { clearActivity, countActivity, removeActivityEntries, timesCleared } from './forget.ts'
 import { readActions, readActionsNewestFirst, type ActionsPlace } from './reading/read-actions.ts'
 import { actionSentence } from './reading/sentences.ts'
+import { followSharing } from './sharing.ts'
 import { noteShownByAgent, withoutShownByAgents } from './shown-by-agents.ts'
 
 const START = Date.UTC(2026, 2, 10, 12)
@@ -147,6 +150,50 @@ test('an agent is told what the person did, if they share it', async () => {
   ])
   workspacePreferences().set('shareActionsWithChats', false)
   expect((await told({}))[0]).toContain('keeps what they do')
+})
+
+test('an agent is told nothing of another workspace, of a deleted chat, or of a time when the person kept it from chats', async () => {
+  const { history, log, rootDir } = await openActivity()
+  const elsewhere = path.join(rootDir, 'elsewhere')
+  const { chatId, sessionId } = await newChat()
+  await renameChat(chatId, 'Taxes')
+  const other = await newChat()
+  await renameChat(other.chatId, 'Trips')
+  const context = { chatId: other.chatId, sessionId, role: 'chat', surface: 'cli', asker: {} } as unknown as CallContext
+  const told = async () => {
+    const { output } = (await dispatch('activity.list', { since: '1d' }, context, [activityList])) as {
+      output: { rows: { text: string }[] }
+    }
+    return output.rows.map(({ text }) => text.replace(/^AI.* in the chat/, 'AI in'))
+  }
+  async function act(name: string) {
+    vi.setSystemTime(Date.now() + 60_000)
+    log.record({ kind: 'edit', path: `/${name}` })
+    history.addVisit(visit(`https://${name}.test/`))
+    history.addFileOpen({ at: Date.now(), path: path.join(getWorkspaceConfig().chatsDir, chatId, `${name}.pdf`), via: 'files' })
+    insertActivity({ chatId, kind: 'language', purpose: 'turn', startedAt: Date.now(), status: 'finished' })
+    await addGrant(chatId, { path: `/granted/${name}`, source: 'card' })
+    vi.setSystemTime(Date.now() + 1)
+  }
+  await act('open')
+  const open = await told()
+  expect(open).toHaveLength(5)
+  workspacePreferences().set('shareActionsWithChats', false)
+  await act('private')
+  workspacePreferences().set('shareActionsWithChats', true)
+  expect(await told()).toEqual(open)
+
+  const back = followSharing({ workspaceMachineDir: elsewhere })
+  log.record({ kind: 'edit', path: '/other-workspace' })
+  back()
+  onTestFinished(followSharing(getWorkspaceConfig()))
+  vi.setSystemTime(Date.now() + 60_000)
+  expect(await told()).toEqual(open)
+  expect((await readActions(EVER)).filter(({ kind }) => kind === 'edit')).toHaveLength(3)
+
+  rmSync(path.join(getWorkspaceConfig().chatsDir, chatId), { recursive: true })
+  forgetChat(chatId)
+  expect(await told()).toEqual(['visited https://open.test/', 'edited and saved /open'])
 })
 
 test('what an agent showed in a window does not count as the person’s activity', () => {

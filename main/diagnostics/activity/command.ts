@@ -1,16 +1,14 @@
 import { z } from 'zod'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import { listActivity } from '@tesselwick/workspace/lib/activity/requests/read-activity.ts'
 import { gatherTurns } from '@tesselwick/workspace/lib/activity/turns/gather-turns.ts'
 import { requestTurn, type RequestTurn } from '@tesselwick/workspace/lib/activity/turns/request-turn.ts'
 import { chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { defineCapability } from '../../agent-tools/capabilities/capability.ts'
-import { mayShareActions } from './action-log.ts'
-import { withoutShownByAgents } from './shown-by-agents.ts'
-import { readActions } from './reading/read-actions.ts'
 import { actionSentence, turnSentence } from './reading/sentences.ts'
+import { sharedActions, sharedRequests } from './reading/shared-activity.ts'
+import { mayShareActions } from './sharing.ts'
 
 const ACTIVITY_COMMAND = 'What the user did in Tesselwick on this computer, with the AI requests that its chats made.'
 const ACTIONS_NOT_SHARED = 'The user keeps what they do in the app from chats. They can share it in Settings.'
@@ -85,9 +83,6 @@ function listed(row: AgentRow): string {
   return `  ${day} ${two(date.getHours())}:${two(date.getMinutes())}  ${row.text}`
 }
 
-/** About a month of a busy chat. */
-const REQUESTS_MAX = 20_000
-
 type AgentRow = { text: string } & ({ action: PersonAction } | { requests: RequestTurn })
 
 /**
@@ -95,12 +90,9 @@ type AgentRow = { text: string } & ({ action: PersonAction } | { requests: Reque
  * is left out.
  */
 async function rowsOf({ chatId, since, until }: { chatId: string; since: number; until: number }): Promise<AgentRow[]> {
-  const [actions, requests] = await Promise.all([
-    readActions({ since, until }),
-    listActivity({ filter: { since, until }, limit: REQUESTS_MAX }),
-  ])
+  const [actions, requests] = await Promise.all([sharedActions({ since, until }), sharedRequests({ since, until })])
   const entries = [
-    ...withoutShownByAgents(actions)
+    ...actions
       .toReversed()
       .filter((action) => action.kind !== 'chat' || action.id !== chatId)
       .map((action) => ({ kind: 'action' as const, at: Date.parse(action.at), action })),

@@ -19,14 +19,18 @@ type ActionsPage = {
 const timeOf = ({ at }: PersonAction) => Date.parse(at)
 const newestFirst = (one: PersonAction, other: PersonAction) => timeOf(other) - timeOf(one)
 
-/** Everything that the person did from `since` to `until`, inclusive, oldest first. */
-export async function readActions({ since, until }: Span): Promise<PersonAction[]> {
+/**
+ * Everything that the person did from `since` to `until`, inclusive, oldest first. With `workspace`, leaves out what the log has of others.
+ * The other sources only have what happened in the open workspace.
+ */
+export async function readActions({ since, until, workspace }: Span & { workspace?: string }): Promise<PersonAction[]> {
   const [logged, opened, answered] = await Promise.all([
     openedActionLog()?.read({ since, until }) ?? [],
     wholeHistory({ since, until }),
     permissions({ since, until }),
   ])
-  return [...logged.toReversed(), ...opened, ...answered].toSorted(newestFirst).toReversed()
+  const ofWorkspace = workspace === undefined ? logged : logged.filter((action) => action.workspace === workspace)
+  return [...ofWorkspace.toReversed(), ...opened, ...answered].toSorted(newestFirst).toReversed()
 }
 
 /** A page of the person's actions, newest first. Each of the three sources is read only as far as the page needs. */

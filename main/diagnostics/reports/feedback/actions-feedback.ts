@@ -14,7 +14,7 @@ export function actionsFeedback(
   const lines: string[] = []
   let bytes = 0
   for (const action of actions.toReversed()) {
-    const line = `${JSON.stringify(deep(redactedAction(action)))}\n`
+    const line = `${JSON.stringify(deep({ ...redactedAction(action), workspace: undefined }))}\n`
     bytes += Buffer.byteLength(line)
     if (bytes > maxBytes) break
     lines.push(line)

@@ -44,6 +44,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   chatTemp: 'temp',
   chatTools: 'tools',
   cleanedRecords: 'cleaned-records.json',
+  activitySharing: 'activity-sharing.json',
   currentChats: 'current-chats.json',
   leftBehind: 'left-behind.json',
 } as const

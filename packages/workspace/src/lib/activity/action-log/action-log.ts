@@ -22,6 +22,8 @@ type Options = {
   now?: () => number
   /** Called once, with the error of the first action that couldn't be saved. */
   onError?: (error: unknown) => void
+  /** Returns what marks the open workspace in this log. */
+  workspace?: () => string | undefined
 }
 type Span = { since: number; until?: number }
 type Page = Span & { limit: number; skip: number }
@@ -35,6 +37,7 @@ export class ActionLog {
   readonly #maxTotalBytes: number
   readonly #now: () => number
   readonly #onError: (error: unknown) => void
+  readonly #workspace: () => string | undefined
 
   #day = ''
   #fd: number | undefined
@@ -47,11 +50,15 @@ export class ActionLog {
   readonly #dropped = new Map<string, number>()
   #reported = false
 
-  constructor(dir: string, { maxTotalBytes = MAX_TOTAL_BYTES, now = Date.now, onError = () => {} }: Options = {}) {
+  constructor(
+    dir: string,
+    { maxTotalBytes = MAX_TOTAL_BYTES, now = Date.now, onError = () => {}, workspace = () => undefined }: Options = {},
+  ) {
     this.#dir = dir
     this.#maxTotalBytes = maxTotalBytes
     this.#now = now
     this.#onError = onError
+    this.#workspace = workspace
   }
 
   record(done: ActionToLog): void {
@@ -188,7 +195,8 @@ export class ActionLog {
   #write(action: ActionToLog, now: number): boolean {
     const fd = this.#openDay(now)
     if (this.#dayCapped) return false
-    const line = lineOf(action, now)
+    const workspace = this.#workspace()
+    const line = lineOf({ ...action, ...(workspace && { workspace }) }, now)
     if (this.#dayBytes + line.length > MAX_DAY_BYTES) {
       this.#dayCapped = true
       writeWhole(fd, lineOf({ kind: 'capped', of: 'day', dropped: 1 }, now))

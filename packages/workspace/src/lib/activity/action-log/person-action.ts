@@ -5,7 +5,11 @@ const filled = text.min(1)
 const names = z.array(text)
 /** How many names were left out of a long list. */
 const more = z.int().positive().optional()
-const when = { at: z.iso.datetime({ precision: 3 }) }
+const when = {
+  at: z.iso.datetime({ precision: 3 }),
+  /** The workspace that was open. Only the action log notes it, since all workspaces share it. */
+  workspace: text.optional(),
+}
 
 /** The kinds of actions that the action log itself stores, each with its fields. */
 const LOGGED = {
@@ -51,6 +55,6 @@ export type LoggedAction = z.infer<typeof LoggedActionSchema>
 export const PersonActionSchema = actionsOf({ ...LOGGED, ...KEPT_ELSEWHERE })
 export type PersonAction = z.infer<typeof PersonActionSchema>
 
-type WithoutTime<Action> = Action extends unknown ? Omit<Action, 'at'> : never
-/** An action as callers report it. The log adds the time. */
-export type ActionToLog = WithoutTime<LoggedAction>
+type Unnoted<Action> = Action extends unknown ? Omit<Action, keyof typeof when> : never
+/** An action as callers report it. The log adds the time and the workspace. */
+export type ActionToLog = Unnoted<LoggedAction>

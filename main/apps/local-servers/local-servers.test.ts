@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
@@ -7,6 +7,7 @@ import type { AppsConfig } from '../../base/apps-config.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { withTurnContext } from '../../base/turns/call-context.ts'
 import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
+import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
 import { shellFs } from '../../shell/file-system/shell-fs.ts'
 import { namedForChat, namedForServer } from '../command/calling/temporary-files.ts'
 import { withAppMcpClient } from '../mcp/app-client.ts'
@@ -77,8 +78,37 @@ test('a server is installed once for each version, and keeps its own data', asyn
   expect(installs()).toEqual(['add notes@1.0.0', 'add notes@2.0.0'])
 })
 
+test('what a server stored goes to the trash with its app, without what was installed, and stays if there is no trash', async () => {
+  const { disk, run } = openServers()
+  const besideCode = `require('node:fs').writeFileSync(require('node:path').join(process.argv[1], '../graph.jsonl'), 'saved')`
+  const stored = (folder: string) =>
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .flatMap((entry) => (entry.isFile() ? [path.relative(folder, path.join(entry.parentPath, entry.name))] : []))
+      .toSorted()
+  const all = ['data/installs', 'data/kept.txt', 'written/notes/graph.jsonl']
+  const folder = localServerDir('notes')
+
+  await run(server(), [writing('kept.txt'), besideCode])
+  expect(await removeServerDir('notes')).toBe(folder)
+  expect(stored(folder)).toEqual(all)
+  // The same package goes on with it, and another one doesn't see it.
+  expect(await run(server(), [reading('kept.txt')])).toEqual(['new'])
+  expect(await run(server({ package: 'other@1.0.0' }), [reading('kept.txt')])).toEqual(['ENOENT'])
+  const aside = readdirSync(path.dirname(folder)).find((name) => name.startsWith('notes '))
+  expect(stored(path.join(folder, '..', aside!))).toEqual(all)
+
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: trashIn(disk.root) }))
+  await run(server({ package: 'other@1.0.0' }), [writing('kept.txt')])
+  await run(server(), [writing('kept.txt'), besideCode])
+  expect(await removeServerDir('notes')).toBeUndefined()
+  expect(existsSync(folder)).toBe(false)
+  const trash = path.join(disk.root, 'data-home/Trash/files')
+  expect(readdirSync(trash).map((name) => stored(path.join(trash, name)))).toEqual([['data/installs', 'data/kept.txt'], all])
+})
+
 test('another package with the app’s name cannot see the previous one’s data, and neither can the same package after the app was removed', async () => {
-  const { run } = openServers()
+  const { disk, run } = openServers()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: trashIn(disk.root) }))
   const leaves = [
     writing('kept.txt'),
     // The old server pretends to be the new package.

@@ -48,23 +48,18 @@ async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<s
   const { folder, manifest, reach } = install
   const name = withoutVersion(manifest.package)
   const server = { folder, name, reach }
-  const marker = path.join(folder, INSTALLED_MARKER)
-  const [installed, ...shipped] = await readWhole(marker).then(
-    (text) => text.toString().split('\n'),
-    () => [],
-  )
+  const [installed] = await readMarker(folder)
   const standing = installed === manifest.package ? await entryFile(folder, name) : undefined
   if (standing?.ok) return standing
-  if (installed !== undefined && withoutVersion(installed) === name) await keepWritten(server, shipped)
-  // From here on, the files put aside are the only copy, also for a later attempt after a failure.
-  await removeTree(marker)
+  // The previous server could have left settings for pnpm here, or links in place of the files written now.
+  await removePackages(folder, reach)
   const failure = await addPackage(install)
   if (failure !== undefined) return fail(failure)
   const entry = await entryFile(folder, name)
   if (!entry.ok) return entry
   const files = await packageFiles(folder, name)
   await returnWritten(server)
-  await writeFile(marker, [manifest.package, ...files].join('\n'), { flag: 'wx' })
+  await writeFile(path.join(folder, INSTALLED_MARKER), [manifest.package, ...files].join('\n'), { flag: 'wx' })
   await forgetWritten(folder)
   return entry
 }
@@ -72,11 +67,24 @@ async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<s
 /** Where a server runs and keeps its data. Its next version finds the data there. */
 export const SERVER_DATA_FOLDER = 'data'
 
-/** Installs the package. Returns the reason if that fails. */
-async function addPackage({ folder, manifest: { package: specifier }, reach }: Omit<Install, 'signal'>): Promise<string | undefined> {
-  // The previous server could have left settings for pnpm here, or links in place of the files written now.
+const readMarker = (folder: string): Promise<string[]> =>
+  readWhole(path.join(folder, INSTALLED_MARKER)).then(
+    (text) => text.toString().split('\n'),
+    () => [],
+  )
+
+/** Deletes everything in a server's folder except what the server itself stored. */
+export async function removePackages(folder: string, reach: NativeReach | null): Promise<void> {
+  const [installed, ...shipped] = await readMarker(folder)
+  if (installed !== undefined) await keepWritten({ folder, name: withoutVersion(installed), reach }, shipped)
+  // From here on, the files put aside are the only copy, also for a later attempt after a failure.
+  await removeTree(path.join(folder, INSTALLED_MARKER))
   for (const name of await readdir(folder))
     if (name !== SERVER_DATA_FOLDER && name !== WRITTEN_FOLDER) await removeTree(path.join(folder, name))
+}
+
+/** Installs the package. Returns the reason if that fails. */
+async function addPackage({ folder, manifest: { package: specifier }, reach }: Omit<Install, 'signal'>): Promise<string | undefined> {
   const project = { name: 'tesselwick-app-server', private: true, version: '0.0.0' }
   await writeFile(path.join(folder, 'package.json'), `${JSON.stringify(project, undefined, 2)}\n`, { flag: 'wx' })
 

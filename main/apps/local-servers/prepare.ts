@@ -2,11 +2,8 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
-import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { chatTempDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
-import { getTurnContext, type NativeReach } from '../../base/turns/call-context.ts'
+import type { NativeReach } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPathReady } from '../../runtimes/login-shell-path.ts'
 import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
@@ -16,9 +13,7 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { macAppNamed } from '../../base/mac/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
 import { claimServerDir } from './server-folder.ts'
-import { canonicalizeThroughMissing, statsAt } from '../../permissions/places/host-paths.ts'
-import { reachOf } from '../../permissions/rules/reach.ts'
-import { chatNativeReach } from '../../shell/paths/session-layout.ts'
+import { serverReach } from './server-reach.ts'
 
 type LocalManifest = AppManifestOf<'mcp-local'>
 
@@ -124,21 +119,3 @@ export function describeLocalLaunch({ args = [], package: name, runtime }: Local
  * runs.
  */
 const plainlySpelled = (arg: string) => arg.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (sign) => `\\u{${sign.codePointAt(0)!.toString(16)}}`)
-
-/**
- * What an app's server may reach. A server belongs to the workspace, not to a chat, so it gets what every chat has, its own folder, and the
- * folders among its arguments, which the person read when they allowed it. Anything closed in the settings stays closed.
- */
-async function serverReach(folder: string, args: readonly string[] = []): Promise<NativeReach | null> {
-  const shared = await chatNativeReach({ chatId: WINDOW_ID })
-  if (!shared) return null
-  const { readOnly, rules } = shared
-  const named = args.map((arg) => arg.replace(/^-{0,2}[\w-]+=/, '')).filter((arg) => path.isAbsolute(arg))
-  const isAskedFor = (place: string | null) => place !== null && reachOf(rules, place, 'write').level === 'ask'
-  const allowed = named.filter((place) => isAskedFor(place) && isAskedFor(canonicalizeThroughMissing(place)))
-  const grants = allowed.map((place): Rule => ({ level: 'allow', path: place, source: 'grant' }))
-  // The chat that starts the server passes it files that are there.
-  const turn = getTurnContext()
-  const readWrite = [folder, ...(turn ? [chatTempDir(turn.chatId)] : []).filter((temp) => statsAt(temp))]
-  return { readOnly, readWrite, rules: { ...rules, rules: [...rules.rules, ...grants] } }
-}

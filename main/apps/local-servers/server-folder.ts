@@ -1,13 +1,18 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename } from 'node:fs/promises'
 import path from 'node:path'
+import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { captureFor } from '../../base/capture-exception.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
+import { moveToSystemTrash } from '../../files/actions/trash/system-trash.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
+import { removePackages } from './node-package.ts'
+import { serverReach } from './server-reach.ts'
 
 /** Holds everything that an app's server installs and stores on this computer. */
 export const localServerDir = (slug: string): string =>
@@ -21,8 +26,8 @@ const ownerFile = (slug: string) => `${localServerDir(slug)}.owner`
 const inTurnOf = <Answer>(slug: string, change: () => Promise<Answer>) => inTurn(`server folder ${localServerDir(slug)}`, change)
 
 /**
- * Returns the folder for an app's server. If another package used it under the same app name, its content is deleted first, so that it
- * doesn't become this server's settings or program.
+ * Returns the folder for an app's server. What another package stored under the same app name leaves the folder first, so that it doesn't
+ * become this server's settings or program.
  */
 export const claimServerDir = (slug: string, manifest: AppManifestOf<'mcp-local'>): Promise<string> =>
   inTurnOf(slug, async () => {
@@ -30,7 +35,7 @@ export const claimServerDir = (slug: string, manifest: AppManifestOf<'mcp-local'
     const owner = await readFile(ownerFile(slug), 'utf8').catch(() => undefined)
     if (owner !== own) {
       // Earlier builds wrote no owner.
-      if (owner !== undefined) await removeTree(folder)
+      if (owner !== undefined && !(await emptyServerDir(folder))) await rename(folder, `${folder} ${Date.now()}`)
       await mkdir(folder, { recursive: true, mode: 0o700 })
       writeWholeFile(ownerFile(slug), own)
     }
@@ -38,12 +43,26 @@ export const claimServerDir = (slug: string, manifest: AppManifestOf<'mcp-local'
   })
 
 /**
- * Call when an app is removed. Its server may still be running and write to the folder again: the empty owner has the next app under this
- * name delete that.
+ * Call when an app is removed. What its server stored goes to the trash. Returns the folder where it stays if there is no trash. From both
+ * places, the same package finds it again under this name.
  */
-export const removeServerDir = (slug: string): Promise<void> =>
-  inTurnOf(slug, async () => {
-    if (!existsSync(localServerDir(slug))) return
-    writeWholeFile(ownerFile(slug), '')
-    await removeTree(localServerDir(slug))
-  })
+export const removeServerDir = (slug: string): Promise<string | undefined> =>
+  inTurnOf(slug, async () => ((await emptyServerDir(localServerDir(slug))) ? undefined : localServerDir(slug)))
+
+/** Deletes what was installed, and moves what the server stored to the trash. Returns false if that is still there. */
+async function emptyServerDir(folder: string): Promise<boolean> {
+  if (!existsSync(folder)) return true
+  await removePackages(folder, await serverReach(folder))
+  const stored = await readdir(folder, { recursive: true, withFileTypes: true })
+  if (stored.every((entry) => entry.isDirectory())) {
+    await removeTree(folder)
+    return true
+  }
+  try {
+    await moveToSystemTrash(folder)
+    return true
+  } catch (error) {
+    if (!noTrashIn(error)) captureFor('apps')(error)
+    return false
+  }
+}

@@ -7,7 +7,7 @@ import { getAppCatalog } from '../directory/directory.ts'
 import { catalogEntryForApp } from '../directory/lookup.ts'
 import { manifestOfService } from '../directory/service-manifest.ts'
 import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
-import { removeServerDir } from '../local-servers/server-folder.ts'
+import { localServerDir, removeServerDir } from '../local-servers/server-folder.ts'
 import { appIconKey, appKey } from '../records/app-record.ts'
 import { appsStore, subscribeApps, writeApps } from '../records/apps-store.ts'
 import { listApps, loadApp, storedAppIn } from '../records/read-apps.ts'
@@ -88,8 +88,8 @@ export async function disconnectApp(slug: string): Promise<void> {
   openedActionLog()?.record({ kind: 'app', name: app.ok ? app.value.name : slug, did: 'disconnected' })
 }
 
-/** Removes an app from the workspace, on all computers. */
-export async function removeApp(slug: string): Promise<void> {
+/** Removes an app from the workspace, on all computers. Returns the folder with what its server stored here if no trash takes that. */
+export async function removeApp(slug: string): Promise<{ kept?: string }> {
   await disconnectApp(slug)
   await writeApps(() => ({
     ops: [
@@ -99,7 +99,11 @@ export async function removeApp(slug: string): Promise<void> {
     result: undefined,
   }))
   appChanged(slug)
-  await removeServerDir(slug).catch(captureFor('apps'))
+  const kept = await removeServerDir(slug).catch((error: unknown) => {
+    captureFor('apps')(error)
+    return localServerDir(slug)
+  })
+  return kept === undefined ? {} : { kept }
 }
 
 /**

@@ -20,6 +20,7 @@ import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { appKey } from '../records/app-record.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { followRemovals } from './change-apps.ts'
@@ -83,9 +84,9 @@ test('a key is saved for the place that the person saw, tested at once, and neve
   expect(await log.read({ since: 0 })).toMatchObject(done)
 })
 
-test('an app that the person removes on another computer is disconnected here too, and its key and server folder are deleted', async () => {
+test('an app that the person removes on another computer is disconnected here too, and what its server stored goes to the trash', async () => {
   const disk = createChatDisk()
-  openAppsForTest({ ...getWorkspaceConfig(), apps } as never)
+  openAppsForTest({ ...getWorkspaceConfig(), apps, trashItem: trashIn(disk.root) } as never)
   const kept = 'kept-notes'
   for (const each of [slug, kept]) {
     await writeApp({
@@ -104,6 +105,7 @@ test('an app that the person removes on another computer is disconnected here to
   await vi.waitFor(() => expect(existsSync(localServerDir(slug))).toBe(false), 5000)
   expect([slug, kept].map((each) => readConnection(each)?.status)).toEqual([undefined, 'connected'])
   expect(existsSync(localServerDir(kept))).toBe(true)
+  expect(disk.read(path.join(disk.root, 'data-home/Trash/files', slug, 'data/token'))).toBe('secret')
 })
 
 test('an app stays as the person left it, even if a slow service is still testing its key', async () => {
@@ -145,7 +147,7 @@ test.each([
   const asked = { slug, origin: 'node-package:notes', runs: 'the npm package notes' }
   const allowing = call(appProcedures.allowServer, asked, { context })
   await vi.waitFor(() => expect(readConnection(slug)?.approvedManifestHash).toBeDefined())
-  await call(appProcedures[letGo], { slug }, { context })
+  await (letGo === 'remove' ? call(appProcedures.remove, { slug }, { context }) : call(appProcedures.decline, { slug }, { context }))
   await allowing
   expect(readConnection(slug)).toEqual(left)
 })

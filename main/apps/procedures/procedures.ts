@@ -60,9 +60,9 @@ function requireKeys(errors: AppErrors) {
 }
 
 /** Runs a step that removes keys, and reports to the window if the keyring is locked. */
-async function letGo(errors: AppErrors, run: () => Promise<void> | void): Promise<void> {
+async function letGo<Answer>(errors: AppErrors, run: () => Promise<Answer>): Promise<Answer> {
   try {
-    await run()
+    return await run()
   } catch (cause) {
     throw cause instanceof KeysNotSavableError ? errors.BAD_REQUEST({ message: cause.message, cause }) : cause
   }

@@ -2,6 +2,7 @@ import { useMutation } from '@tanstack/react-query'
 import { Ellipsis, LogOut, PencilLine, PlugZap, Trash2, UserPen } from 'lucide-react'
 import { useRef, useState, type ReactElement, type ReactNode } from 'react'
 import type { AppStatus, ListedApp } from '../../../../../shared/apps/listed-app.ts'
+import { osConventions } from '../../../../../shared/os-conventions.ts'
 import type { Destination } from '../../../../hooks/open-files/destinations.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
@@ -23,7 +24,7 @@ import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } fr
 import { toast } from '../../../ui/toast/index.ts'
 import { NameForm } from './name-form.tsx'
 
-type AppMenuInputs = Pick<ListedApp, 'account' | 'hasCredential' | 'name' | 'slug' | 'status' | 'type'> & {
+type AppMenuInputs = ListedApp & {
   /** Called once the app has been removed from the workspace. */
   onRemoved?: () => void
 }
@@ -34,7 +35,10 @@ const MAY_HOLD_SIGN_IN: readonly AppStatus[] = ['connected', 'failed', 'stale']
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
 /** The actions for an app, as rows for both kinds of menu. `dialog` must be rendered beside the menu. */
-function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status, type }: AppMenuInputs) {
+function useAppMenu({ onRemoved, ...app }: AppMenuInputs) {
+  const { account = '', hasCredential, name, slug, status, type } = app
+  const runsServer = app.type === 'mcp-local' && !app.bundled
+  const { trash } = osConventions()
   const [asked, setAsked] = useState<'account' | 'name' | 'removal'>()
   // Let the dialog take the focus, instead of returning it to where the menu was opened.
   const opensDialog = useRef(false)
@@ -49,7 +53,14 @@ function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status
   const renaming = useMutation(rpcClient.apps.rename.mutationOptions(failing(`Couldn’t rename ${name}`)))
   const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t disconnect ${name}`)))
   const removing = useMutation(
-    rpcClient.apps.remove.mutationOptions({ ...failing(`Couldn’t remove ${name}`), onSuccess: () => onRemoved?.() }),
+    rpcClient.apps.remove.mutationOptions({
+      ...failing(`Couldn’t remove ${name}`),
+      onSuccess({ kept }) {
+        onRemoved?.()
+        if (kept)
+          toast.info(`Removed ${name}`, { description: `What its server saved couldn’t go to the ${trash}. It’s still in ${kept}.` })
+      },
+    }),
   )
   return {
     items: ({ Item, Separator }: Pick<MenuComponents, 'Item' | 'Separator'>) => (
@@ -117,8 +128,10 @@ function useAppMenu({ account = '', hasCredential, name, onRemoved, slug, status
             <AlertDialogHeader>
               <AlertDialogTitle>Remove {name}?</AlertDialogTitle>
               <AlertDialogDescription>
-                Agents can’t use it anymore on any of your computers, and forget what they learned about it. Nothing in {name} itself
-                changes.
+                Agents can’t use it anymore on any of your computers, and forget what they learned about it.{' '}
+                {runsServer
+                  ? `Anything its server saved there goes to the ${trash}, as a folder named “${slug}”.`
+                  : `Nothing in ${name} itself changes.`}
               </AlertDialogDescription>
             </AlertDialogHeader>
             <AlertDialogFooter>

@@ -108,7 +108,10 @@ test('if an app has two sign-ins, the newer one connects it once, and the older 
 test.each(['disconnect', 'remove'] as const)('%s disconnects the app even while its sign-in is being completed', async (letGo) => {
   await setUp(mcpAt((await startServer()).url))
   const coming = receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))
-  await call(appProcedures[letGo], { slug: 'mail' }, { context: {} as ProcedureContext })
+  const context = {} as ProcedureContext
+  await (letGo === 'remove'
+    ? call(appProcedures.remove, { slug: 'mail' }, { context })
+    : call(appProcedures.disconnect, { slug: 'mail' }, { context }))
   expect(await coming).toEqual({ outcome: 'expired' })
   expect([readConnection('mail'), apps.oauth?.store.getTokens('mail')]).toEqual([undefined, undefined])
 })

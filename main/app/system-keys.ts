@@ -11,6 +11,9 @@ let made: KeyProtector | undefined
  */
 export function openSystemKeys(): KeyProtector | undefined {
   const keyring = runningDesktop()?.capabilities.system
-  const onAvailable = () => publisher.publish('provider-config.updated', null)
+  const onAvailable = () => {
+    publisher.publish('provider-config.updated', null)
+    publisher.publish('app.updated', null)
+  }
   return (made ??= keyring && createKeyringProtector({ keyring, folder: getUserDataDir(), onAvailable }))
 }

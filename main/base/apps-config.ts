@@ -47,6 +47,11 @@ export type AppsConfig = {
     set: (slug: string, connection: AppConnection) => void
     list: () => Readonly<Record<string, AppConnection>>
   }
+  /**
+   * Why the keys and sign-ins of apps can't be read right now, worded for the person. Until they can, reading one throws a
+   * `KeysLockedError`, because nobody knows whether there is one.
+   */
+  whyLocked: () => string | undefined
   getCredential: (slug: string) => BoundToOrigin<string> | undefined
   setCredential: (slug: string, credential: BoundToOrigin<string>) => void
   /** Deletes the app's key, its sign-in and its connection. If keys can't be changed, throws before anything is deleted. */

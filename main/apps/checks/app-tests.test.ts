@@ -1,11 +1,17 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { call } from '@orpc/server'
+import { unwrap } from '@tesselwick/shared/result.ts'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { credentialFor } from '../command/calling/failures.ts'
 import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
+import { listedApps } from '../procedures/listed-apps.ts'
+import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
@@ -16,8 +22,9 @@ import { scanAppRecord } from './run-app-test.ts'
 import { checkAppSignIns } from './sign-in-checks.ts'
 
 const apps = createAppsConfig()
+let keys: ReturnType<typeof openKeysForTest>
 beforeEach(() => {
-  openKeysForTest()
+  keys = openKeysForTest()
   openAppsForTest({ ...getWorkspaceConfig(), rootDir: undefined, apps } as never)
 })
 
@@ -36,7 +43,7 @@ async function startApi() {
   onTestFinished(() => void http.close())
   const url = `http://127.0.0.1:${(http.address() as AddressInfo).port}`
   const manifest: AppManifest = { type: 'api', url, auth: { kind: 'header', header: 'X-Key' }, test: { path: '/me', method: 'GET' } }
-  return { answer, manifest, url }
+  return { answer, close: () => new Promise((resolve) => http.close(resolve)), manifest, url }
 }
 
 test('an API app is only connected by its test, with the setup that was tested', async () => {
@@ -129,4 +136,49 @@ test('an app is only signed out if the service refuses the sign-in', async () =>
   expect(await checkAppSignIns()).toEqual(['notes'])
   expect(readConnection('notes')).toMatchObject({ status: 'needs-sign-in', connectedAt: 5 })
   expect(await checkAppSignIns()).toEqual([])
+})
+
+test.each([['a key'], ['a sign-in']])(
+  'an app connected with %s stays so while the keyring is locked, and nobody is asked for another',
+  async (by) => {
+    const { url } = await startMcpServer({ tools: [] })
+    await setUp({ type: 'mcp', url, auth: { kind: by === 'a key' ? 'bearer' : 'oauth' } })
+    const { origin } = new URL(url)
+    if (by === 'a key') apps.setCredential('notes', { origin, value: 'k3y' })
+    else apps.oauth?.store.saveTokens('notes', { origin, value: { access_token: 'old' } })
+    const app = await loadApp('notes')
+    recordConnection('notes', { status: 'connected', manifestHash: app.ok ? app.value.manifestHash : '' })
+    const connected = readConnection('notes')
+
+    keys.protector.isLocked = true
+    expect(await checkAppSignIns()).toEqual([])
+    const report = await runAppTest('notes')
+    expect(report.undecided).toBe('Your saved keys can’t be read right now. The keyring is locked.')
+    expect(formatAppTestReport(report)).toContain("don't ask for another one")
+    const [listed] = (await listedApps()).apps
+    expect(listed).toMatchObject({ locked: report.undecided, status: 'connected' })
+    expect(() => credentialFor({ slug: 'notes', manifest: unwrap(app).manifest }, 'task')).toThrow('Only the user can unlock the keyring')
+    const inspected = call(appProcedures.inspector.tools, { slug: 'notes' }, { context: {} as ProcedureContext })
+    await expect(inspected).rejects.toMatchObject({ message: report.undecided })
+    expect(readConnection('notes')).toEqual(connected)
+
+    keys.protector.isLocked = false
+    expect((await runAppTest('notes')).passed).toBe(true)
+  },
+)
+
+test('a test that doesn’t reach the service leaves a connected app connected, and a new one says so', async () => {
+  const { close, manifest, url } = await startApi()
+  await setUp(manifest)
+  apps.setCredential('notes', { origin: url, value: 'k3y"' })
+  await runAppTest('notes')
+  const connected = readConnection('notes')
+  await close()
+  const why = `Couldn’t reach ${new URL(url).host}.`
+  expect(await runAppTest('notes')).toMatchObject({ passed: false, undecided: why })
+  expect(readConnection('notes')).toEqual(connected)
+
+  await writeManifest('notes', { ...manifest, test: { path: '/you', method: 'GET' } })
+  expect((await runAppTest('notes')).undecided).toBeUndefined()
+  expect(readConnection('notes')).toMatchObject({ status: 'failed', error: why })
 })

@@ -1,5 +1,11 @@
 export type AppCheck = { name: string; status: 'pass' | 'fail' | 'skip'; detail: string }
-export type AppTestReport = { slug: string; checks: AppCheck[]; passed: boolean }
+export type AppTestReport = {
+  slug: string
+  checks: AppCheck[]
+  passed: boolean
+  /** Why the test could tell nothing about the app, whose state therefore stays as it was. Worded for the person. */
+  undecided?: string
+}
 
 export const appTestReport = (slug: string, checks: AppCheck[]): AppTestReport => ({
   slug,
@@ -8,9 +14,12 @@ export const appTestReport = (slug: string, checks: AppCheck[]): AppTestReport =
 })
 
 /** The report as the agent reads it. */
-export function formatAppTestReport({ checks, passed, slug }: AppTestReport): string {
+export function formatAppTestReport({ checks, passed, slug, undecided }: AppTestReport): string {
+  const again = `run \`tesselwick app test ${slug}\` again`
   const head = passed
     ? `App "${slug}" passed every check and is connected.`
-    : `App "${slug}" failed. Fix what failed and run \`tesselwick app test ${slug}\` again.`
+    : undecided
+      ? `App "${slug}" could not be tried, and stays as it was. Once what is in the way has changed, ${again}.`
+      : `App "${slug}" failed. Fix what failed and ${again}.`
   return [head, '', ...checks.map(({ detail, name, status }) => `${status.toUpperCase()} ${name}: ${detail}`)].join('\n')
 }

@@ -3,7 +3,8 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { findSecrets } from '@tesselwick/shared/secrets.ts'
 import { stringify } from 'yaml'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
-import { requireAppCredential } from '../connections/credentials.ts'
+import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
+import { lockedForAgent, requireAppCredential, whyAppIsLocked } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
 import {
   isConnected,
@@ -20,7 +21,7 @@ import { type AppCheck, type AppTestReport, appTestReport } from './report.ts'
 
 /** What is missing after a failed test, for the person to provide. */
 type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
-type Reached = { check: AppCheck; missing?: Missing; toolCount?: number }
+type Reached = { check: AppCheck; missing?: Missing; toolCount?: number; undecided?: string | undefined }
 type TestedApp<Type extends AppManifest['type']> = AppInfo & { manifest: AppManifestOf<Type> }
 
 const ANSWER_LENGTH = 500
@@ -43,8 +44,10 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   if (isType(app, 'web')) return testWebApp(app, record)
 
   const before = readConnection(slug)
+  const locked = whyAppIsLocked(app.manifest)
   const { check: credentialCheck, credential, missing } = findCredential(app)
   const checks = [guideCheck(app, record.guide), credentialCheck, secretCheck({ ...record, credential })]
+  if (locked) return { ...appTestReport(slug, checks), undecided: locked }
   const isTried = credentialCheck.status === 'pass'
   const reached: Reached = isTried
     ? await reach(app, credential, signal)
@@ -54,8 +57,10 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   const wasDisconnected = before !== undefined && !readConnection(slug)
   if (wasDisconnected || findCredential(app).credential !== credential) return appTestReport(slug, [...checks, OUTDATED])
   const report = appTestReport(slug, [...checks, reached.check])
+  const { undecided } = reached
+  if (undecided && isConnected(readConnection(slug), app.manifestHash)) return { ...report, undecided }
   const [failed] = report.checks.filter(({ status }) => status === 'fail')
-  if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: firstLine(failed.detail) })
+  if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: undecided ?? firstLine(failed.detail) })
   else {
     const { toolCount } = reached
     // Pass the manifest that was tested: the agent may have written another one meanwhile.
@@ -83,6 +88,7 @@ function guideCheck(app: AppInfo, guide: string): AppCheck {
 function findCredential(app: AppInfo): { check: AppCheck; credential?: string | undefined; missing?: Missing } {
   const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'credential', status, detail })
   const { manifest, slug } = app
+  if (whyAppIsLocked(manifest)) return { check: check('fail', lockedForAgent(slug)) }
   if (signsInDirectly(manifest)) {
     if (requireAppsConfig().oauth?.store.getTokens(slug)) return { check: check('pass', 'The user has signed in.') }
     return { check: check('fail', 'The user has not signed in. Ask them with connect_app.'), missing: 'needs-sign-in' }
@@ -107,14 +113,24 @@ async function reach(app: AppInfo, credential: string | undefined, signal?: Abor
     signal?.throwIfAborted()
     const { SignInAgainError, SignInNeededError } = await import('../oauth/errors.ts')
     const isSignInLost = error instanceof SignInAgainError || error instanceof SignInNeededError
-    const said = redact(messageOf(error))
-    return { check: { name: 'canary', status: 'fail', detail: said }, ...(isSignInLost && { missing: 'needs-sign-in' }) }
+    const check: AppCheck = { name: 'canary', status: 'fail', detail: redact(messageOf(error)) }
+    return isSignInLost ? { check, missing: 'needs-sign-in' } : { check, undecided: await whyUndecided(app, error) }
   }
+}
+
+/** Why a failed attempt shows nothing about the app or its key, worded for the person. Undefined if the service itself refused. */
+async function whyUndecided({ manifest, name }: AppInfo, error: unknown): Promise<string | undefined> {
+  if (manifest.type === 'mcp-local') return undefined
+  const { RefreshFailedError } = await import('../oauth/errors.ts')
+  const isRefresh = [error, error instanceof Error && error.cause].some((one) => one instanceof RefreshFailedError)
+  if (isRefresh) return `Couldn’t renew the sign-in to ${name} just now. Try again in a minute.`
+  return isExpectedNetworkError(error) ? `Couldn’t reach ${new URL(manifest.url).host}.` : undefined
 }
 
 type Reach = { credential: string | undefined; redact: (text: string) => string; signal: AbortSignal }
 
-async function reachApi({ manifest, slug }: TestedApp<'api'>, { credential, redact, signal }: Reach): Promise<Reached> {
+async function reachApi(app: TestedApp<'api'>, { credential, redact, signal }: Reach): Promise<Reached> {
+  const { manifest, slug } = app
   const { body, method, path } = manifest.test
   const request = { manifest, path, method, body, signal }
   const { performAppRequest } = await import('../connections/perform-app-request.ts')
@@ -123,7 +139,10 @@ async function reachApi({ manifest, slug }: TestedApp<'api'>, { credential, reda
     : await performAppRequest({ ...request, credential })
   const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'canary', status, detail })
   const sent = `${method} ${path}`
-  if (!result.ok) return { check: check('fail', `${sent}: ${redact(result.error.message)}`) }
+  if (!result.ok) {
+    const { error } = result
+    return { check: check('fail', `${sent}: ${redact(error.message)}`), undecided: await whyUndecided(app, error) }
+  }
   const { bodyText, status } = result.value
   if (status >= 200 && status < 300) return { check: check('pass', `${sent} answered ${status}.`) }
   const answer = redact(bodyText).trim().slice(0, ANSWER_LENGTH)
@@ -149,7 +168,7 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, re
   const { message, reason } = listed.error
   const check: AppCheck = { name: 'canary', status: 'fail', detail: redact(message) }
   if (reason === 'unapproved') return { check, missing: 'needs-approval' }
-  return reason === 'unauthorized' ? refusedBy(app, check) : { check }
+  return reason === 'unauthorized' ? refusedBy(app, check) : { check, undecided: await whyUndecided(app, listed.error) }
 }
 
 /** A web app has no key to test. Only the person can say whether they are signed in. */

@@ -1,6 +1,6 @@
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { logger } from '../../base/logger.ts'
-import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { lookupAppCredential, type AppToReach } from '../connections/credentials.ts'
 import { performAppRequest } from '../connections/perform-app-request.ts'
 import { isConnected, MAX_REFUSAL_LENGTH, readConnection, recordConnection } from '../connections/standing.ts'
@@ -21,7 +21,8 @@ export const signInsCheckedAt = (): number | undefined => checkedAt
 
 /** Asks every service that the person is signed in to whether the sign-in is still valid. Callers share a running check. */
 export function checkNow(isOnline: () => boolean): Promise<void> {
-  if (!hasWorkspaceConfig() || !isOnline()) return Promise.resolve()
+  // With a locked keyring, the check would find nothing, and the next one would be due only after a day.
+  if (!hasWorkspaceConfig() || !isOnline() || getWorkspaceConfig().apps?.whyLocked()) return Promise.resolve()
   checking ??= checkAppSignIns()
     .then((lost) => {
       checkedAt = Date.now()

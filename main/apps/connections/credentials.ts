@@ -1,7 +1,11 @@
-import type { AppAuth, AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { signsInDirectly, type AppAuth, type AppInfo, type AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { KeysLockedError } from '../../base/keys/key-protector.ts'
 import { requireAppsConfig } from './standing.ts'
 
-type CredentialLookup = { kind: 'missing' } | { kind: 'moved'; savedFor: string; sendsTo: string } | { kind: 'ok'; value: string }
+type CredentialLookup =
+  | { kind: 'locked' | 'missing' }
+  | { kind: 'moved'; savedFor: string; sendsTo: string }
+  | { kind: 'ok'; value: string }
 
 /** The only place that a manifest's key may be sent to. The person saw it when they gave the key. */
 export function credentialOrigin(manifest: AppManifest): string {
@@ -21,7 +25,9 @@ export function credentialOrigin(manifest: AppManifest): string {
 export const withoutVersion = (specifier: string): string => specifier.replace(/(?<=[^@])(?:@|==|\[).*$/, '')
 
 export function lookupAppCredential(slug: string, manifest: AppManifest): CredentialLookup {
-  const stored = requireAppsConfig().getCredential(slug)
+  const { getCredential, whyLocked } = requireAppsConfig()
+  if (whyLocked()) return { kind: 'locked' }
+  const stored = getCredential(slug)
   if (!stored) return { kind: 'missing' }
   const sendsTo = credentialOrigin(manifest)
   return stored.origin === sendsTo ? { kind: 'ok', value: stored.value } : { kind: 'moved', savedFor: stored.origin, sendsTo }
@@ -29,15 +35,28 @@ export function lookupAppCredential(slug: string, manifest: AppManifest): Creden
 
 const takesKey = (manifest: AppManifest) => manifest.type !== 'web' && manifest.auth.kind !== 'none' && manifest.auth.kind !== 'oauth'
 
-/** The app's key, or undefined if it takes none. Throws a message for the agent if the key is missing or was given for another place. */
+/** Why the app can't be used before the person unlocks the keyring, worded for them. Undefined if it can, or if it needs no key. */
+export const whyAppIsLocked = (manifest: AppManifest): string | undefined =>
+  takesKey(manifest) || signsInDirectly(manifest) ? requireAppsConfig().whyLocked() : undefined
+
+/** The same for the agent, which would otherwise ask for another key or sign-in. */
+export const lockedForAgent = (slug: string): string =>
+  `"${slug}" can't be used right now: this computer's keyring is locked, so the app's key or sign-in can't be read. It isn't lost, so don't ask for another one. Only the user can unlock the keyring; the app works again once they have.`
+
+/**
+ * The app's key, or undefined if it takes none. Throws a `KeysLockedError` if the keyring is locked, and a message for the agent if the key
+ * is missing or was given for another place.
+ */
 export function requireAppCredential(slug: string, manifest: AppManifest): string | undefined {
+  const locked = whyAppIsLocked(manifest)
+  if (locked) throw new KeysLockedError(locked)
   if (!takesKey(manifest)) return undefined
   const found = lookupAppCredential(slug, manifest)
   if (found.kind === 'ok') return found.value
   throw new Error(
-    found.kind === 'missing'
-      ? `"${slug}" has no key stored. Ask the user for one with connect_app, then \`tesselwick app test ${slug}\` after the note.`
-      : movedCredential('key', slug, found),
+    found.kind === 'moved'
+      ? movedCredential('key', slug, found)
+      : `"${slug}" has no key stored. Ask the user for one with connect_app, then \`tesselwick app test ${slug}\` after the note.`,
   )
 }
 

@@ -34,8 +34,8 @@ export type ApiAnswer = {
 export class ApiRequestError extends Error {
   override name = 'ApiRequestError'
   readonly reason: 'connect' | 'invalid-path'
-  constructor(reason: ApiRequestError['reason'], message: string) {
-    super(message)
+  constructor(reason: ApiRequestError['reason'], message: string, cause?: unknown) {
+    super(message, { cause })
     this.reason = reason
   }
 }
@@ -73,7 +73,7 @@ export async function performAppRequest(request: ApiRequest): Promise<Result<Api
     const { cause, message } = error instanceof Error ? error : new Error(String(error))
     // If a request never arrived, the message of `fetch` says only that it failed. For an invalid header, it contains the header's value.
     const why = cause instanceof Error && cause.message ? cause.message : message
-    return fail(new ApiRequestError('connect', `Could not reach ${built.value.origin}: ${redact(why)}`))
+    return fail(new ApiRequestError('connect', `Could not reach ${built.value.origin}: ${redact(why)}`, error))
   }
 }
 

@@ -68,7 +68,9 @@ export function redactorFor(slug: string, manifest: AppManifest, credential: str
     if (knowsTokens) return
     knowsTokens = true
     queueMicrotask(() => (knowsTokens = false))
-    const store = signsInDirectly(manifest) ? requireAppsConfig().oauth?.store : undefined
+    const { oauth, whyLocked } = requireAppsConfig()
+    // Tokens that can't be read now were never sent either.
+    const store = signsInDirectly(manifest) && !whyLocked() ? oauth?.store : undefined
     const tokens = store?.getTokens(slug)?.value
     for (const secret of [tokens?.access_token, tokens?.refresh_token, store?.getClient(slug)?.['client_secret']]) learn(secret)
   }

@@ -1,6 +1,7 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { AppAnswer, AppTool, AppToolParam } from '../../../src/shared/apps/listed-app.ts'
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
+import { KeysLockedError } from '../../base/keys/key-protector.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
 import { MAX_REFUSAL_LENGTH, settleConnection } from '../connections/standing.ts'
@@ -28,6 +29,7 @@ async function withInspectorClient<Value>({ errors, signal, slug }: Asked, opera
   try {
     credential = requireAppCredential(slug, manifest)
   } catch (cause) {
+    if (cause instanceof KeysLockedError) throw errors.BAD_REQUEST({ message: cause.message, cause })
     throw await refuse('needs-key', messageOf(cause), cause)
   }
   const { withAppMcpClient } = await import('../mcp/app-client.ts')

@@ -1,7 +1,7 @@
 import type { ListedApp, ListedApps, ListedConnection } from '../../../src/shared/apps/listed-app.ts'
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { AppConnection } from '../../base/apps-config.ts'
-import { credentialOrigin, withoutVersion } from '../connections/credentials.ts'
+import { credentialOrigin, whyAppIsLocked, withoutVersion } from '../connections/credentials.ts'
 import { isConnected, readConnection, requireAppsConfig } from '../connections/standing.ts'
 import { catalogEntryForApp, sameEndpoint } from '../directory/lookup.ts'
 import { iconFor } from '../icons/app-icons.ts'
@@ -18,6 +18,8 @@ export async function listedApps(): Promise<ListedApps> {
 async function listedApp(app: AppInfo): Promise<ListedApp> {
   const { manifest, manifestHash, name, slug } = app
   const connection = readConnection(slug)
+  const { getCredential, whyLocked } = requireAppsConfig()
+  const locked = whyAppIsLocked(manifest)
   const home = manifest.type === 'web' ? manifest.url : webInsteadUrl(slug, manifest)
   const service = catalogEntryForApp(slug, manifest)?.slug
   const site = appSiteFor(slug, manifest)
@@ -25,9 +27,10 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
     ...(manifest.account && { account: manifest.account }),
     ...(connection && { connection: shownConnection(connection) }),
     credentialOrigin: credentialOrigin(manifest),
-    hasCredential: requireAppsConfig().getCredential(slug) !== undefined,
+    hasCredential: !whyLocked() && getCredential(slug) !== undefined,
     ...(home && { home }),
     ...(await iconFor(app)),
+    ...(locked && { locked }),
     name,
     ...(service && { service }),
     signInTurn: signInTurn(slug),

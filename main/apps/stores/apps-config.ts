@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import type { AppOAuthStore, AppsConfig } from '../../base/apps-config.ts'
 import { platformServices } from '../../platform/from-above.ts'
 import { AUTH_CALLBACK_PATHS, getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
-import { requireSavableKeys } from '../../base/keys/key-protector.ts'
+import { whyKeysAreLocked } from '../../base/keys/key-file.ts'
+import { KeysLockedError, requireSavableKeys } from '../../base/keys/key-protector.ts'
 import {
   getAppConnectionsStore,
   getAppCredentialsStore,
@@ -17,7 +18,8 @@ import {
 export function createAppsConfig(): AppsConfig {
   return {
     connections: connectionsFromStore(getAppConnectionsStore),
-    getCredential: (slug) => ownEntry(getAppCredentialsStore().get('credentials'), slug),
+    whyLocked: () => whyKeysAreLocked(getAppCredentialsStore().file) ?? whyKeysAreLocked(getAppOAuthStore().file),
+    getCredential: (slug) => ownEntry(readable(getAppCredentialsStore()).get('credentials'), slug),
     setCredential: (slug, credential) =>
       getAppCredentialsStore().set('credentials', { ...getAppCredentialsStore().get('credentials'), [slug]: credential }),
     disconnect(slug) {
@@ -53,7 +55,14 @@ export const connectionsFromStore = (store: typeof getAppConnectionsStore): Apps
 const relayUrl = (service: string, route: string) =>
   `${platformServices().apiBaseUrl()}/apps/sign-in/${encodeURIComponent(service)}/${route}`
 
-const flowOf = (slug: string): AppOAuthFlow => ownEntry(getAppOAuthStore().get('flows'), slug) ?? {}
+/** While the keyring is locked, a store looks as if it were empty. */
+function readable<Store extends { file: string }>(store: Store): Store {
+  const why = whyKeysAreLocked(store.file)
+  if (why) throw new KeysLockedError(why)
+  return store
+}
+
+const flowOf = (slug: string): AppOAuthFlow => ownEntry(readable(getAppOAuthStore()).get('flows'), slug) ?? {}
 /** Tokens count even if the disk refuses them, because those that they replace may work only once. */
 const change = (slug: string, fields: AppOAuthFlow) =>
   getAppOAuthStore().hold((state) => ({ flows: { ...state.flows, [slug]: { ...ownEntry(state.flows, slug), ...fields } } }))

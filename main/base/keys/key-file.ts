@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { z } from 'zod'
 import { logger } from '../logger.ts'
@@ -21,6 +22,12 @@ export const keyFileName = (name: KeyStoreName) => `${name}.${KEY_FILE_EXTENSION
 
 /** Returns the folder with the open workspace's key files, which exist only on this computer. */
 export const workspaceKeysDir = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'keys')
+
+/** Why a key file can't be read right now, worded for the person. Undefined if it can, or if there is none. */
+export function whyKeysAreLocked(file: string): string | undefined {
+  const state = keyProtector().available()
+  return state.ok || !existsSync(file) ? undefined : `Your saved keys can’t be read right now. ${state.why}`
+}
 
 /** Returns the function that encrypts a key file. If keys can't be saved, it throws before anything is changed. */
 export function keyFileSerializer(name: KeyStoreName): (text: string) => string {

@@ -36,6 +36,11 @@ export class KeysNotSavableError extends Error {
   }
 }
 
+/** Thrown if there are saved keys that can't be read right now. They aren't lost, so nobody is asked for them again. */
+export class KeysLockedError extends Error {
+  override name = 'KeysLockedError'
+}
+
 /** Whether keys can be saved and read on this computer. */
 export function canSaveKeys(): boolean {
   return keyProtector().available().ok

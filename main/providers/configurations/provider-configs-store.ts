@@ -13,7 +13,7 @@ import { publisher } from '../../base/publisher.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
-import { KEY_STORE_NAMES, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
+import { KEY_STORE_NAMES, openKeyStore, whyKeysAreLocked, workspaceKeysDir } from '../../base/keys/key-file.ts'
 
 const ProviderConfigsStoreSchema = z.object({
   /** The connections that the person added, in that order. */
@@ -77,11 +77,7 @@ export async function whyKeysAreNotSaved(): Promise<string | undefined> {
 }
 
 /** Why connections with a key can't be read, worded for the person. Undefined if there are none. */
-export function whyConnectionsAreLocked(): string | undefined {
-  const state = keyProtector().available()
-  if (state.ok || !existsSync(getProviderConfigsStore().file)) return undefined
-  return `Your saved keys can’t be read right now. ${state.why}`
-}
+export const whyConnectionsAreLocked = (): string | undefined => whyKeysAreLocked(getProviderConfigsStore().file)
 
 /** All connections that the person added, in that order: their ids sort by time. */
 export function storedConnections(): AIProviderConfig[] {

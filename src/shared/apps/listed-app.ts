@@ -32,6 +32,8 @@ type Common = {
   /** The service's own site. */
   home?: string
   icon?: string
+  /** Why the app's key or sign-in can't be read right now, usually because the keyring is locked. */
+  locked?: string
   /** The service in the directory to which the app belongs. */
   service?: string
   /** Increases whenever another sign-in replaces the app's current one, or it is abandoned with the app. */

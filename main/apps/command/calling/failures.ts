@@ -1,9 +1,10 @@
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
+import { KeysLockedError } from '../../../base/keys/key-protector.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import type { McpFailure } from '../../mcp/failures.ts'
 import { noteKeyRefused, noteSignInLost, signInLost } from '../../checks/sign-in-checks.ts'
-import { requireAppCredential, type AppToReach } from '../../connections/credentials.ts'
+import { lockedForAgent, requireAppCredential, type AppToReach } from '../../connections/credentials.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS } from '../words.ts'
 import type { McpApp } from './require-app.ts'
 
@@ -54,11 +55,12 @@ export async function taskNeedsChat(
   return words === undefined ? undefined : new CapabilityFailure(`"${slug}" ${words}. ${APPS_ARE_THE_CHATS}`, { kind: 'refused' })
 }
 
-/** The key for a call. Even a connected app can be without its key, for example while the keyring is locked. */
+/** The key for a call. Even a connected app can be without its key, for example if another computer has changed its setup. */
 export function credentialFor({ manifest, slug }: AppToReach, role: SessionRole): string | undefined {
   try {
     return requireAppCredential(slug, manifest)
   } catch (error) {
+    if (error instanceof KeysLockedError) throw new CapabilityFailure(lockedForAgent(slug), { kind: 'refused' })
     if (role !== 'task') throw error
     throw new CapabilityFailure(`"${slug}" needs a key from the user. ${APPS_ARE_THE_CHATS}`, { kind: 'refused' })
   }

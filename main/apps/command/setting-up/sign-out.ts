@@ -16,7 +16,9 @@ export function signOutWhereReachChanged(slug: string, before: AppManifest, afte
   const isSamePlace = placeOf(before) === placeOf(after)
   if (isSamePlace && authOf(before) === authOf(after)) return ''
   const apps = requireAppsConfig()
-  if (!apps.getCredential(slug) && !readConnection(slug) && !apps.oauth?.store.getTokens(slug)) return ''
+  // While the keyring is locked, only the connection tells whether the person has given anything.
+  const hasKeys = () => !apps.whyLocked() && Boolean(apps.getCredential(slug) ?? apps.oauth?.store.getTokens(slug))
+  if (!readConnection(slug) && !hasKeys()) return ''
   apps.disconnect(slug)
   appChanged(slug)
   return ` It connects ${isSamePlace ? 'another way' : 'somewhere else'} now, so the key or sign-in it had is cleared and the user signs in again: ask with connect_app.`

@@ -55,7 +55,14 @@ const eight: readonly ListedApp[] = [
   appOf({ slug: 'dayloom', name: 'Dayloom', account: 'maren@lindqvist.example', service: 'dayloom' }),
   appOf({ slug: 'dayloom-2', name: 'Dayloom', account: 'board@choir.example', icon: icon('dayloom'), service: 'dayloom' }),
   appOf({ slug: 'kitecrate', name: 'Kitecrate', authKind: 'bearer', type: 'api' }),
-  appOf({ slug: 'altolist', name: 'Altolist', type: 'web', signIn: 'https://altolist.test/login' } as Given),
+  appOf({
+    slug: 'altolist',
+    name: 'Altolist',
+    type: 'web',
+    endpoint: 'https://altolist.test',
+    signIn: 'https://altolist.test/login',
+    signInSites: ['altolist.test'],
+  } as Given),
   appOf({ slug: 'tallyfold', name: 'Tallyfold', status: 'needs-sign-in' }),
   appOf({
     slug: 'ledger',
@@ -76,6 +83,10 @@ const eight: readonly ListedApp[] = [
     type: 'mcp-local',
   } as Given),
 ]
+const locked = eight.map((app) => ({
+  ...app,
+  locked: 'Your saved keys can’t be read right now. This computer’s keyring isn’t responding. Unlock it, then try again.',
+}))
 const hundred = Array.from({ length: 100 }, (_, index) =>
   appOf({ slug: `app-${index}`, name: `Choir app number ${index + 1}`, icon: undefined }),
 )
@@ -151,17 +162,29 @@ const live = (read: () => unknown) =>
 
 let apps: readonly ListedApp[] = eight
 /** Changes an app's status. */
-function stand(slug: string, status: ListedApp['status']) {
-  apps = apps.map((app) => (app.slug === slug ? ({ ...app, status } as ListedApp) : app))
+const stand = (slug: string, status: ListedApp['status']) => change((app) => (app.slug === slug ? ({ ...app, status } as ListedApp) : app))
+function change(to: (app: ListedApp) => ListedApp) {
+  apps = apps.map(to)
   changed.resolve()
   changed = Promise.withResolvers()
 }
+let keyringAsked = 0
 serveInPage({
+  providerConfig: {
+    /** The keyring opens at the second try. */
+    whyKeysAreNotSaved: os.handler(() => {
+      if (!keyringAsked++) return 'The keyring is locked.'
+      change(({ locked: _locked, ...app }) => app)
+      return null
+    }),
+  },
+  browsingData: { amounts: os.handler(() => ({ cookieSites: ['altolist.test', 'news.test'] })), signOut: noted('signOut') },
   apps: {
     live: { catalogMarks: live(() => directory), list: live(() => ({ apps, invalid: [] })) },
     inspector: { read: noted('read', ({ tool }: { tool: string }) => ANSWERS[tool]), tools: os.handler(() => tools) },
+    disconnect: noted('disconnect'),
     nameAccount: noted('nameAccount'),
-    remove: noted('remove'),
+    remove: noted('remove', () => ({})),
     rename: noted('rename'),
     saveKey: noted('saveKey'),
     searchCatalog: os.handler(({ input }) =>
@@ -235,6 +258,7 @@ export const PlaceWithMany = () => <At href="/apps" workspace={hundred} />
 export const Page = () => <At href="/apps/dayloom" />
 export const PageOfService = () => <At href="/apps/merelbank" />
 export const PageAfterWrongKey = () => <At href="/apps/ledger" />
+export const PageWithLockedKeyring = () => <At href="/apps/kitecrate" workspace={locked} />
 export const PageNeedingSignIn = () => <At href="/apps/tallyfold" />
 export const PageNeedingApproval = () => <At href="/apps/notebox" />
 export const PageOfSite = () => <At href="/apps/altolist" />

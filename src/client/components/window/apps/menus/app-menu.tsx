@@ -234,8 +234,9 @@ const useAppTest = (name: string) =>
   useMutation(
     rpcClient.apps.test.mutationOptions({
       onError: (cause) => void toast.error(`Couldn’t test ${name}`, { cause, description: reasonOf(cause) }),
-      onSuccess({ checks, passed }) {
-        if (!passed) void toast.error(`Couldn’t connect ${name}`, { cause: checks.find(({ status }) => status === 'fail')?.detail })
+      onSuccess({ checks, passed, undecided }) {
+        if (undecided) void toast.error(`Couldn’t test ${name}`, { description: undecided })
+        else if (!passed) void toast.error(`Couldn’t connect ${name}`, { cause: checks.find(({ status }) => status === 'fail')?.detail })
       },
     }),
   )

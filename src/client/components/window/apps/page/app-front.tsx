@@ -142,7 +142,7 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
           )
         }
       />
-      {app.status !== 'connected' ? (
+      {appNeedOf(app) ? (
         <ConnectPanel app={app} />
       ) : app.type === 'mcp' || app.type === 'mcp-local' ? (
         <AppTools app={app} onReading={onReading} />

@@ -12,6 +12,7 @@ import { SignIn } from '../sign-in/sign-in.tsx'
 import { waitingLine } from '../waiting-line.ts'
 import { WorkingButton } from '../../../working-button.tsx'
 import { appNeedOf } from './needs.ts'
+import { UnlockKeyring } from './unlock-keyring.tsx'
 
 /** Asks the person for what an app needs before agents can use it. The panel must show everything that they agree to. */
 export function ConnectPanel({ app }: { app: ListedApp }) {
@@ -43,12 +44,13 @@ export function ConnectWay({ app, chatId }: WayProps) {
 const TITLES: Record<NonNullable<ReturnType<typeof appNeedOf>>, (app: ListedApp) => string> = {
   approval: ({ name }) => `Run ${name} on this computer?`,
   key: ({ name }) => `Connect ${name} with a key`,
+  keyring: () => 'This computer’s keyring is locked',
   'sign-in': ({ name }) => `Sign in to ${name}`,
   test: waitingLine,
   web: ({ name }) => `Sign in to ${name} on its site`,
 }
 
-const WAYS = { approval: AllowServer, key: GiveKey, 'sign-in': SignIn, test: TestAgain, web: SignInOnSite }
+const WAYS = { approval: AllowServer, key: GiveKey, keyring: UnlockKeyring, 'sign-in': SignIn, test: TestAgain, web: SignInOnSite }
 
 type WayProps = { app: ListedApp; chatId?: ChatId }
 

@@ -1,10 +1,11 @@
 import type { ListedApp } from '../../../../../shared/apps/listed-app.ts'
 
 /** What an app needs before agents can use it. */
-type AppNeed = 'approval' | 'key' | 'sign-in' | 'test' | 'web'
+type AppNeed = 'approval' | 'key' | 'keyring' | 'sign-in' | 'test' | 'web'
 
 export function appNeedOf(app: ListedApp): AppNeed | undefined {
-  const { hasCredential, status, type } = app
+  const { hasCredential, locked, status, type } = app
+  if (locked) return 'keyring'
   if (status === 'connected') return undefined
   if (type === 'web') return 'web'
   // An app that was set up on another computer hasn't been approved to run on this one.

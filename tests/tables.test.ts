@@ -23,10 +23,11 @@ async function openFile(name: string, make: (file: string) => void) {
   return { app, file, open, window }
 }
 
-test('a database in use shows its tables and views, and is not changed', async () => {
+test('a database in use shows its tables and views with their newest rows, and is not changed', async () => {
+  let writer: DatabaseSync | undefined
+  onTestFinished(() => writer?.close())
   const { file, window } = await openFile('choir.db', (at) => {
-    const writer = new DatabaseSync(at)
-    onTestFinished(() => writer.close())
+    writer = new DatabaseSync(at)
     writer.exec(`PRAGMA journal_mode = WAL; CREATE TABLE people (name TEXT, age INT, photo BLOB);
       INSERT INTO people VALUES ('Aart', 16, zeroblob(1024)), ('Amina', NULL, NULL);
       CREATE VIEW young AS SELECT name FROM people WHERE age < 18`)
@@ -39,6 +40,8 @@ test('a database in use shows its tables and views, and is not changed', async (
   await window.getByRole('menuitemradio', { name: 'young (view)' }).click()
   await expect.poll(() => shown(window).getByRole('gridcell').allTextContents()).toEqual(['Aart'])
   expect([readFileSync(file), readFileSync(`${file}-wal`)]).toEqual(before)
+  writer?.exec("INSERT INTO people VALUES ('Bram', 15, NULL)")
+  await expect.poll(() => shown(window).getByRole('gridcell').allTextContents()).toEqual(['Aart', 'Bram'])
 })
 
 test('a long table can be left while it is still loading, and opened again', async () => {

@@ -13,8 +13,11 @@ export type DatabaseTable = { name: string; type: 'table' | 'view' }
 export type DatabaseValue = string | number | null
 export type DatabasePart = { columns: { name: string; type: string }[] } | { rows: DatabaseValue[][] }
 
-/** `copies` is the folder for databases that have to be copied before they can be read. */
-type AskedFile = { copies: string; file: string }
+/**
+ * `copies` is the folder for databases that have to be repaired before they can be read. `isLocking` says that other programs can't write
+ * to the file while it is being read.
+ */
+export type AskedFile = { copies: string; file: string; isLocking?: boolean }
 type Asked = AskedFile & { table: string }
 
 /** Each job opens the database itself, so that none stays open. A job that never finishes ends with its process. */
@@ -28,7 +31,7 @@ export const DATABASE_JOBS = {
   },
 
   /** Sends the columns and then the rows. Returns whether there may be more rows. */
-  async rows({ table, ...asked }: Asked, tell: (part: DatabasePart) => void = () => {}): Promise<boolean> {
+  async rows({ isLocking = false, table, ...asked }: Asked, tell: (part: DatabasePart) => void = () => {}): Promise<boolean> {
     using db = openQuietly(asked)
     const statement = db.prepare(`SELECT * FROM ${quoteIdentifier(table)} LIMIT ${MAX_ROWS}`)
     statement.setReturnArrays(true)
@@ -44,7 +47,7 @@ export const DATABASE_JOBS = {
       if (rows.length === ROWS_A_PART || chars >= CHARS_A_PART) {
         tell({ rows })
         // Parts are sent only when this process is idle.
-        await nextTurn()
+        if (!isLocking) await nextTurn()
         all += chars
         rows = []
         chars = 0

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { DATABASE_JOBS, type DatabasePart } from './database-jobs.ts'
@@ -84,6 +85,56 @@ test('opens a database that is in use, closed or left by a crash, and changes no
   const closed = contents()
   expect((await read('t')).rows).toEqual([['1']])
   expect(contents()).toEqual(closed)
+})
+
+test('a program that writes all the time is never locked out, and its newest rows are read', async () => {
+  make('CREATE TABLE t (a); INSERT INTO t VALUES (0)').close()
+  const databases = createDatabases()
+  onTestFinished(databases.end)
+  const rowsOf = async () => {
+    let count = 0
+    for await (const part of databases.rows({ file, table: 't' })) if ('rows' in part) count += part.rows.length
+    return count
+  }
+  await rowsOf()
+  let isWriting = true
+  const reading = (async () => {
+    while (isWriting) await rowsOf()
+  })()
+  for (let turn = 1; turn <= 200; turn++) {
+    using writer = new DatabaseSync(file, { timeout: 0 })
+    writer.exec(`WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 100) INSERT INTO t SELECT i FROM n`)
+    await pause(5)
+  }
+  isWriting = false
+  await reading
+  expect(await rowsOf()).toBe(20_001)
+})
+
+test('waits for the end of a write, and sees the rows before it if a crash has cut it short', async () => {
+  const writer = make('CREATE TABLE t (a); INSERT INTO t VALUES (1)')
+  // Few pages of memory, so that rows reach the file before the end of the write.
+  writer.exec('PRAGMA cache_size = 2; BEGIN')
+  const insert = writer.prepare('INSERT INTO t VALUES (?)')
+  for (let turn = 0; turn < 100; turn++) insert.run('long '.repeat(1000))
+  const left = path.join(folder, 'left.db')
+  for (const part of ['', '-journal']) fs.copyFileSync(file + part, left + part)
+  fs.utimesSync(`${left}-journal`, new Date(0), new Date(0))
+  const databases = createDatabases()
+  onTestFinished(databases.end)
+  const countOf = async (of: string) => {
+    let count = 0
+    for await (const part of databases.rows({ file: of, table: 't' })) if ('rows' in part) count += part.rows.length
+    return count
+  }
+  const before = contents()
+  expect(await countOf(left)).toBe(1)
+  expect(contents()).toEqual(before)
+  const reading = countOf(file)
+  await pause(200)
+  writer.exec('COMMIT')
+  writer.close()
+  expect(await reading).toBe(101)
 })
 
 test('copies are stored where agents’ programs can neither read nor redirect them', async () => {

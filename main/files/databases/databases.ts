@@ -1,6 +1,6 @@
-import { closedFolders } from '../../base/files/closed-folder.ts'
 import { createJobProcesses, startJobProcess, type JobProcesses, type JobSettings } from '../../base/jobs/job-processes.ts'
 import type { DATABASE_JOBS, DatabasePart } from './database-jobs.ts'
+import { createStillCopies } from './still-copies.ts'
 
 /** How long a view may work on its next thousand rows. */
 const LIMIT_MS = 10_000
@@ -10,6 +10,7 @@ const COUNT_MS = 2000
 const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './database-process.ts' : './database-process.js', import.meta.url)
 const start = () => startJobProcess(ENTRY)
 
+type AskedTable = { file: string; table: string }
 /** The last part says whether rows were left out, and how many there are if that can be found out quickly. */
 export type TablePart = DatabasePart | { isCut: boolean; total?: number }
 
@@ -22,22 +23,24 @@ export function createDatabases(settings: Partial<JobSettings> = {}) {
     mostProcesses: 3,
     ...settings,
   })
-  const countOf = (asked: Parameters<typeof DATABASE_JOBS.count>[0], until: AbortSignal) =>
-    processes.run('count', asked, undefined, AbortSignal.any([until, AbortSignal.timeout(COUNT_MS)])).catch(() => undefined)
+  const still = createStillCopies()
+  const countOf = ({ file, table }: AskedTable, until: AbortSignal) => {
+    const inTime = AbortSignal.any([until, AbortSignal.timeout(COUNT_MS)])
+    return still.read(file, (place) => processes.run('count', { ...place, table }, undefined, inTime), inTime).catch(() => undefined)
+  }
 
   return {
     end: processes.end,
-    tables: async (file: string, signal?: AbortSignal) =>
-      processes.run('tables', { copies: await closedFolders(), file }, undefined, signal),
-    async *rows(given: { file: string; table: string }, signal?: AbortSignal): AsyncGenerator<TablePart, void, void> {
-      const asked = { ...given, copies: await closedFolders() }
+    tables: (file: string, signal?: AbortSignal) => still.read(file, (place) => processes.run('tables', place, undefined, signal), signal),
+    async *rows(asked: AskedTable, signal?: AbortSignal): AsyncGenerator<TablePart, void, void> {
       const left = new AbortController()
       const until = signal ? AbortSignal.any([signal, left.signal]) : left.signal
       let isCut = false
       yield* new ReadableStream<DatabasePart>({
         start(stream) {
-          processes
-            .run('rows', asked, (part) => stream.enqueue(part), until)
+          const { file, table } = asked
+          still
+            .read(file, (place) => processes.run('rows', { ...place, table }, (part) => stream.enqueue(part), until), until)
             .then((answer) => {
               isCut = answer
               stream.close()

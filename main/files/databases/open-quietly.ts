@@ -2,14 +2,12 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
+import { HEADER_BYTES, readHeader } from './database-header.ts'
 
-const HEADER_BYTES = 20
-const WRITE_VERSION_AT = 18
-const READ_VERSION_AT = 19
-/** The value of both version bytes in the header of a database with a write-ahead log. */
-const WITH_LOG = 2
 /** A view may ask for any amount of memory. */
 const MOST_MEMORY = 1024 ** 3
+/** Another program may be writing. */
+const WRITERS_WAIT_MS = 5000
 
 /**
  * Opens a database read-only, without changing a byte or leaving a file beside it, even while another program writes to it. If that isn't
@@ -17,20 +15,28 @@ const MOST_MEMORY = 1024 ** 3
  */
 export function openQuietly({ copies, file }: { copies: string; file: string }): DatabaseSync {
   const isLogged = hasLog(file)
-  const log = `${file}-wal`
-  if (isLogged && !sizeOf(log)) return open(file, 'immutable=1')
+  const hasBeside = (...ends: string[]) => ends.some((end) => sizeOf(file + end))
+  // If no program has it open, SQLite would leave an empty log.
+  const isAlone = () => isLogged && !hasBeside('-wal', '-shm')
+  if (isAlone()) return open(file, 'immutable=1')
   try {
     // Uses the log's index as it is, without creating or repairing it.
     return open(file, isLogged ? 'mode=ro&readonly_shm=1' : 'mode=ro')
   } catch (error) {
+    // The last program has just closed it.
+    if (isAlone()) return open(file, 'immutable=1')
     // A program that ended during a write left a log or a journal behind, which has to be applied first.
-    if (!sizeOf(log) && !sizeOf(`${file}-journal`)) throw error
+    if (!hasBeside('-wal', '-shm', '-journal')) throw error
     return openCopy(file, copies)
   }
 }
 
 function open(file: string, how: string): DatabaseSync {
-  const db = new DatabaseSync(`${pathToFileURL(file).href}?${how}`, { readOnly: how !== COPIED, enableForeignKeyConstraints: false })
+  const db = new DatabaseSync(`${pathToFileURL(file).href}?${how}`, {
+    readOnly: how !== COPIED,
+    enableForeignKeyConstraints: false,
+    timeout: WRITERS_WAIT_MS,
+  })
   try {
     db.exec(`PRAGMA trusted_schema = OFF; PRAGMA hard_heap_limit = ${MOST_MEMORY}`)
     // SQLite reads the file only now.
@@ -70,7 +76,7 @@ function hasLog(file: string): boolean {
   } finally {
     fs.closeSync(opened)
   }
-  return header[WRITE_VERSION_AT] === WITH_LOG || header[READ_VERSION_AT] === WITH_LOG
+  return readHeader(header).hasLog
 }
 
 const sizeOf = (file: string): number => fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0

@@ -1,6 +1,7 @@
-import { keepPreviousData, useQuery, useQueryClient } from '@tanstack/react-query'
+import { keepPreviousData, useIsFetching, useQuery, useQueryClient } from '@tanstack/react-query'
 import { ChevronsUpDown, Table2 } from 'lucide-react'
 import { useState } from 'react'
+import { useWatchedFileUrl } from '../../../hooks/use-watched-file-url.ts'
 import type { DatabaseTable } from '../../../../../main/files/databases/database-jobs.ts'
 import { rpcClient } from '../../../rpc/client.ts'
 import { DataGrid, type GridAnchor } from '../../data-grid/data-grid.tsx'
@@ -17,36 +18,57 @@ import { useGridAsk } from '../asks/use-grid-ask.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { readTable, type TableContent } from './read-table.ts'
 
-/** `url` changes whenever the file does, and the database is then read again. */
-type DatabaseFile = { hostPath: string; url: string }
-
 /** Shows a database's tables and views, one at a time and read-only. */
-export function SqliteViewer({ hostPath, url }: DatabaseFile) {
-  const { data: tables, error } = useQuery({
-    queryKey: ['database-tables', hostPath, url],
+export function SqliteViewer({ hostPath, url }: { hostPath: string; url: string }) {
+  // Programs may write the newest rows to a log beside the database.
+  const newest = `${url} ${useWatchedFileUrl(`${hostPath}-wal`)}`
+  const [version, setVersion] = useState(newest)
+  const {
+    data: tables,
+    error,
+    isFetching,
+  } = useQuery({
+    queryKey: ['database-tables', hostPath, version],
     queryFn: ({ signal }) => rpcClient.files.databases.tables.call({ path: hostPath }, { signal }),
     gcTime: 0,
     placeholderData: keepPreviousData,
     retry: false,
   })
   const [picked, pick] = useState<string>()
+  const isReading = useIsFetching({ queryKey: ['database-table', hostPath] }) > 0
+  // A database that changes faster than it can be read is still read to its end.
+  if (newest !== version && !isFetching && !isReading) setVersion(newest)
   if (error) throw error
   if (!tables) return <FileLoading />
   const table = tables.find(({ name }) => name === picked) ?? tables[0]
   if (!table) return <p className="grid size-full place-items-center text-sm text-soft-foreground">This database has no tables.</p>
-  return <TableContents hostPath={hostPath} key={table.name} onPick={pick} table={table} tables={tables} url={url} />
+  return <TableContents hostPath={hostPath} key={table.name} onPick={pick} table={table} tables={tables} version={version} />
 }
 
-type TableContentsProps = DatabaseFile & { table: DatabaseTable; tables: readonly DatabaseTable[]; onPick: (name: string) => void }
+type TableContentsProps = {
+  hostPath: string
+  table: DatabaseTable
+  tables: readonly DatabaseTable[]
+  version: string
+  onPick: (name: string) => void
+}
 
-function TableContents({ hostPath, onPick, table, tables, url }: TableContentsProps) {
+function TableContents({ hostPath, onPick, table, tables, version }: TableContentsProps) {
   const client = useQueryClient()
   const ask = useGridAsk()
-  const queryKey = ['database-table', hostPath, url, table.name]
+  const queryKey = ['database-table', hostPath, version, table.name]
   const { data, error } = useQuery<TableContent>({
     queryKey,
     queryFn: ({ signal }) =>
-      readTable({ path: hostPath, table: table.name, signal, onFirst: (content) => void client.setQueryData(queryKey, content) }),
+      readTable({
+        path: hostPath,
+        table: table.name,
+        signal,
+        // The former rows stay until all new ones are there.
+        onFirst(content) {
+          if (!data) client.setQueryData(queryKey, content)
+        },
+      }),
     gcTime: 0,
     placeholderData: keepPreviousData,
     retry: false,

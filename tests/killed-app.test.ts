@@ -53,7 +53,7 @@ test('a killed app loses no text, says what was unfinished, and continues with o
   const isWritten = () => filesOf(second.app, 'chats/*/ses_*.jsonl').some((file) => readFileSync(file, 'utf8').includes('Who plays?'))
   const third = await killWhen(second.app, isWritten)
   provider.answer('Ben plays.')
-  await third.window.getByRole('button', { name: 'Continue' }).click()
+  await third.window.getByRole('button', { name: 'Go on' }).click()
   await transcript(third.window).getByText('Ben plays.').waitFor()
   await expect.poll(() => transcript(third.window).getByText('Who plays?').count()).toBe(1)
 
@@ -67,9 +67,9 @@ test('a killed app loses no text, says what was unfinished, and continues with o
   await transcript(last.window).getByText('This stopped before it was done.').waitFor()
   await expect.poll(() => last.window.getByRole('button', { name: 'Stop' }).count()).toBe(0)
   provider.answer('We are twelve.')
-  await last.window.getByRole('button', { name: 'Continue' }).click()
+  await last.window.getByRole('button', { name: 'Go on' }).click()
   await transcript(last.window).getByText('We are twelve.').waitFor()
-  await expect.poll(() => last.window.getByRole('button', { name: 'Continue' }).count()).toBe(0)
+  await expect.poll(() => last.window.getByRole('button', { name: 'Go on' }).count()).toBe(0)
   expect(runs()).toEqual(['once\n'])
 })
 

@@ -1,5 +1,6 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
@@ -56,6 +57,8 @@ export const agent = {
       const model = await chosenModel(modelURI).catch((error: unknown) => {
         throw toProcedureError(error, errors)
       })
+      const { id: chatId, sessionId } = of
+      await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: new Date().toISOString() })
       context.workspaceRef.send({ type: 'runSession', ...of, model, ...(ifIdle && { ifIdle }) })
     }),
   live: {

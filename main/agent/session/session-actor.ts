@@ -31,8 +31,10 @@ import {
 import { MAX_OUTPUT_LIMIT_RUN, outputLimitRun } from '../step/turn-note.ts'
 import { abortedOrAfter } from './abortable.ts'
 
-/** How many steps a run takes before it waits for the person. */
+/** How many steps a session takes before it waits for the person. */
 const UNATTENDED_STEPS = 500
+/** How many steps a chat's tasks take together before they wait for the person. */
+const UNATTENDED_TASK_STEPS = 2500
 /** After this, a stopped run ends no matter what it waits for. One second is for its last writes, and one more for a slow disk. */
 export const STOP_FAILSAFE_MS = REQUEST_ABORT_BACKSTOP_MS + 2000
 /** How long stopped calls may take to wind down before the session's next run can begin. */
@@ -208,8 +210,7 @@ export class SessionActor {
    * Takes one step after another. Returns in the same tick in which the run turns out to be over, so that no message can arrive in between.
    */
   async #takeSteps(): Promise<void> {
-    const { baseLLMRetryDelayMs, maxStepCount = UNATTENDED_STEPS, stages } = this.#input
-    let steps = 0
+    const { baseLLMRetryDelayMs, stages } = this.#input
     /** Failed attempts at the same step, and waits for room on the platform. */
     let failed = 0
     let waits = 0
@@ -219,14 +220,23 @@ export class SessionActor {
     // If the run is stopped before its first step, that step only records the stop.
     if (this.#stop.signal.aborted && this.#state === 'running') await this.#step(undefined)
     while (!this.#stop.signal.aborted) {
+      let known: number
+      let limit: StepLimit | undefined
+      do {
+        known = this.#queued.length
+        if (!failed && !waits) limit = await this.#reachedLimit()
+        // If the person wrote meanwhile, a new count has begun.
+      } while (this.#queued.length > known)
+      if (limit && !this.#stop.signal.aborted) {
+        this.#leave()
+        // The next run would stop here as well.
+        this.#held.push(...this.#queued.splice(0))
+        return this.#noteMaxSteps(limit)
+      }
       if (this.#queued.length) {
         wasJudged = false
         // The correction only asks about links. New messages come first.
         correction = undefined
-      }
-      if (!failed && !waits && ++steps > maxStepCount) {
-        this.#leave()
-        return this.#noteMaxSteps(maxStepCount)
       }
       const step = await this.#step(correction)
       if (this.#stop.signal.aborted) return
@@ -397,11 +407,21 @@ export class SessionActor {
     return read.value
   }
 
+  /** Returns the limit that the steps since the person last did something have reached. */
+  async #reachedLimit(): Promise<StepLimit | undefined> {
+    const { maxStepCount = UNATTENDED_STEPS } = this.#input
+    const read = await ChatReads.unattendedSteps(this.#of)
+    if (!read.ok) throw read.error
+    const { ofTasks = 0, own } = read.value
+    if (own >= maxStepCount) return { maxStepCount }
+    return ofTasks >= UNATTENDED_TASK_STEPS ? { maxStepCount: UNATTENDED_TASK_STEPS, ofTasks: true } : undefined
+  }
+
   /** Records that the step limit ended the run, which the model reads in the next turn. */
-  async #noteMaxSteps(maxStepCount: number) {
+  async #noteMaxSteps(limit: StepLimit) {
     const id = StoreId.newMessageId()
     const now = new Date()
-    const part = this.#note({ type: 'data-maxSteps', data: { maxStepCount } }, id, now)
+    const part = this.#note({ type: 'data-maxSteps', data: limit }, id, now)
     const metadata = {
       createdAt: now,
       finishedAt: now,
@@ -484,6 +504,8 @@ export class SessionActor {
     recordChanged(this.chatId, 'agent')
   }
 }
+
+type StepLimit = DataPart<'maxSteps'>['data']
 
 /** A message that waits for a step. `services` is set if it arrived in the middle of the turn. */
 type Queued = { message: SessionMessage; saved: boolean; services: boolean }

@@ -117,6 +117,37 @@ test('a background process that ended by itself wakes its session once, unless t
   unsubscribe()
 })
 
+test('an agent that wakes itself again and again stops at its limit, until the person wants it to go on', async () => {
+  await open({ limits: { maxStepCount: 3 } })
+  await chooseModel()
+  const { chatId, model, sessionId } = turns
+  turns.provider.answerWhen(({ method }) => method === 'POST', 'I start it again.')
+  const wakeOften = async () => {
+    for (let times = 0; times < 5; times++) {
+      await wake()
+      await turns.rest()
+    }
+  }
+  await turns.say('Keep it running')
+  await turns.rest()
+  await wakeOften()
+  expect(asked()).toHaveLength(3)
+  expect((await turns.transcript()).at(-1)?.metadata.finishReason).toBe('max-steps')
+
+  await turns.say('Go on.')
+  await turns.rest()
+  await wakeOften()
+  expect(asked()).toHaveLength(6)
+
+  unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: 'now' }))
+  turns.runAgain(model)
+  await turns.rest()
+  await wake({ part: { type: 'data-signedIn', data: { waitedFor: 'image' } } })
+  await turns.rest()
+  await wakeOften()
+  expect(asked()).toHaveLength(10)
+})
+
 test('news of a chat that may not continue through another connection yet is noted, and starts a turn once it may', async () => {
   await open()
   const { chatId, model, sessionId } = turns

@@ -54,6 +54,7 @@ export function outputLimitModelNote({ continuations }: DataParts['outputLimit']
   return systemNote`The previous run was cut off at the output limit ${String(continuations + 1)} times in a row and stopped there, not because the task was finished. What was written is above. Pick up from where it stops, and write the rest in several short replies rather than one long one.`
 }
 
-export function maxStepsModelNote({ maxStepCount }: DataParts['maxSteps']): string {
-  return systemNote`The previous run stopped after reaching the maximum of ${String(maxStepCount)} unattended steps, not because the task was finished. Review what was done so far and continue the remaining work.`
+export function maxStepsModelNote({ maxStepCount, ofTasks }: DataParts['maxSteps']): string {
+  const whose = ofTasks ? 'unattended steps for all tasks of the chat together' : 'unattended steps'
+  return systemNote`The previous run stopped after reaching the maximum of ${String(maxStepCount)} ${whose}, not because the task was finished. Review what was done so far and continue the remaining work.`
 }

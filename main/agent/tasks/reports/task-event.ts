@@ -62,7 +62,7 @@ export async function endedEvent(task: Task, { before, open, refused, stoppedBy 
   const summary = words && cutForNote(named.length ? withoutNeedsFences(words) : words)
   const files = words ? await filesNamedIn(words) : []
   const cards = stoppedBy ? [] : open.filter(({ askers }) => askers.some((asker) => asker.sessionId === sessionId))
-  const needs = [...named, ...cards.map(cardNeed)]
+  const needs = [...named, ...(ending?.needs ? [ending.needs] : []), ...cards.map(cardNeed)]
   const running = leftRunning(sessionId)
   const tabs = (await taskBrowser()?.openTabsOf({ chatId, sessionId })) ?? []
   const own = sessionOfChat(chatId)
@@ -99,11 +99,14 @@ function cardNeed(card: DrawnAsk): string {
 /** Returns the event for a task that was interrupted because the app ended. */
 export async function interruptedEvent(task: Task): Promise<TaskEvent> {
   const [messages, { cachedTokens: _, ...begun }] = await Promise.all([messagesOf(task), eventOf(task)])
+  // If the app ended before the task began its reply, the last one was about earlier work.
+  const words = messages.at(-1)?.role === 'assistant' && lastAssistantTextIn(messages)
   const running = leftRunning(task.id)
   return {
     ...begun,
     status: 'done',
     stoppedBy: 'app',
+    ...(words && { summary: cutForNote(words) }),
     ended: appClosedLine(latestStepIn(messages)),
     ...(running.length > 0 && { running }),
   }

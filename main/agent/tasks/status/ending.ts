@@ -11,6 +11,8 @@ type Ending = {
   line: string
   /** Whether the task can continue after another message. */
   resumable: boolean
+  /** What the task needs from the person in order to continue. */
+  needs?: string
   /** For a plain stop: what the task was doing, as a clause. */
   stoppedWhile?: string
 }
@@ -23,8 +25,12 @@ export function endingIn(messages: readonly SessionMessage[]): Ending {
   const clause = step && asClause(step)
   if (finishReason === 'max-steps') {
     const limit = last?.parts.find((part) => part.type === 'data-maxSteps')
-    const line = limit ? `Stopped at the ${limit.data.maxStepCount}-step limit` : 'Stopped at its step limit'
-    return { failed: false, line, resumable: true }
+    const { maxStepCount, ofTasks } = limit?.data ?? {}
+    const line = ofTasks
+      ? `Stopped as the chat’s tasks took ${maxStepCount} steps together`
+      : `Stopped at ${maxStepCount ? `the ${maxStepCount}-step` : 'its step'} limit`
+    const needs = 'the user to write or press "Go on" first, since only that begins a new count of steps'
+    return { failed: false, line, needs, resumable: false }
   }
   if (finishReason === 'length') return { failed: false, line: 'Cut off at the output limit', resumable: true }
   if (error && error.kind !== 'aborted') return { failed: true, line: describeMessageError(error).summary, resumable: true }

@@ -6,6 +6,7 @@ import type { FoldedSession, Stop, WrittenBy } from '../records/fold/folded-chat
 import { historyOf } from '../records/fold/session-history.ts'
 import { modelHistoryView } from '../records/views/model-history.ts'
 import { transcriptView, type TranscriptOptions } from '../records/views/session-views.ts'
+import { unattendedSteps, type UnattendedSteps } from '../records/views/unattended-steps.ts'
 import type { ChatRead } from '../records/write/chat-records.ts'
 import { sessionOf, type SessionRow } from '../records/write/session-row.ts'
 import type { SessionMessage } from '../session-message/message.ts'
@@ -44,6 +45,7 @@ export type ChatReads = {
   /** The hosts that the session's browser has visited. */
   sites(of: Of): Read<readonly string[]>
   messageIds(of: Of): Read<MessageId[]>
+  unattendedSteps(of: Of): Read<UnattendedSteps>
   asks(of: Of): Read<{ asks: readonly AskRecord[]; answers: readonly AskAnswer[] }>
 }
 
@@ -63,6 +65,7 @@ export const ChatReads: ChatReads = {
   stopped: ({ chatId, sessionId }) => reading(chatId, (read) => sessionIn(read, sessionId)?.stopped),
   sites: ({ chatId, sessionId }) => reading(chatId, (read) => sessionIn(read, sessionId)?.sites ?? []),
   messageIds: ({ chatId, sessionId }) => reading(chatId, (read) => sessionIn(read, sessionId)?.messages.map(({ id }) => id) ?? []),
+  unattendedSteps: ({ chatId, sessionId }) => reading(chatId, ({ chat }) => unattendedSteps(chat, sessionId)),
   asks: ({ chatId, sessionId }) =>
     reading(chatId, (read) => {
       const { answers = [], asks = [] } = sessionIn(read, sessionId) ?? {}

@@ -50,6 +50,11 @@ test.each([
   ['a reply without a word', [asked, message('assistant', '', { finishedAt: at, finishReason: 'stop' })], 'unanswered'],
   ['a reply in which the app was killed', [asked, message('assistant', 'A', aborted('unknown'))], 'broken-off'],
   ['a reply in which the app was quit', [asked, message('assistant', 'A', aborted('app'))], 'broken-off'],
+  [
+    'an agent that took all its steps, even on another computer',
+    [elsewhere, calling, message('assistant', '', { finishedAt: at, finishReason: 'max-steps', synthetic: true })],
+    'at-limit',
+  ],
   ['a reply that the person stopped', [asked, message('assistant', 'A', aborted('person'))], undefined],
   [
     'calls whose results nobody told',

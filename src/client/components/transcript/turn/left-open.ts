@@ -1,7 +1,10 @@
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 
-/** How the newest turn stopped without being finished: the agent never answered, or its work was interrupted. */
-export type LeftOpen = 'unanswered' | 'broken-off'
+/**
+ * How the newest turn stopped without being finished: the agent never answered, its work was interrupted, or it took all the steps that it
+ * may take without the person.
+ */
+export type LeftOpen = 'unanswered' | 'broken-off' | 'at-limit'
 
 /**
  * The reasons for an abort that count as an interruption. A person who stopped a reply themselves knows about it, and continues by writing.
@@ -19,8 +22,10 @@ export function leftOpen(turns: readonly { turn: Turn }[]): LeftOpen | undefined
 }
 
 function howLeft({ opener, phase, replies, rows }: Turn): LeftOpen | undefined {
-  if (phase === 'working' || opener?.message.writtenOn?.here === false) return undefined
   const last = replies.at(-1)
+  if (phase === 'working') return undefined
+  if (last?.metadata.finishReason === 'max-steps') return 'at-limit'
+  if (opener?.message.writtenOn?.here === false) return undefined
   if (!last) return opener && 'unanswered'
   const { error, finishedAt, finishReason } = last.metadata
   if (error) return error.kind === 'aborted' && BROKE_OFF.has(error.reason) ? 'broken-off' : undefined

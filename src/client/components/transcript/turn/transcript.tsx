@@ -132,6 +132,7 @@ const AT_REST_MS = 1500
 const WORDS: Record<LeftOpen, string> = {
   unanswered: 'This wasn’t answered.',
   'broken-off': 'This stopped before it was done.',
+  'at-limit': 'The agent worked on its own for a long time, so it stopped here.',
 }
 
 /** Shown under a chat that stopped without being finished, with a button that lets the agent continue. */
@@ -146,7 +147,7 @@ function LeftOpenRow({ how }: { how: LeftOpen }) {
       <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground" data-slot="left-open" role="status">
         {WORDS[how]}
         <Button onClick={({ detail: clicks }) => clicks < 2 && goOn()} size="sm" type="button">
-          Continue
+          Go on
         </Button>
       </div>
     </Delayed>

@@ -138,7 +138,11 @@ export const SetupChangesDataPartSchema = z.object({
 })
 
 /** The turn stopped because it reached the limit of steps without the person. */
-export const MaxStepsDataPartSchema = z.object({ maxStepCount: z.number() })
+export const MaxStepsDataPartSchema = z.object({
+  maxStepCount: z.number(),
+  /** Set if all tasks of the chat reached the limit together. */
+  ofTasks: z.literal(true).optional(),
+})
 
 /** The turn stopped because its reply was cut off again and again. `continuations` says how often it continued. */
 export const OutputLimitDataPartSchema = z.object({ continuations: z.number() })

@@ -1,8 +1,7 @@
 import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { isFinishedReply } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { TurnStages } from '../contracts.ts'
 import { brokenLinksIn } from './broken-links.ts'
@@ -35,7 +34,7 @@ export function createEndOfTurnNote(services: () => ChatPathServices): NonNullab
     const turn = messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
     const steps = turn.filter(({ metadata, role }) => role === 'assistant' && !metadata.synthetic)
     const last = steps.at(-1)
-    if (!last || !hasFinishedReply(last) || steps.slice(0, -1).some(hasFinishedReply)) return undefined
+    if (!last || !isFinishedReply(last) || steps.slice(0, -1).some(isFinishedReply)) return undefined
     const role = await sessionRole(chatId, sessionId)
     if (!role) return undefined
     const reply = steps.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'text' ? part.text : []))).join('\n\n')
@@ -49,9 +48,3 @@ export function createEndOfTurnNote(services: () => ChatPathServices): NonNullab
     }
   }
 }
-
-const hasFinishedReply = ({ metadata, parts }: SessionMessage) =>
-  metadata.finishedAt !== undefined &&
-  !metadata.error &&
-  metadata.finishReason !== 'length' &&
-  !parts.some((part) => isToolPart(part) && !part.providerExecuted)

@@ -12,15 +12,28 @@ export function textForMessage({ parts }: Pick<SessionMessage, 'parts'>): string
     .trim()
 }
 
+/** Whether a reply ended by itself and without calls. In its turn, only a correction of its links can follow. */
+export const isFinishedReply = ({ metadata, parts }: Pick<SessionMessage, 'metadata' | 'parts'>): boolean =>
+  metadata.finishedAt !== undefined &&
+  !metadata.error &&
+  metadata.finishReason !== 'length' &&
+  !parts.some((part) => isToolPart(part) && !part.providerExecuted)
+
 /**
  * The text of the agent's last reply, or undefined if that has none. Also nothing if the reply or one of its calls failed or was stopped,
- * because its text may not reflect the result.
+ * because its text may not reflect the result. If only the correction of a finished reply failed or was stopped, that reply still counts.
  */
 export function lastAssistantTextIn(messages: readonly SessionMessage[]): string | undefined {
-  const last = messages.findLast(({ role }) => role === 'assistant')
-  const isWhole = last && !last.metadata.error && !last.parts.some((part) => isToolPart(part) && stopOf(part))
-  if (!isWhole || !textForMessage(last)) return undefined
-  const replies = messages.filter(({ role }) => role === 'assistant')
+  const end = messages.findLastIndex(({ role }) => role === 'assistant')
+  const counts = (message: SessionMessage) =>
+    !message.metadata.error && !message.parts.some((part) => isToolPart(part) && stopOf(part)) && textForMessage(message) !== ''
+  let last = end
+  if (end >= 0 && !counts(messages[end])) {
+    const turn = messages.findLastIndex(({ role }, index) => index < end && role === 'user')
+    last = messages.findLastIndex((each, index) => index > turn && index < end && isFinishedReply(each) && counts(each))
+  }
+  if (last < 0) return undefined
+  const replies = messages.slice(0, last + 1).filter(({ role }) => role === 'assistant')
   return joinedTexts(replies.map((reply) => ({ text: textForMessage(reply), goesOn: goesOn(reply) }))).at(-1)
 }
 

@@ -136,6 +136,20 @@ describe('readings', () => {
     expect(lastAssistantTextIn([])).toBeUndefined()
   })
 
+  test('a finished report stands if the step that corrects its links fails or is stopped', () => {
+    const report = reply('All is done.', { finishedAt: createdAt })
+    const asked = { ...reply('Once more'), role: 'user' as const }
+    const failed = reply('All is', { error: { kind: 'api-call', message: 'No' } })
+    const looks = reply('I look.', { finishedAt: createdAt })
+    const looking = { ...looks, parts: [...looks.parts, call as ToolPart] }
+    expect(lastAssistantTextIn([asked, report, failed])).toBe('All is done.')
+    expect(lastAssistantTextIn([report, looking, failed, failed])).toBe('All is done.')
+    expect(lastAssistantTextIn([report, reply('All is done. Really.', { finishedAt: createdAt })])).toBe('All is done. Really.')
+    // That report was of other work.
+    expect(lastAssistantTextIn([report, asked, failed])).toBeUndefined()
+    expect(lastAssistantTextIn([looking, failed])).toBeUndefined()
+  })
+
   test.each([
     [{ kind: 'aborted', reason: 'timeout' }, 'The model stopped answering'],
     [{ kind: 'api-call', classification: 'usage-limit' }, 'Your account is out of usage for now'],

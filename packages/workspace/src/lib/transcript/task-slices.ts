@@ -53,11 +53,11 @@ function sliceOf(run: readonly SessionMessage[], cut = Infinity): TaskSlice {
 /** How a section ended. An error only counts if it happened within the section. */
 function endingOf(run: readonly SessionMessage[], endedInIt: boolean): { failed: boolean; line?: string } {
   const last = run.findLast(({ role }) => role === 'assistant')
-  const error = last?.metadata.error
+  const said = lastAssistantTextIn(run)
+  const error = said ? undefined : last?.metadata.error
   if (error && error.kind !== 'aborted' && endedInIt) return { failed: true, line: describeMessageError(error).summary }
   const summary = last?.parts.findLast((part) => part.type === 'data-workSummary')
   if (summary) return { failed: false, line: summary.data.words }
-  const said = lastAssistantTextIn(run)
   const line = said ? excerptOf(said) : latestStepIn(run)
   return line ? { failed: false, line } : { failed: false }
 }

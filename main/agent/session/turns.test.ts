@@ -565,6 +565,16 @@ test('an invalid input for a call is explained without repeating all of it', asy
   expect(callsOf(await turns.transcript()).map(endOf)[0]).toBe(ending)
 })
 
+test('a call in which the model repeats the mark for a cleared text doesn’t run', async () => {
+  const { log, tools } = watched()
+  await open({ tools })
+  turns.provider.answer({ parts: [call('change', '[5800 characters cleared from context]')] }, 'I write it anew.')
+  await turns.say('Write it again')
+  await turns.rest()
+  expect(callsOf(await turns.transcript()).map(endOf)).toEqual([expect.stringMatching(/^output-error: The call did not run\./)])
+  expect(log).toEqual([])
+})
+
 test('a run ends at its step limit, and a reply is corrected once', async () => {
   const notes = ['The link opens nothing.', 'Again.']
   await open({ limits: { maxStepCount: 3 }, stages: { endOfTurnNote: async () => notes.shift() }, tools: watched().tools })

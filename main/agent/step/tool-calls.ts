@@ -1,6 +1,6 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { fail } from '@tesselwick/shared/result.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolContract, ToolExecute, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -9,7 +9,9 @@ import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { STOPPED_CALL_TEXTS, type StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
+import { z } from 'zod'
 import { withTurnContext } from '../../base/turns/call-context.ts'
+import { refusalForMarks } from './left-out-marks.ts'
 
 // Runs the calls of a reply, in the reply's order.
 
@@ -66,6 +68,8 @@ export async function runToolCall({ chatId, model, part, sessionId, signal, tool
 
   await update((current) => ({ ...current, metadata: { ...current.metadata, startedAt: new Date() } }))
   if (!tool) return end(fail(new Error(`There is no tool for ${part.type}.`)))
+  const refusal = await refusalForMarks(part.input, () => textToChange({ chatId, input: part.input, messageId, partId, sessionId }))
+  if (refusal !== undefined) return end(fail(new Error(refusal)))
 
   const overdue = new AbortController()
   const callSignal = AbortSignal.any([signal, overdue.signal])
@@ -92,6 +96,17 @@ export async function runToolCall({ chatId, model, part, sessionId, signal, tool
     if (!signal.aborted) await end(fail(new Error(`The call was stopped because it took longer than ${longDuration(limit)}.`)))
   })
 }
+
+/** Reads the file that a call writes to. Returns nothing if it names none, or one that can't be read. */
+async function textToChange({ input, ...call }: Omit<ToolCall, 'model' | 'signal'>): Promise<string | undefined> {
+  const { data } = FileInputSchema.safeParse(input)
+  if (!data) return undefined
+  // Few calls need this, and the session must start without it.
+  const { onFile } = await import('../../agent-tools/model-tools/file-tool.ts')
+  const read = await onFile({ ...call, input: data }, async (disk, resolved) => ok(await disk.fs.readFile(await disk.existing(resolved))))
+  return read.ok ? read.value : undefined
+}
+const FileInputSchema = z.object({ filePath: z.string() })
 
 function timeLimitOf({ timeoutMs }: RunnableTool, { input }: ToolPart): number {
   try {

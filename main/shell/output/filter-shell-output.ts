@@ -1,11 +1,14 @@
 /** The credentials between an address's slashes and its host. A password can itself contain "@". */
 const URL_USERINFO_PATTERN = /(:\/\/)[^\s/?#"'`<>]+@/g
+const CREDENTIAL_NAME = String.raw`[\w-]{0,40}(?:token|password|passwd|passphrase|secret|api[-_]?key|access[-_]?key|private[-_]?key|secret[-_]?key)`
 /**
  * Matches `GITHUB_TOKEN=…`, `--password=…` and `&api_key=…`. A comparison (`token==`) has no value, and `PWD` is a folder. The limited
  * length at the start avoids scanning a long run of letters again from each letter.
  */
-const CREDENTIAL_FIELD_PATTERN =
-  /(\b[\w-]{0,40}(?:token|password|passwd|passphrase|secret|api[-_]?key|access[-_]?key|private[-_]?key|secret[-_]?key))=(?:"[^"\n]+"|'[^'\n]+'|[^\s&;,"'`<>()=][^\s&;,"'`<>()]*)/gi
+const CREDENTIAL_FIELD_PATTERN = new RegExp(
+  String.raw`(\b${CREDENTIAL_NAME})=(?:"[^"\n]+"|'[^'\n]+'|[^\s&;,"'\x60<>()=][^\s&;,"'\x60<>()]*)`,
+  'gi',
+)
 /** What code can have in place of a literal value: nothing, a variable, or the output of another command. */
 const REFERENCE_PATTERN =
   /^(?:(?:[Nn]one|null|nil|undefined|[Tt]rue|[Ff]alse|["']?(?:\$?\{[A-Za-z_][\w.]*\}|\$[A-Z_]{2,})["']?)[\])}:/]*|\$)$/
@@ -32,6 +35,16 @@ export function maskCredentials(text: string): string {
   const clean = text.includes('://') ? text.replace(URL_USERINFO_PATTERN, '$1***@') : text
   return clean.replace(CREDENTIAL_FIELD_PATTERN, maskedField)
 }
+
+/** Matches a line that only sets a masked field, and an address with masked credentials. */
+const MASKED_LINE_PATTERN = new RegExp(
+  String.raw`^[ \t]*(?:export[ \t]+)?(${CREDENTIAL_NAME}=\*{3})[ \t\r]*$|(://\*{3}@[^\s/?#"'\x60<>]*)`,
+  'gim',
+)
+
+/** Finds where a text has the mask in place of a credential, as it does when an agent writes back what it has read. */
+export const maskedLinesIn = (text: string): string[] =>
+  text.includes('***') ? Array.from(text.matchAll(MASKED_LINE_PATTERN), ([, field, address]) => field ?? address) : []
 
 /** Keeps placeholders for a value unmasked. An agent that reads code and writes it back would otherwise put the asterisks into it. */
 function maskedField(field: string, name: string, at: number, text: string) {

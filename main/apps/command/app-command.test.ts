@@ -146,13 +146,23 @@ test('the directory can be searched and sets up apps, and a guide with open ques
   expect(await errorOf('new', { app: slug })).toContain('is set up already')
   expect((await run('new', { app: slug, web: 'https://a.test', force: true })).output).toContain('Ask with connect_app')
   expect(await errorOf('new', { app: 'unheard-of' })).toContain('Name the way in')
-  await run('new', { app: 'confluence', web: 'https://choir.atlassian.net/wiki' })
-  expect((await run('setup', { app: 'confluence' })).output).toContain('signIn: https://id.atlassian.com/login')
+  const signIn = 'signIn: https://id.atlassian.com/login'
+  await run('new', { app: 'confluence', web: 'https://choir.atlassian.com/wiki' })
+  expect((await run('setup', { app: 'confluence' })).output).toContain(signIn)
+  await run('new', { app: 'jira', web: 'https://jira.choir.test' })
+  expect((await run('setup', { app: 'jira' })).output).not.toContain(signIn)
 
   await run('new', { app: 'own', api: 'https://own.test', test: '/me' })
   const guide = (await run('guide', { app: 'own' })).output as string
   expect((await run('guide', { app: 'own', guide })).output).toContain('these prompts are still in it')
+  const again = (way: object) => run('new', { app: 'own', force: true, ...way })
+  expect((await again({ web: 'https://own.test' })).output).not.toContain('guide')
+  expect((await run('guide', { app: 'own' })).output).toContain('Worked on the web at https://own.test')
   expect((await run('guide', { app: 'own', guide: 'GET /notes lists them.' })).output).toContain('Wrote the guide. Run')
+  const kept = (await again({ api: 'https://own.test', test: '/me' })).output
+  expect(kept).toContain('Its guide is kept as it was')
+  expect(kept).not.toContain('questions for you')
+  expect((await run('guide', { app: 'own' })).output).toBe('GET /notes lists them.')
 })
 
 test('many connected servers add little more than their names to a request, and are listed in one step', async () => {

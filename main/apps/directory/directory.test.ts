@@ -10,7 +10,7 @@ import { builtInCatalog } from './built-in.ts'
 import { applyServedAppCatalog, forgetServedAppCatalog, getAppCatalog } from './directory.ts'
 import { APP_FAMILIES, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 import { applyKeptAppCatalog, fetchAppCatalog } from './fetch.ts'
-import { catalogApiSignInClient, catalogEntryAt, catalogEntryForApp, catalogRegisteredClient } from './lookup.ts'
+import { catalogApiSignInClient, catalogEntryAt, catalogEntryForApp, catalogRegisteredClient, publicServiceOfApp } from './lookup.ts'
 import { findServicesByMeaning } from './search-by-meaning.ts'
 import { appMeaningRequest, pickMeant, searchDirectory } from './search.ts'
 import { manifestOfService } from './service-manifest.ts'
@@ -66,6 +66,16 @@ test('an address belongs to the closest product on its host, by complete parts o
   expect(found('https://mail.test/help')).toBe('mail')
   expect(found('https://shared.test/')).toBeUndefined()
   expect(found('all.test')).toBeUndefined()
+})
+
+test('a service on the person’s own host keeps its name in the directory, but not the public one’s pages', () => {
+  serve(service('forge', { home: 'https://app.forge-suite.test', interfaces: [{ format: 'mcp', endpoint: 'https://mcp.other.test/mcp' }] }))
+  const publicAt = (url: string) => publicServiceOfApp('forge', { type: 'web', url })?.slug
+  const own = ['https://forge.test/a', 'https://team.forge.test', 'https://app.forge-suite.test/x', 'https://mcp.other.test']
+  expect(own.map(publicAt)).toEqual(own.map(() => 'forge'))
+  const others = ['https://forge.home.test', 'https://notforge.test', 'https://forge.test.evil.test', 'http://127.0.0.1:3000']
+  expect(others.map(publicAt)).toEqual(others.map(() => undefined))
+  expect(catalogEntryForApp('forge', { type: 'web', url: 'https://forge.home.test' })?.slug).toBe('forge')
 })
 
 test('an app finds its service, and a sign-in client is only used for its own address', () => {

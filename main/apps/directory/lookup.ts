@@ -14,6 +14,25 @@ export function catalogEntryForApp(slug: string, manifest: AppManifest): AppCata
   )
 }
 
+/**
+ * The same, if the app is on one of the service's own hosts. Only there do the directory's pages and accounts apply: the person may also run
+ * such a service on a host of their own.
+ */
+export function publicServiceOfApp(slug: string, manifest: AppManifest): AppCatalogEntry | undefined {
+  const entry = catalogEntryForApp(slug, manifest)
+  return entry && (manifest.type === 'mcp-local' || isOnServiceHost(entry, manifest.url)) ? entry : undefined
+}
+
+export function isOnServiceHost({ domain, home, interfaces }: AppCatalogEntry, address: string): boolean {
+  const hostOf = (page = '') => URL.parse(page)?.hostname
+  const host = hostOf(address)
+  if (!host) return false
+  const own = domain.toLowerCase()
+  return (
+    host === own || host.endsWith(`.${own}`) || [home, ...interfaces.map(({ endpoint }) => endpoint)].some((page) => hostOf(page) === host)
+  )
+}
+
 /** The service whose signed-in pages an address belongs to. */
 export function catalogEntryAt(address: string): AppCatalogEntry | undefined {
   const url = URL.parse(address)

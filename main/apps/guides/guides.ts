@@ -42,6 +42,10 @@ export function isFirstGuide({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slu
   return isServer && guide.trim() === toolsGuide(manifest, catalogEntryForApp(slug, manifest)).trim()
 }
 
+/** Whether anybody has written to the guide that an app of any kind starts with. */
+export const isGuideWritten = async ({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, guide: string): Promise<boolean> =>
+  guide.trim() !== (await guideSkeleton(manifest, catalogEntryForApp(slug, manifest), slug)).trim()
+
 const TOOL_LINE = "`tesselwick app tools <slug>` lists what it can do, `tesselwick app call <slug> <tool> '<json>'` runs one."
 
 function reachOf(manifest: Exclude<AppManifest, { type: 'api' }>): string {

@@ -61,7 +61,8 @@ test('an app without an icon uses that of its website', () => {
   const site = (url: string, service?: string) => appSiteFor('a', { type: 'mcp', url, auth: { kind: 'none' }, service })
   expect(site('https://mcp.a.test/x')).toBe('https://a.test')
   expect(site('http://mcp.a.test')).toBeUndefined()
-  expect(site('https://a.test', 'google-docs')).toBe('https://docs.google.com')
+  expect(site('https://mcp.notion.com/mcp', 'notion')).toBe('https://notion.so')
+  expect(site('https://notes.own.test', 'notion')).toBe('https://notes.own.test')
 })
 
 test('windows can load the icons of services, but nothing else from their folder', async () => {

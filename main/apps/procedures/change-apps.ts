@@ -4,7 +4,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { openedActionLog } from '../../diagnostics/activity/action-log.ts'
 import { readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
 import { getAppCatalog } from '../directory/directory.ts'
-import { catalogEntryForApp } from '../directory/lookup.ts'
+import { publicServiceOfApp } from '../directory/lookup.ts'
 import { manifestOfService } from '../directory/service-manifest.ts'
 import { guidePlaceholdersLeft, guideSkeleton } from '../guides/guides.ts'
 import { localServerDir, removeServerDir } from '../local-servers/server-folder.ts'
@@ -24,7 +24,7 @@ export async function setUpService(service: string): Promise<AppSetUp> {
   const { apps, invalid } = await listApps()
   const unfinished = apps.find(
     (app) =>
-      catalogEntryForApp(app.slug, app.manifest)?.slug === service && !readConnection(app.slug)?.connectedAt && !app.manifest.account,
+      publicServiceOfApp(app.slug, app.manifest)?.slug === service && !readConnection(app.slug)?.connectedAt && !app.manifest.account,
   )
   if (unfinished) return { kind: 'set-up', slug: unfinished.slug }
   const taken = new Set([...apps, ...invalid].map(({ slug }) => slug))

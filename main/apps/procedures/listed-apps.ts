@@ -3,7 +3,7 @@ import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { AppConnection } from '../../base/apps-config.ts'
 import { credentialOrigin, whyAppIsLocked, withoutVersion } from '../connections/credentials.ts'
 import { isConnected, readConnection, requireAppsConfig } from '../connections/standing.ts'
-import { catalogEntryForApp, sameEndpoint } from '../directory/lookup.ts'
+import { publicServiceOfApp, sameEndpoint } from '../directory/lookup.ts'
 import { iconFor } from '../icons/app-icons.ts'
 import { appSiteFor, webInsteadUrl } from '../icons/app-site.ts'
 import { listApps } from '../records/read-apps.ts'
@@ -21,7 +21,7 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
   const { getCredential, whyLocked } = requireAppsConfig()
   const locked = whyAppIsLocked(manifest)
   const home = manifest.type === 'web' ? manifest.url : webInsteadUrl(slug, manifest)
-  const service = catalogEntryForApp(slug, manifest)?.slug
+  const service = publicServiceOfApp(slug, manifest)?.slug
   const site = appSiteFor(slug, manifest)
   return {
     ...(manifest.account && { account: manifest.account }),
@@ -64,7 +64,7 @@ async function reachOf(slug: string, manifest: AppManifest) {
 /** The page where the directory says that a person gets the key for this app. */
 function keyPageOf(slug: string, manifest: Exclude<AppManifest, { type: 'web' }>): string | undefined {
   if (manifest.auth.kind === 'none' || manifest.auth.kind === 'oauth') return undefined
-  const entry = catalogEntryForApp(slug, manifest)
+  const entry = publicServiceOfApp(slug, manifest)
   if (manifest.type === 'mcp-local') {
     const server = entry?.localServer
     return server && withoutVersion(server.package) === withoutVersion(manifest.package) ? server.keyPage : undefined

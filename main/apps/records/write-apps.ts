@@ -3,7 +3,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import type { SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { AppManifestSchema, AppSlugSchema, MANIFEST_FIELDS, type AppManifest } from '../../../src/shared/apps/manifest.ts'
-import { catalogEntryForApp } from '../directory/lookup.ts'
+import { publicServiceOfApp } from '../directory/lookup.ts'
 import { appIconKey, appKey, APP_PREFIX, StoredAppSchema, type AppRecord, type StoredApp } from './app-record.ts'
 import { writeApps } from './apps-store.ts'
 import { readAppFrom, readAppRecord, storedAppIn } from './read-apps.ts'
@@ -65,7 +65,7 @@ export function setAppAccount(slug: string, account?: string): Promise<AppManife
   return writeApps((store) => {
     const { account: _, ...manifest } = unwrap(readAppFrom(store, slug)).manifest
     if (!account) return withManifest(store, slug, manifest)
-    const home = manifest.type === 'web' ? catalogEntryForApp(slug, manifest)?.accountHome : undefined
+    const home = manifest.type === 'web' ? publicServiceOfApp(slug, manifest)?.accountHome : undefined
     const url = home?.replace('{account}', () => encodeURIComponent(account))
     return withManifest(store, slug, { ...manifest, ...(url && { url }), account })
   })

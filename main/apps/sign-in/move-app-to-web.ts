@@ -2,7 +2,7 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { AppManifestSchema } from '../../../src/shared/apps/manifest.ts'
 import { signOutWhereReachChanged } from '../command/setting-up/sign-out.ts'
 import { recordConnection } from '../connections/standing.ts'
-import { catalogEntryForApp } from '../directory/lookup.ts'
+import { catalogEntryForApp, publicServiceOfApp } from '../directory/lookup.ts'
 import { guideSkeleton } from '../guides/guides.ts'
 import { webInsteadUrl } from '../icons/app-site.ts'
 import { loadApp } from '../records/read-apps.ts'
@@ -19,16 +19,17 @@ export async function moveAppToWeb(slug: string): Promise<{ name: string; signIn
   const site = webInsteadUrl(slug, before)
   if (!site) throw new Error(`${name} has no site to sign in on.`)
   const entry = catalogEntryForApp(slug, before)
+  const signIn = publicServiceOfApp(slug, before)?.signIn
   const { account } = before
   const manifest = AppManifestSchema.parse({
     type: 'web',
     url: site,
-    ...(entry && { service: entry.slug, signIn: entry.signIn }),
+    ...(entry && { service: entry.slug, signIn }),
     ...(account && { account }),
   })
   cancelSignInsOf(slug)
   await writeApp({ slug, name, manifest, guide: await guideSkeleton(manifest, entry, slug), replacesGuide: true })
   signOutWhereReachChanged(slug, before, manifest)
   recordConnection(slug, { status: 'needs-sign-in' })
-  return { name, signIn: entry?.signIn ?? site }
+  return { name, signIn: signIn ?? site }
 }

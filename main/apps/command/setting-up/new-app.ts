@@ -5,9 +5,10 @@ import { withoutVersion } from '../../connections/credentials.ts'
 import { parseAuth } from '../../connections/parse-auth.ts'
 import type { AppCatalogEntry } from '../../directory/entry.ts'
 import { manifestOfService } from '../../directory/service-manifest.ts'
-import { guidePlaceholdersLeft, guideSkeleton } from '../../guides/guides.ts'
+import { isOnServiceHost } from '../../directory/lookup.ts'
+import { guidePlaceholdersLeft, guideSkeleton, isGuideWritten } from '../../guides/guides.ts'
 import { checkAppUrl } from '../../../files/sites/check-app-url.ts'
-import { loadApp } from '../../records/read-apps.ts'
+import { loadApp, readAppGuide } from '../../records/read-apps.ts'
 import { writeApp } from '../../records/write-apps.ts'
 import { appChanged } from '../../stores/app-changed.ts'
 import { APP_COMMAND } from '../words.ts'
@@ -52,14 +53,16 @@ export async function setUpNewApp(given: NewApp, role: SessionRole, checks: Chec
         ? `The directory knows ${entry.name}, but not enough to set it up by itself. Name the way in: --mcp <url>, --api <url> with --test <path>, or --web <url>.`
         : `The directory does not know "${slug}". Name the way in: --mcp <url>, --api <url> with --test <path>, --npm or --pypi <package>, or --web <url>. \`${APP_COMMAND} catalog <words>\` searches the directory.`,
     )
-  const guide = await guideSkeleton(manifest, entry, slug)
+  const stored = isThere ? await readAppGuide(slug) : undefined
+  const kept = stored && (!before.ok || (await isGuideWritten(before.value, stored))) ? stored : undefined
+  const guide = kept ?? (await guideSkeleton(manifest, entry, slug))
   const proposed = name?.trim() || entry?.name || slug
   recordSetupTouch({ kind: 'app', name: before.ok ? before.value.name : proposed, existedBefore: isThere })
-  const isOtherKind = before.ok && before.value.manifest.type !== manifest.type
-  const named = await writeApp({ slug, manifest, guide, name: proposed, ...(isOtherKind && { replacesGuide: true }) })
+  const named = await writeApp({ slug, manifest, guide, name: proposed, replacesGuide: !kept })
   const signedOut = before.ok ? signOutWhereReachChanged(slug, before.value.manifest, manifest) : ''
   appChanged(slug)
-  return `Set up ${named} as "${slug}".${signedOut} ${nextStep(slug, manifest, guide)}`
+  const keptGuide = kept ? ` Its guide is kept as it was: check with \`${APP_COMMAND} guide ${slug}\` that it still fits.` : ''
+  return `Set up ${named} as "${slug}".${signedOut}${keptGuide} ${nextStep(slug, manifest, guide)}`
 }
 
 function nextStep(slug: string, manifest: AppManifest, guide: string): string {
@@ -86,7 +89,10 @@ async function manifestOf(given: NewApp, entry: AppCatalogEntry | undefined, che
   const address = web ?? mcp ?? api ?? ''
   const refusal = checkAppUrl(address)
   if (refusal) throw new Error(refusal)
-  if (web !== undefined) return read({ type: 'web', url: web, signIn: entry?.signIn, service })
+  if (web !== undefined) {
+    const signIn = entry && isOnServiceHost(entry, web) ? entry.signIn : undefined
+    return read({ type: 'web', url: web, signIn, service })
+  }
   if (mcp !== undefined) {
     const binding = parseAuth(auth, 'mcp')
     const support = binding.kind === 'oauth' && auth === undefined ? await checks.mcpSignInSupport(mcp) : 'unknown'

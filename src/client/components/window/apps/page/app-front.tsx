@@ -39,7 +39,7 @@ type AppFrontProps = {
 export function AppFront({ onToApps, reportsScreen, slug }: AppFrontProps) {
   const [apps, directory] = [useWorkspaceApps(), useDirectory()]
   const app = apps?.find((one) => one.slug === slug)
-  const entry = directory?.find((one) => one.slug === (app?.service ?? slug))
+  const entry = directory?.find((one) => one.slug === (app ? app.service : slug))
   const [reading, setReading] = useState<Reading>()
   const shown = app ?? entry
   useTabSurface('view', reportsScreen && shown ? viewOf({ app, entry, reading }) : null)

@@ -62,10 +62,11 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const shaped =
     cleared?.messages ?? withRecordedClearing({ clearedThrough, messages: history, modelMessages: await converted(clearedThrough) })
 
+  const recorded = await ChatReads.history({ chatId, sessionId })
   const { media, messages } = await fitMedia({
     messages: withNormalizedToolCallIds(shaped, model),
     model,
-    refused: standingRefusals(past, model),
+    refused: standingRefusals(recorded.ok ? recorded.value : past, model),
     renderedIn: chatDir(chatId),
     signal,
   })

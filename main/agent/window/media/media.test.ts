@@ -118,6 +118,32 @@ test('a file stays out if the request worked without it', () => {
   expect(sinceAccepted([first, third], listedModel('other', { provider: 'anthropic' }))).toEqual([first, third])
 })
 
+test('a refused file is tried once more if the person sends it again, but not if only the agent reads it again', () => {
+  const bytes = Buffer.from('a picture')
+  const digest = mediaDigest(bytes)
+  const message = (id: string, role: string, part: object, metadata = {}) =>
+    ({
+      id,
+      role,
+      metadata: { aiGatewayModel: { params: sees.params }, finishedAt: new Date(), modelId: sees.canonicalId, ...metadata },
+      parts: [part],
+    }) as never
+  const sends = (id: string, agentPath: string) => message(id, 'user', { type: 'data-attachments', data: { files: [{ agentPath }] } })
+  const reads = (id: string, filePath: string, output: object = { blob: `blob-${digest}` }) =>
+    message(id, 'assistant', { type: 'tool-read_file', output: { state: 'image', filePath, ...output } })
+  const refuses = (id: string) => message(id, 'assistant', {}, { error: {}, refusedMedia: [digest] })
+  const refused = (...messages: never[]) => standingRefusals(messages, sees).has(digest)
+  const before = [sends('1', '/sent/a.png'), reads('2', '/sent/a.png'), refuses('3')]
+  expect(refused(...before, reads('4', '/sent/a.png'))).toBe(true)
+  expect(refused(...before, reads('4', '/work/copy.png'))).toBe(true)
+  expect(refused(...before, sends('4', '/sent/a-2.png'))).toBe(true)
+  const again = [...before, sends('4', '/sent/a-2.png'), reads('5', '/sent/a-2.png')]
+  expect(refused(...again)).toBe(false)
+  expect(refused(...before, sends('4', '/sent/a.png'), reads('5', '/sent/a.png', { base64Data: bytes.toString('base64') }))).toBe(false)
+  expect(refused(...again, refuses('6'))).toBe(true)
+  expect(refused(...again, refuses('6'), reads('7', '/sent/a-2.png'))).toBe(true)
+})
+
 test('thoughts encrypted by another model are removed from its replies', () => {
   const thought = (providerMetadata: object) => ({ type: 'reasoning', text: 'Hm', providerMetadata, metadata: {} })
   const reply = (modelId: string, ...parts: object[]) =>

@@ -7,8 +7,11 @@ import {
   type MediaEdit,
   type MediaSlot,
 } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { FilePart, ModelMessage, ToolResultPart } from 'ai'
+import { z } from 'zod'
 import { createPause } from '../../../base/pauses.ts'
 
 // Decides which media of a request are sent. The stored history keeps all of them.
@@ -80,17 +83,38 @@ export function sinceAccepted(messages: readonly SessionMessage[], model: Offer)
 
 /**
  * Returns the media that requests must leave out because this model's provider refused them: those of the newest reply's failure, and those
- * whose removal made a later request succeed.
+ * whose removal made a later request succeed. A file that the person has sent again since then is tried once more.
  */
 export function standingRefusals(messages: readonly SessionMessage[], model: Offer): Set<string> {
   const replies = messages.filter((message) => isAskedOf(message, model)).toSorted((one, other) => (one.id < other.id ? -1 : 1))
-  return new Set(
-    replies.flatMap(({ metadata: { refusedMedia } }, index) => {
-      const next = replies.at(index + 1)
-      return refusedMedia && (!next || (next.metadata.finishedAt && !next.metadata.error)) ? refusedMedia : []
-    }),
-  )
+  const refusedIn = new Map<string, MessageId>()
+  for (const [index, { id, metadata }] of replies.entries()) {
+    const next = replies.at(index + 1)
+    const stands = !next || (next.metadata.finishedAt && !next.metadata.error)
+    for (const digest of (stands && metadata.refusedMedia) || []) refusedIn.set(digest, id)
+  }
+  if (!refusedIn.size) return new Set()
+  for (const { digest, sentIn } of sentMedia(messages)) if (sentIn > (refusedIn.get(digest) ?? sentIn)) refusedIn.delete(digest)
+  return new Set(refusedIn.keys())
 }
+
+/** Yields what the agent was shown of files that the person had sent, each with the latest message that brought the file. */
+function* sentMedia(messages: readonly SessionMessage[]): Generator<{ digest: string; sentIn: MessageId }> {
+  const sent = new Map<string, MessageId>()
+  for (const { id, parts } of messages) {
+    for (const part of parts) {
+      if (part.type === 'data-attachments') for (const { agentPath } of part.data.files) sent.set(agentPath, id)
+      if (part.type !== `tool-${TOOL_NAMES.readFile}` || !('output' in part)) continue
+      const { data: read } = ShownFileSchema.safeParse(part.output)
+      const sentIn = read && sent.get(read.filePath)
+      if (sentIn) yield { digest: read.blob?.replace('blob-', '') ?? mediaDigest(Buffer.from(read.base64Data ?? '', 'base64')), sentIn }
+    }
+  }
+}
+/** Records have the name of the file's bytes, which includes their digest. */
+const ShownFileSchema = z
+  .object({ filePath: z.string(), base64Data: z.string().optional(), blob: z.string().optional() })
+  .refine(({ base64Data, blob }) => base64Data !== undefined || blob !== undefined)
 
 /** Leaves out media that a provider refused. */
 export function dropRefusedMedia(refused: ReadonlySet<string>, { bytes, mediaType = 'Media' }: MediaSlot): MediaEdit {

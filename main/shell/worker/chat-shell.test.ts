@@ -4,6 +4,8 @@ import path from 'node:path'
 import { expect, test } from 'vitest'
 import { withinCall } from '../../base/turns/call-context.ts'
 import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
+import { defineCommand } from '../contracts.ts'
+import { createChatShell } from './chat-shell.ts'
 import { createRemoteBash, setBashWorkerFactory, type MainThreadParts } from './remote-bash.ts'
 import { startBashWorker } from './start-worker.ts'
 
@@ -26,6 +28,41 @@ async function openShell(parts: Partial<MainThreadParts> = {}) {
     },
   }
 }
+
+test('the app’s program gets only the input that is given to that very command, or to one that runs it', async () => {
+  const { disk } = await openShell()
+  const tesselwick = defineCommand('tesselwick', async (args, { stdin }) => ({
+    exitCode: 0,
+    stdout: `${args.join(' ')}<${Buffer.from(stdin).toString().trim()}>\n`,
+    stderr: '',
+  }))
+  const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }, { commands: [tesselwick] })
+  disk.write(path.join(disk.work, 'list'), 'one\ntwo\nthree\n')
+  disk.write(path.join(disk.work, 'new.md'), 'new')
+  const each = 'one<>\ntwo<>\nthree<>\n'
+  for (const [command, stdout] of [
+    ['while read s; do tesselwick $s; done < list', each],
+    ['while read s; do timeout 20 tesselwick "$s"; done < list', each],
+    ['while read s; do env A=1 timeout 20 tesselwick "$s"; done < list', each],
+    ['show() { tesselwick "$1"; }; while read s; do show "$s"; done < list', each],
+    ['run() { "$@"; }; while read s; do run tesselwick "$s"; done < list', each],
+    ['T=tesselwick; cat list | while read s; do $T "$s"; done', each],
+    ['{ read s; tesselwick "$s"; command tesselwick b; } < list', 'one<>\nb<>\n'],
+    ['(read s; tesselwick "$s") < list', 'one<>\n'],
+    [`bash -c 'read s; tesselwick "$s"' < list`, 'one<>\n'],
+    [`while read s; do eval 'tesselwick "$s"'; done < list`, each],
+    ['echo \'tesselwick "$s"\' > part.sh; while read s; do . ./part.sh; done < list', each],
+    ['while read s; do echo "new $s" | tesselwick "$s"; done < list', 'one<new one>\ntwo<new two>\nthree<new three>\n'],
+    ['while read s; do timeout 20 tesselwick "$s" < new.md; done < list', 'one<new>\ntwo<new>\nthree<new>\n'],
+    ["tesselwick a <<'EOF'\nnew\nEOF", 'a<new>\n'],
+    ["timeout 20 tesselwick a <<'EOF'\nnew\nEOF", 'a<new>\n'],
+    ['T=tesselwick; $T a < new.md; cat new.md | $T b; $T c <<< new', 'a<new>\nb<new>\nc<new>\n'],
+    ['cat new.md | timeout 20 tesselwick a', 'a<new>\n'],
+    ['tesselwick a < /dev/null', 'a<>\n'],
+    ['cat list | xargs -n 1 tesselwick', each],
+  ])
+    expect.soft(await shell.exec(command), command).toMatchObject({ exitCode: 0, stdout })
+})
 
 test('a script runs like in bash, with the computer’s programs and the shell’s own commands mixed', async () => {
   const { disk, run, script } = await openShell()

@@ -43,6 +43,12 @@ const KEEP_STATUS = `${STATUS_COMMAND} $? "\${PIPESTATUS[@]}" && ${STATUS_COMMAN
 const GIVE_STATUS = `${STATUS_COMMAND} && ${STATUS_COMMAND}`
 
 /**
+ * The app's program takes its input as a text to save or send. So it only gets what is given to that very command, not what is left of the
+ * input of a loop, a group, a function or a script around it.
+ */
+const APP_PROGRAM = 'tesselwick'
+
+/**
  * Runs a command that is named by a variable or a function. This happens in the shell itself, since it may be one of the shell's own
  * commands. It returns failures explicitly. The interpreter would take them for the end of a script, even if the script checks the result.
  */
@@ -50,7 +56,11 @@ const CALL_SOURCE = `${CALL_FUNCTION}() {
   ${KEEP_STATUS}
   local tesselwick_mark="$1" tesselwick_name="$2"; shift 2
   if declare -F "$tesselwick_name" > /dev/null || ! ${IS_PROGRAM_COMMAND} "$tesselwick_name"
-  then ${GIVE_STATUS}; "$tesselwick_name" "$@" || return $?
+  then
+    if [[ $tesselwick_name == ${APP_PROGRAM} && $tesselwick_mark == *,none,* ]]
+    then "$tesselwick_name" "$@" <<< '' || return $?
+    else ${GIVE_STATUS}; "$tesselwick_name" "$@" || return $?
+    fi
   else ${RUN_COMMAND} "$tesselwick_mark" "$tesselwick_name" "$@" || return $?
   fi
 }`
@@ -68,8 +78,6 @@ type Around = {
   functions: ReadonlySet<string>
   /** Whether functions may come from a file or text that is only read while the script runs. */
   mayLearnFunctions: boolean
-  /** Whether the input consists of the lines that a loop reads. */
-  isInLoop?: boolean
 }
 
 /** The script in the form that the interpreter can run. */
@@ -114,16 +122,14 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   const stages = commands.map((command, index): StageNode => {
     const isLast = index === commands.length - 1
     const isUsed = around.isUsed || !isLast
-    const isFed = index > 0 || ('redirections' in command && command.redirections.some(({ operator }) => operator.startsWith('<<')))
+    const isFed = index > 0 || takesInput(command)
     if (command.type !== 'SimpleCommand') {
       const sendsElsewhere =
         'redirections' in command && command.redirections.some(({ fd, operator }) => fd !== 2 && operator.includes('>'))
-      const isInLoop = LINE_LOOPS.has(command.type) || (around.isInLoop && index === 0 && !takesInput(command))
-      return { command: rewriteMembers(command, { ...around, isInLoop, isUsed: isUsed || sendsElsewhere }) }
+      return { command: rewriteMembers(command, { ...around, isUsed: isUsed || sendsElsewhere }) }
     }
     const given = rewriteMembers(command, around)
-    const isLoops = around.isInLoop && index === 0 && !takesInput(command) && literalTextOf(given.name) === APP_PROGRAM
-    const own = isLoops ? { ...given, redirections: [...given.redirections, NO_INPUT] } : given
+    const own = !isFed && runsAppProgram(given) ? { ...given, redirections: [...given.redirections, NO_INPUT] } : given
     const name = literalTextOf(own.name)
     if (name === undefined) return { command: own, isFed, isUsed }
     if (around.functions.has(name)) return { command: own, name, kind: 'shell' }
@@ -145,13 +151,29 @@ function rewritePipeline(pipeline: PipelineNode, around: Around): PipelineNode {
   return { ...pipeline, commands: made, ...(pipeStderr && { pipeStderr: madePipeStderr }) }
 }
 
-/** The app's program reads its input as arguments, and would take the loop's remaining lines. */
-const APP_PROGRAM = 'tesselwick'
-const LINE_LOOPS: ReadonlySet<string> = new Set(['While', 'Until'])
+/** Commands that run another one with their own input. */
+const PASS_INPUT_ON: ReadonlySet<string | undefined> = new Set(['command', 'env', 'exec', 'time', 'timeout'])
+/** A name without arguments is that of a command which another one runs, with the input that it hands over. */
+const runsAppProgram = ({ args, name }: SimpleCommandNode) =>
+  args.length > 0 &&
+  (literalTextOf(name) === APP_PROGRAM ||
+    (PASS_INPUT_ON.has(literalTextOf(name)) && args.some((arg) => literalTextOf(arg) === APP_PROGRAM)))
 /** An empty line, because the interpreter treats empty input as none at all. */
-const NO_INPUT: SimpleCommandNode['redirections'][number] = { type: 'Redirection', fd: null, operator: '<<<', target: literal('') }
+const NO_INPUT: SimpleCommandNode['redirections'][number] = {
+  type: 'Redirection',
+  fd: null,
+  operator: '<<<',
+  target: { type: 'Word', parts: [{ type: 'SingleQuoted', value: '' }] },
+}
+/** Whether something is connected to the command's own input. */
 const takesInput = (command: CommandNode) =>
-  'redirections' in command && command.redirections.some(({ operator }) => operator.startsWith('<'))
+  'redirections' in command &&
+  command.redirections.some(
+    ({ fd, operator, target }) =>
+      operator.startsWith('<') &&
+      (fd ?? 0) === 0 &&
+      !(target.type === 'Word' && !operator.startsWith('<<') && ['-', '/dev/null'].includes(literalTextOf(target) ?? '')),
+  )
 
 type StageNode = { command: CommandNode; isFed?: boolean; isUsed?: boolean; name?: string; kind?: CommandKind }
 type Routed = { route: OutputRoute; files: WordNode[]; redirections: SimpleCommandNode['redirections'] }

@@ -4,6 +4,7 @@ import type { AppConnection } from '../../base/apps-config.ts'
 import { credentialOrigin, whyAppIsLocked, withoutVersion } from '../connections/credentials.ts'
 import { isConnected, readConnection, requireAppsConfig } from '../connections/standing.ts'
 import { publicServiceOfApp, sameEndpoint } from '../directory/lookup.ts'
+import { signInSites } from '../../files/sites/sign-in-sites.ts'
 import { iconFor } from '../icons/app-icons.ts'
 import { appSiteFor, webInsteadUrl } from '../icons/app-site.ts'
 import { listApps } from '../records/read-apps.ts'
@@ -46,7 +47,10 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
 const shownConnection = ({ approvedManifestHash: _approved, manifestHash: _tested, ...shown }: AppConnection): ListedConnection => shown
 
 async function reachOf(slug: string, manifest: AppManifest) {
-  if (manifest.type === 'web') return { type: manifest.type, endpoint: manifest.url, signIn: manifest.signIn ?? manifest.url }
+  if (manifest.type === 'web') {
+    const { signIn = manifest.url, type, url } = manifest
+    return { type, endpoint: url, signIn, signInSites: signInSites([url, signIn]) }
+  }
   const keyPage = keyPageOf(slug, manifest)
   const help = keyPage ? { keyPage } : {}
   if (manifest.type !== 'mcp-local') return { type: manifest.type, authKind: manifest.auth.kind, endpoint: manifest.url, ...help }

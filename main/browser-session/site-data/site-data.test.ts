@@ -2,6 +2,17 @@ import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.t
 import { expect, test, vi } from 'vitest'
 import { createSiteData, SITE_STORAGES } from './clear-browsing-data.ts'
 
+test('signing out of a page ends the sign-in on all sites that share it, and on no other', async () => {
+  const session = createMemoryDesktop().capabilities.partitions.open('pages')
+  const domains = ['.google.com', 'accounts.google.com', '.youtube.com', 'google.com.example.org', 'example.org']
+  for (const domain of domains) await session.cookies.set({ name: 'id', value: '', domain, path: '/' })
+  const siteData = createSiteData({ forgetDecisions: () => {}, session: () => session })
+  await siteData.signOut(['https://mail.google.com/mail'])
+  expect(await siteData.amounts()).toEqual({ cookieSites: ['example.org'] })
+  const origins = ['https://mail.google.com', 'https://google.com', 'https://accounts.google.com', 'https://youtube.com']
+  expect(session.cleared).toEqual(origins.map((origin) => ({ kinds: SITE_STORAGES, origin })))
+})
+
 test('sites are counted by their owners, and deleted together with the person’s decisions about them', async () => {
   const session = createMemoryDesktop().capabilities.partitions.open('pages')
   const domains = ['.example.com', 'accounts.example.com', 'example.org', 'ada.github.io', 'localhost', '']

@@ -58,7 +58,13 @@ export type ListedApp = Common &
         /** A description of what would run on this computer. The person allows exactly this. */
         runs: string
       } & KeyHelp)
-    | { type: 'web'; endpoint: string; signIn: string }
+    | {
+        type: 'web'
+        endpoint: string
+        signIn: string
+        /** The sites that the app's sign-in opens in the built-in browser. The app's own comes first. */
+        signInSites: string[]
+      }
   )
 
 export type ListedApps = {

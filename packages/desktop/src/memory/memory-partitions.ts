@@ -98,7 +98,7 @@ function createPartition(name: string): MemoryPartition {
     cookies: {
       all: async () => Array.from(cookies.values()),
       set: async (cookie) => void cookies.set(keyOf(cookie), cookie),
-      remove: async (cookie) => void cookies.delete(keyOf(cookie)),
+      remove: async (removed) => removed.forEach((cookie) => cookies.delete(keyOf(cookie))),
     },
     cleared,
     async clear(what = {}) {

@@ -46,7 +46,7 @@ export type Partition = {
   cookies: {
     all(): Promise<Cookie[]>
     set(cookie: Cookie): Promise<void>
-    remove(cookie: Pick<Cookie, 'name' | 'domain' | 'path'>): Promise<void>
+    remove(cookies: readonly Pick<Cookie, 'name' | 'domain' | 'path'>[]): Promise<void>
   }
   /** Clears all stored data, or the given kinds, of one site, such as "https://example.com", or of all. */
   clear(what?: { kinds?: readonly StoredKind[]; origin?: string }): Promise<void>

@@ -38,9 +38,9 @@ export function createStored({ withPage }: StoredOptions): Pick<Partition, 'cook
           const { success } = await session.send('Network.setCookie', cookie)
           if (!success) throw new Error(`The browser does not take the cookie ${cookie.name}`)
         }),
-      remove: (cookie) =>
+      remove: (cookies) =>
         withPage(async (session) => {
-          await session.send('Network.deleteCookies', cookie)
+          for (const { domain, name, path } of cookies) await session.send('Network.deleteCookies', { domain, name, path })
         }),
     },
     clear: ({ kinds = STORED_KINDS, origin } = {}) =>

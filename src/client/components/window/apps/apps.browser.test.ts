@@ -103,6 +103,28 @@ test('an app’s page reads what it can by itself, and describes the rest', asyn
   await expect.poll(() => calls(page)).toEqual([['read', { args: {}, slug: 'dayloom', tool: 'list_events' }]])
 })
 
+test('removing or disconnecting a web app says that its sign-in stays in the browser, and offers to sign out', async () => {
+  const page = await sharedScene(import.meta.url, 'PageOfSite', options)
+  const signedOut = ['signOut', { addresses: ['https://altolist.test', 'https://altolist.test/login'] }]
+  const choose = async (item: string) => {
+    await page.getByRole('button', { name: 'More for Altolist' }).click()
+    await page.getByRole('menuitem', { name: item }).click()
+  }
+  await choose('Disconnect on this computer')
+  await page.getByText('You’re still signed in to altolist.test in Tesselwick’s browser, and agents can work there.').waitFor()
+  await page.getByRole('button', { name: 'Sign out' }).click()
+  const called = (times: number) => expect.poll(() => page.evaluate(() => (globalThis as Scene).calls.length)).toBe(times)
+  await called(2)
+  expect(await calls(page)).toEqual([['disconnect', { slug: 'altolist' }], signedOut])
+  await choose('Remove…')
+  const dialog = page.getByRole('alertdialog')
+  await dialog.getByText('You’re still signed in to altolist.test').waitFor()
+  await dialog.getByRole('checkbox', { name: 'Sign out' }).click()
+  await dialog.getByRole('button', { name: 'Remove' }).click()
+  await called(2)
+  expect(await calls(page)).toEqual([['remove', { slug: 'altolist' }], signedOut])
+})
+
 test('a key is sent to the address that the page showed', async () => {
   const page = await sharedScene(import.meta.url, 'PageAfterWrongKey', { ...options, size: { width: 500, height: 440 } })
   await page.getByRole('button', { name: 'Use another key' }).press('Enter')

@@ -11,6 +11,7 @@ import { initialOf } from './app-icon.tsx'
 import { appsBySlug } from './apps-by-slug.ts'
 import { ownMatches } from './home/own-matches.ts'
 import { pagesInApps } from './home/pages-in-apps.ts'
+import { signInLeft } from './menus/sign-in-left.ts'
 import { capabilitiesOf, firstSentence } from './page/capabilities.ts'
 import { appNeedOf } from './page/needs.ts'
 
@@ -43,6 +44,19 @@ test.each([
   [{ type: 'web' }, 'web'],
 ])('an app from another computer asks at once for what it needs: %o', (given, need) => {
   expect(appNeedOf(appOf('notes', given))).toBe(need)
+})
+
+test('signing out of a web app names the other apps and sites that it signs out of', () => {
+  const site = (slug: string, signInSites: string[], status = 'connected') =>
+    appOf(slug, { type: 'web', endpoint: `https://${slug}.test`, signIn: `https://${slug}.test/in`, signInSites, status })
+  const mail = site('mail', ['suite.test', 'video.test'])
+  const apps = [mail, site('docs', ['suite.test']), site('maps', ['suite.test'], 'needs-sign-in'), site('news', ['news.test'])]
+  expect(signInLeft(mail, apps, ['news.test', 'suite.test'])).toMatchObject({
+    ends: 'DOCS and everything else on suite.test',
+    others: ['docs'],
+  })
+  expect(signInLeft(mail, apps, ['video.test'])).toBeUndefined()
+  expect(signInLeft(appOf('mail'), apps, ['suite.test'])).toBeUndefined()
 })
 
 test('a search finds the workspace’s own apps, each once', () => {

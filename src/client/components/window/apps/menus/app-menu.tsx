@@ -6,23 +6,16 @@ import { osConventions } from '../../../../../shared/os-conventions.ts'
 import type { Destination } from '../../../../hooks/open-files/destinations.ts'
 import { rpcClient } from '../../../../rpc/client.ts'
 import { reasonOf } from '../../../../rpc/reason-of.ts'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../ui/alert-dialog.tsx'
 import { Button } from '../../../ui/button.tsx'
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from '../../../ui/context-menu.tsx'
 import { Dialog, DialogContent } from '../../../ui/dialog.tsx'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../ui/dropdown-menu.tsx'
 import { contextMenuComponents, dropdownMenuComponents, type MenuComponents } from '../../../ui/menu-components.ts'
 import { toast } from '../../../ui/toast/index.ts'
+import { useWorkspaceApps } from '../use-apps.ts'
 import { NameForm } from './name-form.tsx'
+import { RemoveAppDialog } from './remove-app-dialog.tsx'
+import { offerSignOut } from './sign-out.ts'
 
 type AppMenuInputs = ListedApp & {
   /** Called once the app has been removed from the workspace. */
@@ -37,7 +30,6 @@ const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 /** The actions for an app, as rows for both kinds of menu. `dialog` must be rendered beside the menu. */
 function useAppMenu({ onRemoved, ...app }: AppMenuInputs) {
   const { account = '', hasCredential, name, slug, status, type } = app
-  const runsServer = app.type === 'mcp-local' && !app.bundled
   const { trash } = osConventions()
   const [asked, setAsked] = useState<'account' | 'name' | 'removal'>()
   // Let the dialog take the focus, instead of returning it to where the menu was opened.
@@ -51,7 +43,15 @@ function useAppMenu({ onRemoved, ...app }: AppMenuInputs) {
   const failing = (title: string) => ({ onError: (cause: unknown) => void toast.error(title, { cause, description: reasonOf(cause) }) })
   const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions(failing('Couldn’t name this account')))
   const renaming = useMutation(rpcClient.apps.rename.mutationOptions(failing(`Couldn’t rename ${name}`)))
-  const disconnecting = useMutation(rpcClient.apps.disconnect.mutationOptions(failing(`Couldn’t disconnect ${name}`)))
+  const apps = useWorkspaceApps() ?? []
+  const disconnecting = useMutation(
+    rpcClient.apps.disconnect.mutationOptions({
+      ...failing(`Couldn’t disconnect ${name}`),
+      // By the time it is disconnected, the list no longer says that it was connected.
+      onMutate: () => app,
+      onSuccess: (_, __, before) => offerSignOut(before, apps),
+    }),
+  )
   const removing = useMutation(
     rpcClient.apps.remove.mutationOptions({
       ...failing(`Couldn’t remove ${name}`),
@@ -123,25 +123,13 @@ function useAppMenu({ onRemoved, ...app }: AppMenuInputs) {
             )}
           </DialogContent>
         </Dialog>
-        <AlertDialog onOpenChange={close} open={asked === 'removal'}>
-          <AlertDialogContent>
-            <AlertDialogHeader>
-              <AlertDialogTitle>Remove {name}?</AlertDialogTitle>
-              <AlertDialogDescription>
-                Agents can’t use it anymore on any of your computers, and forget what they learned about it.{' '}
-                {runsServer
-                  ? `Anything its server saved there goes to the ${trash}, as a folder named “${slug}”.`
-                  : `Nothing in ${name} itself changes.`}
-              </AlertDialogDescription>
-            </AlertDialogHeader>
-            <AlertDialogFooter>
-              <AlertDialogCancel>Cancel</AlertDialogCancel>
-              <AlertDialogAction onClick={() => removing.mutate({ slug })} variant="destructive">
-                Remove
-              </AlertDialogAction>
-            </AlertDialogFooter>
-          </AlertDialogContent>
-        </AlertDialog>
+        <RemoveAppDialog
+          app={app}
+          onOpenChange={close}
+          open={asked === 'removal'}
+          // The menu goes with the app, and a callback given to `mutate` with it. A failure has been shown by then.
+          remove={(done) => void removing.mutateAsync({ slug }).then(done, () => {})}
+        />
       </>
     ),
     onCloseAutoFocus: (event: Event) => {

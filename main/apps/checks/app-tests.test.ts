@@ -54,7 +54,7 @@ test('an API app is only connected by its test, with the setup that was tested',
 
   apps.setCredential('notes', { origin: url, value: 'wrong"' })
   const refused = formatAppTestReport(await runAppTest('notes'))
-  expect(refused).toContain('FAIL canary: GET /me answered 401: you sent "[REDACTED]"')
+  expect(refused).toContain('FAIL canary: GET /me answered 401: you sent "[key removed by Tesselwick]"')
   expect(readConnection('notes')?.status).toBe('needs-key')
 
   apps.setCredential('notes', { origin: url, value: 'k3y"' })
@@ -118,6 +118,15 @@ test('a key in the guide or the setup is found, once for each kind', () => {
     ['guide', "Contains the app's stored credent"].map((text) => text.slice(0, 32)),
     ['guide', 'Contains a string that looks like a'.slice(0, 32)],
   ])
+})
+
+test('a key that is an ordinary word doesn’t count as written into the app’s texts, unless it stands there as a value', () => {
+  const record = { credential: 'test', guide: 'GET /test is a test.' }
+  const setup = { id: 'test', name: 'test', type: 'api', url: 'https://test.test/test', test: { path: '/test' } }
+  expect(scanAppRecord({ ...record, setup })).toEqual([])
+  for (const args of [['--token', 'test'], ['--token=test']])
+    expect(scanAppRecord({ ...record, setup: { ...setup, args } })).toHaveLength(1)
+  expect(scanAppRecord({ ...record, setup, guide: 'Send "Authorization: Bearer test".' })).toHaveLength(1)
 })
 
 test('an app is only signed out if the service refuses the sign-in', async () => {

@@ -125,7 +125,11 @@ test('if a server repeats its key in a long answer, the answer is shortened, and
   await run('test', { app: 'notes' })
   const { output } = await run('tools', { app: 'notes' })
   expect(output).toMatchObject({
-    tools: [{ name: 'a [REDACTED]', description: expect.stringMatching(/^Reads .*y…$/) }, { name: 'waits' }, { name: 'fails' }],
+    tools: [
+      { name: 'a [key removed by Tesselwick]', description: expect.stringMatching(/^Reads .*y…$/) },
+      { name: 'waits' },
+      { name: 'fails' },
+    ],
   })
   const told = JSON.stringify([output, await errorOf('call', { app: 'notes', tool: 'fails', args: {} })])
   expect(told.length).toBeLessThan(15_000)
@@ -205,7 +209,14 @@ test('an API can be used once its guide was read, and its answers arrive unchang
     return error?.kind ?? appRequest.render?.(output as never, {} as never)?.stdout
   }
   outputs = []
-  expect([await ask('/me'), await ask('/me')]).toEqual(['read-first', '{"sent":"[REDACTED]","key":"[REDACTED]"}\n'])
+  expect([await ask('/me'), await ask('/me')]).toEqual([
+    'read-first',
+    '{"sent":"[key removed by Tesselwick]","key":"[key removed by Tesselwick]"}\n',
+  ])
+  for (const change of [{ body: { name: '[key removed by Tesselwick]fest', at: 1 } }, { params: { name: '[key removed by Tesselwick]' } }])
+    expect(await errorOf('request', { app: 'own', method: 'patch', path: '/me', ...change })).toMatch(
+      /^The call was not sent.*Send only the fields/,
+    )
   expect([await ask('/name'), await ask('/rows')]).toEqual(['"Ada"\n', '{"a":1}\n{"a":2}\n'])
   expect(await ask('/all')).toMatch(/^\["row","row"/)
   // JavaScript would round a long number to another one, and bytes can't be shown as text.
@@ -269,7 +280,9 @@ test('the sign-in is read once for an answer with many texts, and again after it
   const redact = redactorFor('mail', { type: 'mcp', url: 'https://a.test', auth: { kind: 'oauth' } }, undefined)
   await Promise.resolve()
   renew('second-token')
-  expect(new Set(redactValue(Array(1000).fill('first-token second-token'), redact))).toEqual(new Set(['[REDACTED] [REDACTED]']))
+  expect(new Set(redactValue(Array(1000).fill('first-token second-token'), redact))).toEqual(
+    new Set(['[key removed by Tesselwick] [key removed by Tesselwick]']),
+  )
   expect(reads.mock.calls.length).toBeLessThan(5)
 })
 

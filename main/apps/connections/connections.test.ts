@@ -48,9 +48,19 @@ test('a key is removed from an answer, in every form in which a server may retur
     headers.get('authorization')!,
   ]
   const left = redactCredential(echoes.join('\n'), key, basic)
-  expect(left.split('[REDACTED]')).toHaveLength(echoes.length + 1)
+  expect(left.split('[key removed by Tesselwick]')).toHaveLength(echoes.length + 1)
   expect(left).not.toMatch(/a\+b|%2[Bb]|d.?"|YS/)
   expect(withoutHalfKey(`{"key":"${'k'.repeat(30)}`)).toBe('{"key":"')
+})
+
+test('a short key is only removed where it stands as a word of its own, in its own case', () => {
+  const hidden = (text: string, key = 'sommer') => redactCredential(text, key).replaceAll('[key removed by Tesselwick]', '*')
+  for (const text of ['Sommerfest', 'sommerfest', 'Im Sommer', 'presommer', btoa('das sommerfest'), 'sommer_fest'])
+    expect(hidden(text)).toBe(text)
+  for (const text of ['you sent sommer.', '"sommer"', 'key=sommer&a=1', 'key%3Dsommer', String.raw`sent:\nsommer`, btoa('sommer')])
+    expect(hidden(text)).toContain('*')
+  expect(hidden('id%2Ff', 'd/f')).toBe('id%2Ff')
+  expect(hidden('d%2ff d%2Ff d/f', 'd/f')).toBe('* * *')
 })
 
 test('a key is only sent to one place, whatever version of a package runs', () => {

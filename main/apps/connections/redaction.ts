@@ -1,20 +1,30 @@
 import { signsInDirectly, type AppAuth, type AppManifest } from '../../../src/shared/apps/manifest.ts'
+import { REMOVED_KEY } from '../../base/keys/removed-key.ts'
 import { carried } from '../../base/turns/system-note.ts'
 import { userInfo } from './credentials.ts'
 import { requireAppsConfig } from './standing.ts'
 
-const MARK = '[REDACTED]'
+/** A shorter secret may also be an ordinary word, or a part of one. */
+const LEAST_UNIQUE = 12
 /** A shorter piece of an encoded secret also occurs in ordinary texts by chance. */
 const LEAST_PACKED = 6
+
+/** Whether a secret may well stand in a text, or in an encoded document, by chance. */
+const isWord = (secret: string) => secret.length < LEAST_UNIQUE && /^[\p{L}\p{N}_]+$/u.test(secret)
+const WORD_CHARACTER = String.raw`[\p{L}\p{N}_]`
+/** A word also starts after a character that is written in letters, such as %3D or \n. */
+const WORD_START = String.raw`(?:(?<!${WORD_CHARACTER})|(?<=%[\da-fA-F]{2}|\\[bfnrt]|\\u[\da-fA-F]{4}))`
 
 const escaped = (text: string) => text.replaceAll(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`)
 const ENTITIES: Readonly<Record<string, string>> = { '&': 'amp', '<': 'lt', '>': 'gt', '"': 'quot', "'": 'apos' }
 
+const inEitherCase = (hex: string) => hex.replaceAll(/[a-f]/g, (digit) => `[${digit}${digit.toUpperCase()}]`)
+
 /** Matches a character in each form in which servers write it: in an address, in JSON, in JSON within JSON, and in HTML. */
 function written(char: string): string {
   if (/[\w.~-]/.test(char)) return escaped(char)
-  const bytes = Array.from(Buffer.from(char), (byte) => `%(?:25){0,2}${byte.toString(16).padStart(2, '0')}`).join('')
-  const units = Array.from({ length: char.length }, (_, at) => char.charCodeAt(at).toString(16).padStart(4, '0'))
+  const bytes = Array.from(Buffer.from(char), (byte) => `%(?:25){0,2}${inEitherCase(byte.toString(16).padStart(2, '0'))}`).join('')
+  const units = Array.from({ length: char.length }, (_, at) => inEitherCase(char.charCodeAt(at).toString(16).padStart(4, '0')))
   const point = char.codePointAt(0) ?? 0
   return `(?:${[
     ...(char === '\\' ? [] : [String.raw`\\{0,3}${escaped(char)}`]),
@@ -23,7 +33,7 @@ function written(char: string): string {
     bytes,
     units.map((unit) => String.raw`\\{1,2}u${unit}`).join(''),
     `&#0*${point};`,
-    `&#x0*${point.toString(16)};`,
+    `&#x0*${inEitherCase(point.toString(16))};`,
     ...(ENTITIES[char] ? [`&${ENTITIES[char]};`] : []),
     ...(char === ' ' ? [String.raw`\+`] : []),
   ].join('|')})`
@@ -42,15 +52,21 @@ function packed(secret: string): string[] {
   })
 }
 
-/** Matches a secret in every form in which servers echo it, in upper or lower case. */
+/** Matches a secret in every form in which servers echo it: in upper or lower case, or as a whole word if it is short. */
 function patternOf(secret: string, auth?: AppAuth): RegExp {
   const pair = auth?.kind === 'basic' ? [inText(userInfo(auth, secret))] : []
-  return new RegExp([...pair, inText(secret), ...packed(secret)].join('|'), 'gi')
+  if (secret.length >= LEAST_UNIQUE) return new RegExp([...pair, inText(secret), ...packed(secret)].join('|'), 'gi')
+  const whole = [...pair, inText(secret), inText(Buffer.from(secret).toString('base64'))].join('|')
+  return new RegExp([`${WORD_START}(?:${whole})(?!${WORD_CHARACTER})`, ...(isWord(secret) ? [] : packed(secret))].join('|'), 'gu')
 }
+
+/** Whether a text that an agent wrote has the app's key in it. A key that is an ordinary word only counts where it stands as a value. */
+export const namesKey = (text: string, key: string): boolean =>
+  isWord(key) ? new RegExp(String.raw`(?:[=:"'\x60]|\b(?:Basic|Bearer) )${key}(?!${WORD_CHARACTER})`, 'u').test(text) : text.includes(key)
 
 /** Removes a credential, in every form that it can take, from what the agent reads. */
 export const redactCredential = (text: string, credential: string | undefined, auth?: AppAuth): string =>
-  credential ? text.replaceAll(patternOf(credential, auth), MARK) : text
+  credential ? text.replaceAll(patternOf(credential, auth), REMOVED_KEY) : text
 
 /**
  * Creates the function that cleans everything that an app's answer passes to the agent. Create it before the app is called, so that it
@@ -78,7 +94,7 @@ export function redactorFor(slug: string, manifest: AppManifest, credential: str
   learnTokens()
   return (text) => {
     learnTokens()
-    return carried(Array.from(patterns.values()).reduce((left, pattern) => left.replaceAll(pattern, MARK), text))
+    return carried(Array.from(patterns.values()).reduce((left, pattern) => left.replaceAll(pattern, REMOVED_KEY), text))
   }
 }
 

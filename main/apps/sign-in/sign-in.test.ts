@@ -192,7 +192,7 @@ test('a browser that returns is told in time that the service does not answer', 
 
 test('agents never see a token that a broken server repeats during a sign-in', async () => {
   await setUp(mcpAt((await startServer({ isBroken: true })).url))
-  const quoted = expect.stringContaining('You sent Bearer [REDACTED]')
+  const quoted = expect.stringContaining('You sent Bearer [key removed by Tesselwick]')
   expect(await receiveAppCallback(issuer.signIn((await begin()).authorizationUrl))).toMatchObject({ outcome: 'failed', error: quoted })
   expect(readConnection('mail')?.error).toEqual(quoted)
   expect(await beginSignIn(await app(), 'tab')).toMatchObject({ error: { message: quoted } })

@@ -12,7 +12,7 @@ import type { McpOperation } from '../../mcp/client.ts'
 import { listMcpTools, type McpTool } from '../../mcp/lists.ts'
 import { listMcpResources, readMcpResource } from '../../mcp/resources.ts'
 import { APP_COMMAND } from '../words.ts'
-import { credentialFor, redactValue, refusalHint, serverFailure } from './failures.ts'
+import { credentialFor, redactValue, refusalHint, refuseRemovedKey, serverFailure } from './failures.ts'
 import { callGate, isGuideRead } from './guide-gates.ts'
 import { guideForModel } from './guide-for-model.ts'
 import { requireServer, SlugSchema, type McpApp } from './require-app.ts'
@@ -145,6 +145,7 @@ export const appCall = defineCapability({
   gate: ({ app }, context) => callGate(app, context),
   appCall: ({ app, tool }) => ({ app, tool }),
   async run({ app: slug, args, tool }, context) {
+    refuseRemovedKey(args)
     const { callMcpTool, mcpArgumentProblem } = await import('../../mcp/operations.ts')
     const called = await requireServer(slug, context.role)
     const macApp = macAppOf(called.manifest)

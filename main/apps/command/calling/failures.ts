@@ -1,5 +1,6 @@
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
 import { KeysLockedError } from '../../../base/keys/key-protector.ts'
+import { holdsRemovedKey, REMOVED_KEY } from '../../../base/keys/removed-key.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
 import type { McpFailure } from '../../mcp/failures.ts'
@@ -17,6 +18,14 @@ export function redactValue<Value>(value: Value, redact: (text: string) => strin
     return Object.fromEntries(Object.entries(part).map(([key, item]) => [redact(key), inside(item)]))
   }
   return inside(value) as Value
+}
+
+/** Throws if a call would save the mark of a removed key in place of what the service has there. */
+export function refuseRemovedKey(sent: unknown): void {
+  if (holdsRemovedKey(JSON.stringify(sent) ?? ''))
+    throw new CapabilityFailure(
+      `The call was not sent: it has "${REMOVED_KEY}" in it. That stands where something like the app's key was hidden from you, and would replace it. Send only the fields that you change.`,
+    )
 }
 
 /** The hint after a tool refuses a call: what is wrong with the arguments, if the tool's own schema shows it. */

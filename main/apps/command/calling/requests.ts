@@ -7,7 +7,7 @@ import { performAppRequest, type ApiAnswer } from '../../connections/perform-app
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { MAX_REFUSAL_LENGTH } from '../../connections/standing.ts'
 import { noteKeyRefused, noteSignInLost, signInStillHolds } from '../../checks/sign-in-checks.ts'
-import { credentialFor, redactValue, taskNeedsChat } from './failures.ts'
+import { credentialFor, redactValue, refuseRemovedKey, taskNeedsChat } from './failures.ts'
 import { requestGate } from './guide-gates.ts'
 import { connectedApp, SlugSchema, type AppOf } from './require-app.ts'
 import { requestLimit } from './server-guidance.ts'
@@ -36,6 +36,7 @@ export const appRequest = defineCapability({
   gate: ({ app }, context) => requestGate(app, context),
   appCall: ({ app, method, path }) => ({ app, tool: `${method} ${path.split('?', 1)[0]}` }),
   async run({ app: slug, body, method, params, path }, { role, signal }) {
+    refuseRemovedKey([path, params, body])
     const app = await connectedApp(slug, 'api', role)
     if ('kind' in app) throw new CapabilityFailure(app.message, { kind: 'refused' })
     const { manifest } = app

@@ -58,7 +58,7 @@ export const agent = {
         throw toProcedureError(error, errors)
       })
       const { id: chatId, sessionId } = of
-      await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: new Date().toISOString() })
+      await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: StoreId.newMessageId() })
       context.workspaceRef.send({ type: 'runSession', ...of, model, ...(ifIdle && { ifIdle }) })
     }),
   live: {

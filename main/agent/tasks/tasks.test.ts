@@ -3,12 +3,14 @@ import { once } from 'node:events'
 import path from 'node:path'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { stopAgents } from '../stop.ts'
 import { hasWakeOnItsWay } from '../wakes/on-its-way.ts'
 import type { TurnsOptions } from '../session/turns.fixture.ts'
 import { MAX_OUTPUT_LIMIT_RUN } from '../step/turn-note.ts'
+import { createTurnStages } from '../turn-stages.ts'
 import { liveTasks } from './live-tasks.ts'
 import { taskBrowser } from './neighbours.ts'
 import { checkOverdue } from './reports/overdue.ts'
@@ -90,6 +92,25 @@ test('a chat is told that a report was cut off at the output limit, even if the 
   const told = provider.requests.at(-1)!.text
   expect(told).toContain('ended before it was through.\\n  Its report: The first half\\n  How it ended: Cut off at the output limit')
   expect(told).toContain('A message carries it on: `tesselwick task send t1`')
+})
+
+test('a finished report reaches the chat even if the step that corrects its links fails or is stopped', async () => {
+  const stages = createTurnStages({
+    endOfTurnNote: async ({ messages }) => (textForMessage(messages.at(-1)!).startsWith('Wrote') ? 'A link opens nothing.' : undefined),
+  })
+  const { actor, chatId, provider } = await open(undefined, { stages })
+  answerTask(provider, 'one', 'Wrote one.', { status: 400, body: { error: { message: 'No' } } })
+  answerTask(provider, 'two', 'Wrote two.', { parts: ['Wro', endless] })
+  provider.answerWhen(({ text }) => text.includes('News of '), 'So it is.')
+  provider.answer({ parts: [startingTasks('one', 'two')] }, 'Begun.')
+  await chat.say('Do both')
+  await vi.waitFor(async () => expect((await chat.told()).flat()).toMatchObject([{ handle: 't1', status: 'done', summary: 'Wrote one.' }]))
+  const two = (await chat.tasks()).find(({ handle }) => handle === 't2')!
+  await vi.waitFor(async () => expect(await chat.said(two.id)).toEqual(['Wrote two.', 'Wro']))
+  await stopAgents({ id: chatId, sessionId: two.id }, actor)
+  await vi.waitFor(async () =>
+    expect((await chat.told()).flat().slice(1)).toMatchObject([{ handle: 't2', stoppedBy: 'person', summary: 'Wrote two.' }]),
+  )
 })
 
 test('eight simultaneous tasks are reported once each, in the order in which they ended, except one that the chat stopped', async () => {

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { ok, unwrap } from '@tesselwick/shared/result.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -139,7 +140,7 @@ test('an agent that wakes itself again and again stops at its limit, until the p
   await wakeOften()
   expect(asked()).toHaveLength(6)
 
-  unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: 'now' }))
+  unwrap(await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: StoreId.newMessageId() }))
   turns.runAgain(model)
   await turns.rest()
   await wake({ part: { type: 'data-signedIn', data: { waitedFor: 'image' } } })

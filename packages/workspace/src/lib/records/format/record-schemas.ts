@@ -86,8 +86,8 @@ const SettingSchema = z.discriminatedUnion('field', [
   /** Set if an agent, rather than the person, chose the chat's project. */
   z.object({ ...setting, field: z.literal('projectBy'), value: z.literal('agent').nullable() }),
   z.object({ ...setting, field: z.literal('model'), value: z.string() }),
-  /** Changes whenever the person has the agent run again without writing to it. Only the time of the change matters. */
-  z.object({ ...setting, field: z.literal('askedAgain'), value: z.string() }),
+  /** An id from the moment when the person last had the agent run again without writing to it. */
+  z.object({ ...setting, field: z.literal('askedAgain'), value: StoreId.MessageSchema }),
 ])
 
 export type LogHeader = z.output<typeof HeaderSchema>

@@ -40,6 +40,6 @@ test('steps count from when the person last did something anywhere in the chat, 
   other.add('assistant')
   expect([chat, one, other].map(count)).toEqual([{ own: 0 }, { own: 0, ofTasks: 1 }, { own: 1, ofTasks: 1 }])
 
-  await act(() => Object.assign(chat.folded.settings, { askedAgain: { at: new Date(), value: '' } }))
+  await act(() => Object.assign(chat.folded.settings, { askedAgain: { at: new Date(0), value: StoreId.newMessageId() } }))
   expect(count(other)).toEqual({ own: 0, ofTasks: 0 })
 })

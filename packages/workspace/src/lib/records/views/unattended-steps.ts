@@ -30,7 +30,7 @@ export function unattendedSteps({ sessions }: FoldedChat, sessionId: SessionId):
 /** Returns when the person last did something in the session, or `since` if that is later. */
 function lastActIn({ answers = [], messages, settings }: FoldedSession, since: number): number {
   const given = answers.flatMap(({ at, given: { kind } }) => (kind === 'stopped' ? [] : [at.getTime()]))
-  const latest = Math.max(since, settings.askedAgain?.at.getTime() ?? 0, ...given)
+  const latest = Math.max(since, settings.askedAgain ? idCreatedAt(settings.askedAgain.value) : 0, ...given)
   const message = messages.findLast((each) => idCreatedAt(each.id) < latest || isAct(each))
   return message ? Math.max(latest, idCreatedAt(message.id)) : latest
 }

@@ -208,25 +208,25 @@ function testWebApp(
 type SecretFinding = { file: 'setup' | 'guide'; detail: string }
 type Scanned = { credential?: string | undefined; guide: string; setup: Readonly<Record<string, unknown>> }
 
-/**
 /** These fields say what the app and its account are called, which may also be the word that the person chose as their key. */
 const NAMES: ReadonlySet<string> = new Set(['account', 'id', 'name', 'service'])
 
 const valuesIn = (setup: unknown): string[] =>
   typeof setup === 'string' ? [setup] : typeof setup === 'object' && setup !== null ? Object.values(setup).flatMap(valuesIn) : []
 
+/**
  * Finds secrets in an app's setup and guide. These belong in the key store only: every later chat reads the setup and guide, on every
  * computer of the workspace.
  */
 export function scanAppRecord({ credential, guide, setup }: Scanned): SecretFinding[] {
   const texts = { setup: stringify(setup, { lineWidth: 0 }), guide }
-  return (['setup', 'guide'] as const).flatMap((file) => {
   const holdsKey = {
     setup: (key: string) =>
       valuesIn(setup).some((value) => namesKey(value, key)) ||
       Object.entries(setup).some(([field, value]) => !NAMES.has(field) && valuesIn(value).includes(key)),
     guide: (key: string) => namesKey(guide, key),
   }
+  return (['setup', 'guide'] as const).flatMap((file) => {
     const text = texts[file]
     const labels = Array.from(new Set(findSecrets(text).map(({ label }) => label)))
     return [

@@ -2,6 +2,7 @@ import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { z } from 'zod'
 import { FEATURE_NAMES } from '../../src/shared/feature-flags.ts'
 import { NOTIFICATION_MODES } from '../../src/shared/notification-modes.ts'
+import { SETTING_NAMES } from '../../src/shared/setting-names.ts'
 import { MACHINE_PREFERENCES_NAME } from './machine-settings-names.ts'
 import { publisher } from './publisher.ts'
 import { createSettingsStore, type SettingsStore } from './settings-store.ts'
@@ -52,23 +53,26 @@ export const FeatureNameSchema = z.enum(FEATURE_NAMES)
 export const WORKSPACE_PREFERENCES = {
   agentCompletionNotifications: {
     kept: z.string().optional(),
-    chosen: choice('mode', z.string(), 'Notify when tasks finish', wordsIn(NOTIFICATION_MODES)),
+    chosen: choice('mode', z.string(), SETTING_NAMES.notifications, wordsIn(NOTIFICATION_MODES)),
   },
-  blockAds: { kept: z.boolean().default(true), chosen: isOn('Block ads') },
+  blockAds: { kept: z.boolean().default(true), chosen: isOn(SETTING_NAMES['block-ads']) },
   /** The model with which new chats start. */
   defaultModelURI: {
     kept: AIGatewayModelURI.Schema.optional(),
     chosen: choice('modelURI', AIGatewayModelURI.Schema, 'Default model', (uri) => uri.split('?', 1)[0]),
   },
-  developerMode: { kept: z.boolean().default(false), chosen: isOn('Developer mode') },
+  developerMode: { kept: z.boolean().default(false), chosen: isOn(SETTING_NAMES['developer-mode']) },
   /** Whether each experiment is on, by name. */
   features: { kept: z.record(z.string(), z.boolean()).default({}) },
   /** Addresses of block lists that replace the app's own. */
   filterLists: { kept: z.array(z.url()).optional() },
   /** On unless it is false. The same is true for the next two. */
-  offerFeedback: { kept: z.boolean().optional(), chosen: { ...isOn('Ask for feedback'), procedure: 'problems.setOfferFeedback' } },
-  shareActionsWithChats: { kept: z.boolean().optional(), chosen: isOn('Share what you do in the app with chats') },
-  suggestNextMessage: { kept: z.boolean().optional(), chosen: isOn('Suggest a next message') },
+  offerFeedback: {
+    kept: z.boolean().optional(),
+    chosen: { ...isOn(SETTING_NAMES['offer-feedback']), procedure: 'problems.setOfferFeedback' },
+  },
+  shareActionsWithChats: { kept: z.boolean().optional(), chosen: isOn(SETTING_NAMES['share-actions']) },
+  suggestNextMessage: { kept: z.boolean().optional(), chosen: isOn(SETTING_NAMES['suggest-next-message']) },
   unpinnedExtensions: { kept: z.array(z.string()).default([]) },
 } satisfies Preferences
 
@@ -78,32 +82,40 @@ export const MACHINE_PREFERENCES = {
   dictationMicrophone: {
     kept: MicrophoneSchema,
     chosen: {
-      ...choice('microphone', MicrophoneSchema, 'Microphone', (microphone) => microphone?.label ?? 'System default'),
+      ...choice(
+        'microphone',
+        MicrophoneSchema,
+        SETTING_NAMES['dictation-microphone'],
+        (microphone) => microphone?.label ?? 'System default',
+      ),
       procedure: 'dictation.setMicrophone',
     },
   },
   dictationSounds: {
     kept: z.boolean().default(true),
-    chosen: { ...choice('on', z.boolean(), 'Dictation sounds', (on) => (on ? 'On' : 'Off')), procedure: 'dictation.setSounds' },
+    chosen: {
+      ...choice('on', z.boolean(), SETTING_NAMES['dictation-sounds'], (on) => (on ? 'On' : 'Off')),
+      procedure: 'dictation.setSounds',
+    },
   },
   platformApiServer: { kept: PlatformApiServerSchema.optional() },
   /** Undefined means the default channel. */
   releaseChannel: {
     kept: z.string().optional(),
-    chosen: choice('channel', z.string().optional(), 'Release channel', (channel) =>
+    chosen: choice('channel', z.string().optional(), SETTING_NAMES['release-channel'], (channel) =>
       channel === undefined ? 'Default' : wordsIn({ stable: 'Stable', beta: 'Beta', nightly: 'Nightly' })(channel),
     ),
   },
-  runProgramsWithoutSandbox: { kept: z.boolean().default(false), chosen: isOn('Run programs without a sandbox') },
+  runProgramsWithoutSandbox: { kept: z.boolean().default(false), chosen: isOn(SETTING_NAMES['programs-without-sandbox']) },
   sendErrorReportsAutomatically: {
     kept: z.boolean().default(false),
-    chosen: { ...isOn('Send error reports automatically'), procedure: 'problems.setSendAutomatically' },
+    chosen: { ...isOn(SETTING_NAMES['send-error-reports']), procedure: 'problems.setSendAutomatically' },
   },
   sidebarPlaces: { kept: z.object({ pinned: paths, unpinned: paths, order: paths }).optional() },
   systemSidebarAdopted: { kept: z.boolean().default(false) },
   theme: {
     kept: ThemeSchema.default('system'),
-    chosen: choice('theme', ThemeSchema, 'Theme', wordsIn({ system: 'System', light: 'Light', dark: 'Dark' })),
+    chosen: choice('theme', ThemeSchema, SETTING_NAMES.theme, wordsIn({ system: 'System', light: 'Light', dark: 'Dark' })),
   },
 } satisfies Preferences
 

@@ -8,129 +8,60 @@ import type { ProgramCommand } from './tesselwick-command.ts'
 
 type Create = (scope: CallScope, registry?: readonly Capability[]) => ShellCommand
 
-const FLAGS = 'take --json, for the result as JSON, and --out <file>, to write it there.'
-const usageOf = (synopsis: string, ...lines: string[]) => [`Usage: tesselwick ${synopsis}`, '', ...lines.map((line) => `  ${line}`)]
+const FLAGS = '--json, for the result as JSON, and --out <file>, to write it there.'
 
-const createChatsCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      bare: 'list',
-      name: 'tesselwick chats',
-      scope,
-      usage: (subcommands) =>
-        [
-          ...usageOf('chats <subcommand> ...', 'Every change shows the user a note in this chat, with Undo.', `These ${FLAGS}`),
-          subcommands,
-        ].join('\n'),
-      word: 'chats',
-    },
-    registry,
-  )
+type Words = {
+  /** The subcommand to run when none is given. */
+  bare?: string
+  /** What follows the command's own word in the first line of its help. */
+  synopsis?: string
+  /** What else is worth knowing before its subcommands. */
+  about?: string
+  flags?: string
+}
 
-const createProjectsCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      bare: 'list',
-      name: 'tesselwick projects',
-      scope,
-      usage: (subcommands) => [...usageOf('projects <subcommand> ...', `These ${FLAGS}`), subcommands].join('\n'),
-      word: 'projects',
-    },
-    registry,
-  )
+/** Creates a command whose subcommands are the capabilities that begin with its word. */
+const commandOf =
+  (word: string, { about, bare, flags = `These take ${FLAGS}`, synopsis = '<subcommand> ...' }: Words = {}): Create =>
+  (scope, registry) =>
+    generatedCommand(
+      {
+        bare,
+        name: `tesselwick ${word}`,
+        scope,
+        usage: (subcommands) =>
+          [
+            `Usage: tesselwick ${word} ${synopsis}`,
+            '',
+            ...[about, flags].flatMap((line) => (line === undefined ? [] : `  ${line}`)),
+            subcommands,
+          ].join('\n'),
+        word,
+      },
+      registry,
+    )
 
-const createActivityCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      bare: 'list',
-      name: 'tesselwick activity',
-      scope,
-      usage: (subcommands) =>
-        [
-          ...usageOf(
-            'activity [--since 30m|2h|1d] [--grep <text>] [--limit <n>]',
-            'It takes --json, for the result as JSON, and --out <file>, to write it there.',
-          ),
-          subcommands,
-        ].join('\n'),
-      word: 'activity',
-    },
-    registry,
-  )
-
-const createMemoryCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      name: 'tesselwick memory',
-      scope,
-      usage: (subcommands) => [...usageOf('memory <subcommand> ...', `These ${FLAGS}`), subcommands].join('\n'),
-      word: 'memory',
-    },
-    registry,
-  )
-
-const createTaskCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      name: 'tesselwick task',
-      scope,
-      usage: (subcommands) =>
-        [...usageOf('task <subcommand> ...', 'A task is named by its id, t1, or by its title.', `These ${FLAGS}`), subcommands].join('\n'),
-      word: 'task',
-    },
-    registry,
-  )
-
-const createWindowCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      bare: 'list',
-      name: 'tesselwick window',
-      scope,
-      usage: (subcommands) =>
-        [
-          ...usageOf('window <subcommand> ...', "It works in the tabs beside this chat, in the user's window.", `These ${FLAGS}`),
-          subcommands,
-        ].join('\n'),
-      word: 'window',
-    },
-    registry,
-  )
-
-const createAppCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      bare: 'list',
-      name: 'tesselwick app',
-      scope,
-      usage: (subcommands) =>
-        [
-          ...usageOf(
-            'app <subcommand> ...',
-            'An app is a service that the user connected. Its key is added to each call; you never see it.',
-            `These ${FLAGS}`,
-          ),
-          subcommands,
-        ].join('\n'),
-      word: 'app',
-    },
-    registry,
-  )
-
-const createXCommand: Create = (scope, registry) =>
-  generatedCommand(
-    {
-      name: 'tesselwick x',
-      scope,
-      usage: (subcommands) =>
-        [
-          ...usageOf('x <subcommand> ...', 'It reads X through the Grok account that the user signed in.', `These ${FLAGS}`),
-          subcommands,
-        ].join('\n'),
-      word: 'x',
-    },
-    registry,
-  )
+const createChatsCommand = commandOf('chats', {
+  bare: 'list',
+  about: 'Every change shows the user a note in this chat, with Undo.',
+})
+const createProjectsCommand = commandOf('projects', { bare: 'list' })
+const createActivityCommand = commandOf('activity', {
+  bare: 'list',
+  synopsis: '[--since 30m|2h|1d] [--grep <text>] [--limit <n>]',
+  flags: `It takes ${FLAGS}`,
+})
+const createMemoryCommand = commandOf('memory')
+const createTaskCommand = commandOf('task', { about: 'A task is named by its id, t1, or by its title.' })
+const createWindowCommand = commandOf('window', {
+  bare: 'list',
+  about: "It works in the tabs beside this chat, in the user's window.",
+})
+const createAppCommand = commandOf('app', {
+  bare: 'list',
+  about: 'An app is a service that the user connected. Its key is added to each call; you never see it.',
+})
+const createXCommand = commandOf('x', { about: 'It reads X through the Grok account that the user signed in.' })
 
 /**
  * Returns the commands of `tesselwick` for one call of the shell. Each room adds its own here. Help leaves out commands that do nothing.

@@ -8,10 +8,10 @@ import { useShowActivity } from '../window/activity-button.tsx'
 import { ClearActivityDialog } from './clearing/clear-activity-dialog.tsx'
 import { exportActivity } from './export-activity.ts'
 
-type RowProps = { anchor: string; end: ReactNode; line: string; title: string }
+type RowProps = { anchor: string; end: ReactNode; line: string }
 
-const Row = ({ anchor, end, line, title }: RowProps) => (
-  <SettingRow anchor={anchor} help={line} title={title}>
+const Row = ({ anchor, end, line }: RowProps) => (
+  <SettingRow anchor={anchor} help={line}>
     {end}
   </SettingRow>
 )
@@ -35,25 +35,17 @@ export function ActivitySection() {
             showActivity()
           })}
           line="What you’ve done in the app, and each request to a model. Only you can see it, and it stays on this computer."
-          title="See your activity"
         />
         <Row
           anchor="activity-in-chats"
           end={button('Change', () => openSettings({ kind: 'row', mark: 'share-actions', tab: 'General' }))}
           line={canChatsRead ? 'Chats use it to tell which file or page you’re talking about.' : 'Chats can’t look at it right now.'}
-          title="Use in chats"
         />
-        <Row
-          anchor="export-activity"
-          end={button('Export CSV', exportActivity)}
-          line="Everything in one table, ready for a spreadsheet."
-          title="Export activity"
-        />
+        <Row anchor="export-activity" end={button('Export CSV', exportActivity)} line="Everything in one table, ready for a spreadsheet." />
         <Row
           anchor="clear-activity"
           end={button('Clear activity…', () => setClearing(true))}
           line="Also clears recent files and the addresses the browser suggests."
-          title="Clear activity"
         />
       </SettingsRows>
       <ClearActivityDialog onOpenChange={setClearing} open={isClearing} />

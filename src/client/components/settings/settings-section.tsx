@@ -1,5 +1,6 @@
 import { Wrench } from 'lucide-react'
 import { useId, type ComponentProps, type ReactNode } from 'react'
+import { SETTING_NAMES } from '../../../shared/setting-names.ts'
 import { cn } from '../../lib/cn.ts'
 import { Switch } from '../ui/switch.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../ui/tooltip.tsx'
@@ -44,8 +45,11 @@ export const SettingsRows = ({ className, ...props }: ComponentProps<'div'>) => 
   <div data-slot="settings-rows" {...props} className={cn('divide-y divide-border rounded-xl bg-card shadow-sm', className)} />
 )
 
+const nameOf = (anchor = ''): string | undefined => (SETTING_NAMES as Readonly<Record<string, string>>)[anchor]
+
 type SettingRowProps = {
-  title: ReactNode
+  /** Without it, the row has the name that belongs to its anchor. */
+  title?: ReactNode
   /** At most two lines. */
   help?: ReactNode
   /** The id by which links and searches find the row. */
@@ -58,7 +62,7 @@ type SettingRowProps = {
 }
 
 /** A setting with its name, its description and its control. */
-export const SettingRow = ({ anchor, children, className, help, mark, title }: SettingRowProps) => (
+export const SettingRow = ({ anchor, children, className, help, mark, title = nameOf(anchor) }: SettingRowProps) => (
   <div
     className={cn('flex min-h-14 flex-wrap items-center gap-x-4 gap-y-2 px-3.5 py-2.5 first:rounded-t-xl last:rounded-b-xl', className)}
     data-slot="setting-row"
@@ -75,7 +79,7 @@ export const SettingRow = ({ anchor, children, className, help, mark, title }: S
 )
 
 type SettingSwitchProps = Pick<SettingRowProps, 'anchor' | 'help'> & {
-  title: string
+  title?: string
   isOn: boolean
   /** Set while a change is being saved. The switch shows the saved value and is disabled. */
   isPending?: boolean
@@ -83,7 +87,7 @@ type SettingSwitchProps = Pick<SettingRowProps, 'anchor' | 'help'> & {
 }
 
 /** A setting that is on or off. The whole row is its switch's label. */
-export const SettingSwitch = ({ anchor, help, isOn, isPending = false, onChange, title }: SettingSwitchProps) => (
+export const SettingSwitch = ({ anchor, help, isOn, isPending = false, onChange, title = nameOf(anchor) }: SettingSwitchProps) => (
   <label className="block first:rounded-t-xl last:rounded-b-xl" {...(anchor !== undefined && settingAnchor(anchor))}>
     <SettingRow help={help} title={title}>
       <Switch aria-label={title} checked={isOn} disabled={isPending} onCheckedChange={onChange} />

@@ -27,7 +27,7 @@ function ReleaseChannel() {
   const channel = useLivePreferences()?.releaseChannel ?? 'default'
   const { set } = useChoice(rpcClient.preferences.setReleaseChannel)
   return (
-    <SettingRow anchor="release-channel" help="Which releases this computer gets." title="Release channel">
+    <SettingRow anchor="release-channel" help="Which releases this computer gets.">
       <Select onValueChange={(value) => set({ channel: value === 'default' ? undefined : value })} value={channel}>
         <SelectTrigger aria-label="Release channel" className="w-44" size="sm">
           <SelectValue />

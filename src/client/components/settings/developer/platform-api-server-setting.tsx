@@ -30,7 +30,7 @@ export function PlatformApiServerSetting() {
   const stored = pending && serverForOption(pending, address)
   return (
     <>
-      <SettingRow anchor="platform-server" help={current.baseUrl || 'This build talks to no server.'} title="Platform server">
+      <SettingRow anchor="platform-server" help={current.baseUrl || 'This build talks to no server.'}>
         <Select onValueChange={(value) => setPick((before) => pickServer(value, current, before))} value={pending ?? current.option}>
           <SelectTrigger aria-label="Platform server" className="w-44" size="sm">
             <SelectValue />

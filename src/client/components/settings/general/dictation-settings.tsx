@@ -117,7 +117,6 @@ function DictationChoices() {
         isOn={preferences?.dictationSounds !== false}
         isPending={sounds.isPending}
         onChange={(on) => sounds.set({ on })}
-        title="Dictation sounds"
       />
     </SettingsRows>
   )

@@ -20,10 +20,10 @@ export function GeneralSection() {
     <>
       <SettingsSection title="Interface">
         <SettingsRows>
-          <SettingRow anchor="theme" help="Choose your preferred color scheme." title="Theme">
+          <SettingRow anchor="theme" help="Choose your preferred color scheme.">
             <ThemeSwitch />
           </SettingRow>
-          <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom." title="Zoom">
+          <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom.">
             <ZoomStepper />
           </SettingRow>
         </SettingsRows>
@@ -80,7 +80,6 @@ function AutomaticErrorReports() {
       isOn={isOn}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
-      title="Send error reports automatically"
     />
   )
 }
@@ -94,7 +93,6 @@ function FeedbackOffers() {
       isOn={useLivePreferences()?.offerFeedback !== false}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
-      title="Ask for feedback"
     />
   )
 }
@@ -108,7 +106,6 @@ function NextMessageSuggestions() {
       isOn={useLivePreferences()?.suggestNextMessage !== false}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
-      title="Suggest a next message"
     />
   )
 }
@@ -122,7 +119,6 @@ function SharedActions() {
       isOn={useLivePreferences()?.shareActionsWithChats !== false}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
-      title="Share what you do in the app with chats"
     />
   )
 }
@@ -136,7 +132,6 @@ function BlockedAds() {
       isOn={useLivePreferences()?.blockAds !== false}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
-      title="Block ads"
     />
   )
 }
@@ -150,7 +145,6 @@ function DeveloperMode() {
       isOn={useLivePreferences()?.developerMode === true}
       isPending={isPending}
       onChange={(enabled) => set({ enabled })}
-      title="Developer mode"
     />
   )
 }

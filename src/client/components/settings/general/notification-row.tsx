@@ -55,7 +55,7 @@ export function NotificationRow() {
       />
     )
   return (
-    <SettingRow anchor="notifications" help="Get a notification when a task finishes or needs you." title="Notify when tasks finish">
+    <SettingRow anchor="notifications" help="Get a notification when a task finishes or needs you.">
       <WorkingButton isWorking={trying.isPending} onClick={() => trying.mutate()} size="sm" variant="ghost">
         Test
       </WorkingButton>

@@ -128,7 +128,6 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
           help="Agents open folders set to “Ask first” without asking. They still ask for passwords and keys."
           isOn={permissions.dangerouslyAllowEveryFolder}
           onChange={(enabled) => void changing('Couldn’t change the setting', rpcClient.permissions.setEveryFolder.call({ enabled }))}
-          title="Use folders without asking"
         />
       </SettingsRows>
       <SettingsRows>

@@ -49,7 +49,6 @@ export function SandboxOffSection({ reason }: { reason: SandboxOff }) {
             isOn={preferences?.runProgramsWithoutSandbox ?? false}
             isPending={isPending || !preferences}
             onChange={(enabled) => set({ enabled })}
-            title="Run programs without a sandbox"
           />
         )}
       </SettingsRows>

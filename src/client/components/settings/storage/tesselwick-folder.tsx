@@ -33,7 +33,6 @@ export function TesselwickFolder() {
         anchor="tesselwick-folder"
         className="flex-wrap"
         help={current && <RevealPath className="mt-0.5" hideIcon path={current} />}
-        title="Your Tesselwick folder"
       >
         {change.kind === 'restarting' ? (
           <span className="flex h-8 items-center gap-2 text-muted-foreground" role="status">

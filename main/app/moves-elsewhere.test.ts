@@ -23,16 +23,7 @@ test('a closed folder that another computer renames is closed here under both na
   }
   expect(await levels()).toEqual(['never', 'allow'])
 
-  const other = await openWorkspaceNotes({
-    device: newDeviceId(),
-    devicesDir: disk.at('Tesselwick/.tesselwick/devices'),
-    rootDir: disk.at('Tesselwick'),
-    isFollowed: () => false,
-    onAnnounced: () => {},
-    onMoved: () => {},
-    onError: () => {},
-  })
-  onTestFinished(other.close)
+  const other = await otherComputer(disk.at('Tesselwick'))
   await other.note({ from: at('Diary'), to: at('Book') })
   await expect.poll(levels).toEqual(['never', 'never'])
   renameSync(at('Diary'), at('Book'))
@@ -40,3 +31,33 @@ test('a closed folder that another computer renames is closed here under both na
   await expect.poll(() => placeNow(at('Diary')), { timeout: 15_000 }).toBe(at('Book'))
   expect((await levels())[1]).toBe('never')
 })
+
+test('what another computer has moved twice before it arrives is found under each of its names', async () => {
+  const disk = createChatDisk()
+  const at = (name: string) => disk.at('Tesselwick/Files', name)
+  mkdirSync(at('Trips/Rome'), { recursive: true })
+  setWorkspaceConfig({ ...getWorkspaceConfig(), deviceId: newDeviceId() })
+  onTestFinished(await shareMoves())
+  const other = await otherComputer(disk.at('Tesselwick'))
+  renameSync(at('Trips/Rome'), at('Trips/Roma'))
+  renameSync(at('Trips'), at('Travels'))
+  await other.note({ from: at('Trips/Rome'), to: at('Trips/Roma') })
+  await other.note({ from: at('Trips'), to: at('Journeys') })
+  await other.note({ from: at('Journeys'), to: at('Travels') })
+  const names = ['Trips/Rome', 'Trips/Roma', 'Journeys/Roma', 'Travels/Roma']
+  await expect.poll(() => names.map((name) => placeNow(at(name)))).toEqual(names.map(() => at('Travels/Roma')))
+})
+
+async function otherComputer(rootDir: string) {
+  const notes = await openWorkspaceNotes({
+    device: newDeviceId(),
+    devicesDir: path.join(rootDir, '.tesselwick/devices'),
+    rootDir,
+    isFollowed: () => false,
+    onAnnounced: () => {},
+    onMoved: () => {},
+    onError: () => {},
+  })
+  onTestFinished(notes.close)
+  return notes
+}

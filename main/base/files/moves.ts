@@ -128,9 +128,10 @@ export async function hasMoved(move: Move): Promise<void> {
   await followLate(move)
 }
 
-async function followLate(move: Move, noteId?: string) {
+/** Of several moves that are learned of together, each is remembered as it was `noted`: they lead from one to the next. */
+async function followLate(move: Move, noted: Places & { id?: string } = move) {
   for (const follower of followers) await reporting(() => follower.before?.(move))
-  note(move, noteId)
+  note({ ...move, from: noted.from, to: noted.to }, noted.id)
   await tell(followers, move)
   // Thousands can be learned of at once, and the app must answer in between.
   await nextTurn()
@@ -148,7 +149,7 @@ export async function shareMoves(): Promise<() => void> {
     rootDir: realpathSync.native(getWorkspaceConfig().rootDir),
     isFollowed: (id) => keptMoves()?.hasNote(id) ?? false,
     onAnnounced: (places) => followLate({ ...places, kind: 'copied', by: 'agent' }),
-    onMoved: (places, id) => followLate({ ...places, kind: 'moved', by: 'agent' }, id),
+    onMoved: (places, noted) => followLate({ ...places, kind: 'moved', by: 'agent' }, noted),
     onError: capture,
   })
   workspaceNotes = notes

@@ -20,7 +20,7 @@ test('each computer learns what another one moved in the workspace, and whether 
       rootDir,
       isFollowed: (id) => followed.includes(id),
       onAnnounced: (move) => told.push(`announced ${name(move)}`),
-      onMoved: (move, id) => (followed.push(id), told.push(`moved ${name(move)}`)),
+      onMoved: (move, { id }) => (followed.push(id), told.push(`moved ${name(move)}`)),
       onError: (error) => told.push(String(error)),
       lookEveryMs: 50,
     })

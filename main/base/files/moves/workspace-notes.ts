@@ -25,8 +25,11 @@ type Noting = SyncedPlace & {
   isFollowed: (id: string) => boolean
   /** Called for each new note of another computer, and at each start until it is followed. */
   onAnnounced: (move: Places) => unknown
-  /** Called once the thing has left its old place here too. If it was moved again before it arrived, `to` is where it is now. */
-  onMoved: (move: Places, id: string) => unknown
+  /**
+   * Called once the thing has left its old place here too, in the order of the notes. If it was moved again before it arrived, `to` is where
+   * it is now; `noted` is this move alone.
+   */
+  onMoved: (move: Places, noted: Places & { id: string }) => unknown
   onError: (error: unknown) => void
   lookEveryMs?: number
 }
@@ -59,12 +62,20 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
       waiting.set(id, noted)
       await onAnnounced(move)
     }
-    for (const [id, { at, from, to }] of waiting) {
+    const arrived: [Places, Places & { id: string }][] = []
+    // From the latest note back: if a thing arrives just now, none of its earlier moves is left behind by a later one.
+    for (const [id, { at, from, to }] of Array.from(waiting).toReversed()) {
       if (await isThere(from)) continue
       const [last = to] = (await isThere(to)) ? [to] : trail.placesAfter(from, at)
-      if (!(await isThere(last))) continue
-      waiting.delete(id)
-      await onMoved({ from, to: last }, id)
+      if (await isThere(last))
+        arrived.unshift([
+          { from, to: last },
+          { from, id, to },
+        ])
+    }
+    for (const [move, noted] of arrived) {
+      waiting.delete(noted.id)
+      await onMoved(move, noted)
     }
   }
   let last = Promise.resolve()

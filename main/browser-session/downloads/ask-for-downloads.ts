@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { siteOf } from '../../files/sites/site-hosts.ts'
 import { presses } from '../../guests/presses.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
@@ -15,11 +16,15 @@ const [CANCEL, ALLOW] = ['Don’t Allow', 'Allow']
 export function createAskForDownloads({ ask }: Pick<AskToOpenServices, 'ask'>) {
   const answers = new Map<string, Promise<boolean>>()
 
-  async function isOfPress({ entry }: GuestRecord): Promise<boolean> {
-    for (const latest = Date.now() + PRESS_TOLD_WITHIN_MS; ; await wait(10)) {
-      if (presses.countAnswer(entry.targetId, 'download') === 1) return true
-      if (Date.now() >= latest) return false
-    }
+  function isOfPress({ entry }: GuestRecord): Promise<boolean> {
+    const latest = Date.now() + PRESS_TOLD_WITHIN_MS
+    // Of downloads that begin together, the first one has the press, and they go on in their order.
+    return inTurn(`press ${entry.targetId}`, async () => {
+      for (; ; await wait(10)) {
+        if (presses.countAnswer(entry.targetId, 'download') === 1) return true
+        if (Date.now() >= latest) return false
+      }
+    })
   }
 
   /** `pageAddress` is the page's, or the file's if its tab shows nothing yet. */

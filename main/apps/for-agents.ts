@@ -12,7 +12,7 @@ import { appEventOf } from './guides/app-event.ts'
 import { guidePlaceholdersLeft, isFirstGuide } from './guides/guides.ts'
 import { appSiteFor } from './icons/app-site.ts'
 import { appFingerprint } from './records/app-fingerprint.ts'
-import { listApps, loadApp, readAppGuide } from './records/read-apps.ts'
+import { listApps, loadApp, loadSharedApp, readAppGuide } from './records/read-apps.ts'
 
 /** What sessions are told about the workspace's apps when they start, and compare with later. */
 export const appsForSessions: AppsSource = {
@@ -35,7 +35,7 @@ export const appsForSessions: AppsSource = {
   },
   catalogSlugs: async () => getAppCatalog().map(({ slug }) => slug),
   async readAppGuide(slug) {
-    const [app, guide] = await Promise.all([loadApp(slug), readAppGuide(slug)])
+    const [app, guide] = await Promise.all([loadSharedApp(slug), readAppGuide(slug)])
     return app.ok && guide && isFirstGuide(app.value, guide) ? null : guide
   },
 }

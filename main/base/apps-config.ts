@@ -14,6 +14,11 @@ export const AppConnectionSchema = z.object({
   error: z.string().optional(),
   /** Why a sign-in ended without connecting the app. */
   ended: z.enum(['expired', 'refused']).optional(),
+  /**
+   * The service's website, if the person signs in there on this computer instead of in the way that is set up for all. Holds until the app
+   * is disconnected here.
+   */
+  webHere: z.object({ url: z.string(), signIn: z.string().optional(), service: z.string().optional() }).optional(),
   /** Both times are in milliseconds. */
   connectedAt: z.number().optional(),
   updatedAt: z.number(),

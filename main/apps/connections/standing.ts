@@ -19,6 +19,9 @@ type ConnectionPatch = Partial<Omit<AppConnection, 'updatedAt'>> & Pick<AppConne
 const WEB_APP_NOT_SIGNED_IN =
   'not signed in yet. Ask with connect_app, or have a task open the site: the user signs in there, in the built-in browser'
 
+const WEB_HERE =
+  ' through its website, on this computer only: calls and requests in its guide are for the user’s other computers, so leave them in'
+
 export const readConnection = (slug: string): AppConnection | undefined => getWorkspaceConfig().apps?.connections.get(slug)
 
 /** Whether the app is connected. A connection counts only for the manifest that was tested: the agent may have written another since. */
@@ -38,8 +41,8 @@ export function describeConnection(
       return hinted('not connected', test)
     case 'connected': {
       if (!isConnected(connection, manifestHash)) return hinted('connected, but the manifest changed since it was tested', test)
-      const { account, toolCount } = connection
-      return `connected${account ? ` as ${account}` : ''}${toolCount === undefined ? '' : `, ${toolCount} tools`}`
+      const { account, toolCount, webHere } = connection
+      return `connected${account ? ` as ${account}` : ''}${toolCount === undefined ? '' : `, ${toolCount} tools`}${webHere ? WEB_HERE : ''}`
     }
     case 'declined':
       return 'declined by the user; ask again only if they bring it up'
@@ -103,8 +106,8 @@ export async function settleConnection(slug: string, outcome: ConnectionOutcome)
   recordConnection(slug, {
     ...outcome,
     ...(status === 'connected' && { connectedAt: Date.now(), error: undefined }),
-    // This also withdraws the permission to run the app's server.
-    ...(status === 'declined' && { approvedManifestHash: undefined }),
+    // This also withdraws the permission to run the app's server, and the choice of the website.
+    ...(status === 'declined' && { approvedManifestHash: undefined, webHere: undefined }),
   })
   const happening = eventOf(outcome)
   if (happening) appChanged(slug, await appEventOf(slug, happening))

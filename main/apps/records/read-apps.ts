@@ -2,6 +2,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { AppSlugSchema, notAnAppId, type AppInfo } from '../../../src/shared/apps/manifest.ts'
 import { compareNames } from '../../../src/shared/name-order.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { appFileOf, appKey, APP_PREFIX, manifestHash, StoredAppSchema, type ReadRecord, type StoredApp } from './app-record.ts'
 import { appsStore } from './apps-store.ts'
 
@@ -16,7 +17,7 @@ class AppError extends Error {
 }
 type InvalidApp = { slug: string; message: string }
 
-/** The workspace's apps sorted by name, and the records that can't be read as apps. */
+/** The workspace's apps as this computer uses them, sorted by name, and the records that can't be read as apps. */
 export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp[] }> {
   const apps: AppInfo[] = []
   const invalid: InvalidApp[] = []
@@ -26,7 +27,7 @@ export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp
     const read = stored && readAppRecord(slug, stored)
     if (!read) invalid.push({ slug, message: `"${slug}" has no name.` })
     else if (read.kind === 'invalid') invalid.push({ slug, message: read.message })
-    else if (read.kind === 'app') apps.push(infoOf(stored.name, read.app))
+    else if (read.kind === 'app') apps.push(asUsedHere(infoOf(stored.name, read.app)))
   }
   const bySlug = (one: { slug: string }, other: { slug: string }) => (one.slug < other.slug ? -1 : 1)
   return {
@@ -35,7 +36,22 @@ export async function listApps(): Promise<{ apps: AppInfo[]; invalid: InvalidApp
   }
 }
 
-export const loadApp = async (slug: string): Promise<Result<AppInfo, AppError>> => readAppFrom(await appsStore(), slug)
+/** An app as this computer uses it. */
+export async function loadApp(slug: string): Promise<Result<AppInfo, AppError>> {
+  const app = await loadSharedApp(slug)
+  return app.ok ? ok(asUsedHere(app.value)) : app
+}
+
+/** An app as it is set up for all computers. Its guide is about this setup. */
+export const loadSharedApp = async (slug: string): Promise<Result<AppInfo, AppError>> => readAppFrom(await appsStore(), slug)
+
+function asUsedHere(app: AppInfo): AppInfo {
+  const web = getWorkspaceConfig().apps?.connections.get(app.slug)?.webHere
+  if (!web) return app
+  const { account } = app.manifest
+  const manifest: AppInfo['manifest'] = { type: 'web', ...web, ...(account && { account }) }
+  return { ...app, manifest, manifestHash: manifestHash(manifest) }
+}
 
 /** The guide that the agent reads before it uses the app. Null if there is none. */
 export const readAppGuide = async (slug: string): Promise<string | null> => storedAppIn(await appsStore(), slug)?.guide || null

@@ -6,14 +6,14 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { givePlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
-import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
+import { describeConnection, isConnected, readConnection, recordConnection, settleConnection } from '../connections/standing.ts'
 import { applyServedAppCatalog, forgetServedAppCatalog } from '../directory/directory.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { startIssuer } from '../oauth/issuer.fixture.ts'
 import { listedApps } from '../procedures/listed-apps.ts'
 import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
-import { loadApp } from '../records/read-apps.ts'
+import { loadApp, loadSharedApp, readAppGuide } from '../records/read-apps.ts'
 import { writeApp, writeManifest } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { beginSignIn, describeSignInFailure } from './begin-sign-in.ts'
@@ -216,8 +216,9 @@ test('an API signs in through the platform, is connected by its test, and needs 
   expect(elsewhere.asked).toEqual([])
 })
 
-test('if an app’s own sign-in failed, the person signs in on its website, and it stays the same app', async () => {
-  await setUp({ ...mcpAt('https://mcp.letters.test/mcp') })
+test('if an app’s own sign-in failed, the person signs in on its website, on this computer until it is disconnected there', async () => {
+  const shared = mcpAt('https://mcp.letters.test/mcp')
+  await setUp(shared)
   apps.setCredential('mail', { origin: 'https://mcp.letters.test', value: 'k3y' })
   const page = { name: 'Mail', signIn: 'https://letters.test' }
   expect(await moveAppToWeb('mail')).toEqual(page)
@@ -227,6 +228,12 @@ test('if an app’s own sign-in failed, the person signs in on its website, and 
   const before = await app()
   expect(await moveAppToWeb('mail')).toEqual(page)
   expect(await app()).toEqual(before)
+  await settleConnection('mail', { status: 'connected', manifestHash: before.manifestHash })
+  expect(describeConnection(readConnection('mail'), before.manifestHash)).toContain('connected through its website')
+  // The other computers read these.
+  expect([await loadSharedApp('mail'), await readAppGuide('mail')]).toMatchObject([{ value: { manifest: shared } }, 'Ask for letters.'])
+  apps.disconnect('mail')
+  expect((await app()).manifest).toEqual(shared)
   await setUp({ type: 'mcp-local', runtime: 'node', package: 'letters', auth: { kind: 'none' } })
   await expect(moveAppToWeb('mail')).rejects.toThrow('Mail has no site to sign in on.')
 })

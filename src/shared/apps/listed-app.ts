@@ -15,6 +15,8 @@ export type ListedConnection = {
   ended?: 'expired' | 'refused'
   connectedAt?: number
   updatedAt: number
+  /** Set if the person signs in on the service's website on this computer only. */
+  webHere?: object
 }
 
 type Common = {

@@ -8,7 +8,7 @@ import { manifestOfService } from '../../directory/service-manifest.ts'
 import { isOnServiceHost } from '../../directory/lookup.ts'
 import { guidePlaceholdersLeft, guideSkeleton, isGuideWritten } from '../../guides/guides.ts'
 import { checkAppUrl } from '../../../files/sites/check-app-url.ts'
-import { loadApp, readAppGuide } from '../../records/read-apps.ts'
+import { loadApp, loadSharedApp, readAppGuide } from '../../records/read-apps.ts'
 import { writeApp } from '../../records/write-apps.ts'
 import { appChanged } from '../../stores/app-changed.ts'
 import { APP_COMMAND } from '../words.ts'
@@ -53,8 +53,8 @@ export async function setUpNewApp(given: NewApp, role: SessionRole, checks: Chec
         ? `The directory knows ${entry.name}, but not enough to set it up by itself. Name the way in: --mcp <url>, --api <url> with --test <path>, or --web <url>.`
         : `The directory does not know "${slug}". Name the way in: --mcp <url>, --api <url> with --test <path>, --npm or --pypi <package>, or --web <url>. \`${APP_COMMAND} catalog <words>\` searches the directory.`,
     )
-  const stored = isThere ? await readAppGuide(slug) : undefined
-  const kept = stored && (!before.ok || (await isGuideWritten(before.value, stored))) ? stored : undefined
+  const [shared, stored] = await Promise.all([loadSharedApp(slug), isThere ? readAppGuide(slug) : undefined])
+  const kept = stored && (!shared.ok || (await isGuideWritten(shared.value, stored))) ? stored : undefined
   const guide = kept ?? (await guideSkeleton(manifest, entry, slug))
   const proposed = name?.trim() || entry?.name || slug
   recordSetupTouch({ kind: 'app', name: before.ok ? before.value.name : proposed, existedBefore: isThere })

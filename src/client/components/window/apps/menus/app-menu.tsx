@@ -80,7 +80,7 @@ function useAppMenu({ onRemoved, ...app }: AppMenuInputs) {
           <UserPen {...MARK} />
           {account ? 'Rename account…' : 'Name this account…'}
         </Item>
-        {(hasCredential || (status && MAY_HOLD_SIGN_IN.includes(status))) && (
+        {(hasCredential || app.connection?.webHere || (status && MAY_HOLD_SIGN_IN.includes(status))) && (
           <Item onSelect={() => disconnecting.mutate({ slug })}>
             <LogOut {...MARK} />
             Disconnect on this computer

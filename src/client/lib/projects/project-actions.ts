@@ -1,4 +1,4 @@
-import { useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { notifyManager, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useCallback } from 'react'
 import { toast } from '../../components/ui/toast/index.ts'
@@ -34,10 +34,15 @@ export async function createProject(client: QueryClient, input: NewProject, chat
 
 type Change = Parameters<typeof rpcClient.workspace.projects.update.call>[0]
 
-/** Saves a change of a project. The caller must show the errors for an invalid name, and for a text that was changed elsewhere. */
+/**
+ * Saves a change of a project, and resolves once the window shows it. The caller must show the errors for an invalid name, and for a text that
+ * was changed elsewhere.
+ */
 export async function updateProject(client: QueryClient, change: Change): Promise<ListedProject> {
   const project = await rpcClient.workspace.projects.update.call(change)
   showProject(client, project)
+  // A field that gave up its text earlier would show the former one for a moment, and lose the caret.
+  await new Promise<void>((resolve) => notifyManager.schedule(resolve))
   return project
 }
 

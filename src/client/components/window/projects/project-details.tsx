@@ -2,6 +2,7 @@ import { useQueryClient } from '@tanstack/react-query'
 import { ORPCError } from '@orpc/client'
 import { ArrowUpRight, Copy, FolderPlus, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
@@ -90,13 +91,7 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
           save={(name) => save({ name })}
           value={project.name}
         >
-          {(field) => (
-            <Input
-              {...field}
-              className="text-base font-semibold"
-              onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && field.onBlur()}
-            />
-          )}
+          {(field) => <Input {...field} className="text-base font-semibold" />}
         </KeptField>
       </div>
       <KeptField label="What belongs here" save={(about) => save({ about })} value={project.about ?? ''}>
@@ -123,7 +118,6 @@ type FieldProps = {
   value: string
   'aria-invalid': boolean
   'aria-describedby'?: string
-  onBlur: () => void
   onChange: (event: { target: { value: string } }) => void
 }
 type KeptFieldProps = {
@@ -131,7 +125,7 @@ type KeptFieldProps = {
   begun?: string
   children: (field: FieldProps) => ReactNode
   className?: string
-  /** Whether a pause while typing saves the text. Not for a name, since each one renames the project's folder on all computers. */
+  /** Whether a pause while typing saves the text. A name waits for Enter, since each one renames the project's folder on all computers. */
   isSavedWhileTyping?: boolean
   label: string
   problemOf?: (value: string) => string | undefined
@@ -152,33 +146,54 @@ function KeptField({ begun, children, className, isSavedWhileTyping = true, labe
   const [typed, setTyped] = useState(begun)
   const [failure, setFailure] = useState<string>()
   const problem = typed === undefined ? undefined : (problemOf?.(typed) ?? failure)
-  const showFailure = (cause: unknown) => setFailure(`Couldn’t save the project. ${reasonOf(cause) ?? ''}`.trim())
-  const keep = (failed = showFailure) => {
-    if (typed === undefined) return
-    if (typed === value) return setTyped(undefined)
+  const isOpen = useRef(true)
+  /** The text that is being saved. It isn't saved again meanwhile, since another program may just have changed the project. */
+  const saving = useRef<string>(undefined)
+  function showFailure(cause: unknown) {
+    if (isOpen.current) setFailure(`Couldn’t save the project. ${reasonOf(cause) ?? ''}`.trim())
+    else toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined })
+  }
+  async function keep() {
+    if (typed === undefined || typed === saving.current) return
+    // While another text is being saved, the old one is a change too.
+    if (typed === value && saving.current === undefined) return setTyped(undefined)
     if (problemOf?.(typed)) return
-    save(typed).then((isKept) => isKept !== false && setTyped((now) => (now === typed ? undefined : now)), failed)
+    saving.current = typed
+    try {
+      // Drawn at once, so that no key press finds the saved text as one to save.
+      if ((await save(typed)) !== false) flushSync(() => setTyped((now) => (now === typed ? undefined : now)))
+    } catch (cause) {
+      showFailure(cause)
+    }
+    if (saving.current === typed) saving.current = undefined
   }
   const keepAsItStands = useEffectEvent(keep)
   useEffect(() => {
     if (typed === undefined || !isSavedWhileTyping) return undefined
-    const timer = setTimeout(() => keepAsItStands(), REST_MS)
+    const timer = setTimeout(() => void keepAsItStands(), REST_MS)
     return () => clearTimeout(timer)
   }, [isSavedWhileTyping, typed])
-  // The field is no longer visible, so report a failure in a toast.
-  useEffect(
-    () => () => keepAsItStands((cause) => toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined })),
-    [],
-  )
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+      void keepAsItStands()
+    }
+  }, [])
   return (
-    <div className={cn('grid gap-1.5', className)}>
+    <div
+      className={cn('grid gap-1.5', className)}
+      onBlur={() => void keep()}
+      onKeyDown={({ key, nativeEvent }) => {
+        if (!isSavedWhileTyping && key === 'Enter' && !nativeEvent.isComposing) void keep()
+      }}
+    >
       <Label htmlFor={id}>{label}</Label>
       {children({
         id,
         value: typed ?? value,
         'aria-invalid': problem !== undefined,
         'aria-describedby': problem && `${id}-problem`,
-        onBlur: () => keep(),
         onChange({ target }) {
           setFailure(undefined)
           setTyped(target.value)

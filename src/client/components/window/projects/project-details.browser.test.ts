@@ -1,0 +1,41 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import type { Saves } from './project-details.scenes.tsx'
+
+const savedNames = (page: Page) => page.evaluate(() => (window as unknown as { saves: Saves }).saves.names)
+const answer = (page: Page) => page.evaluate(() => (window as unknown as { saves: Saves }).saves.answer())
+
+test('a project’s new name is saved once, even if the dialog closes meanwhile, and the old name can be typed again', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  const name = page.getByRole('textbox', { name: 'Name' })
+  for (const typed of ['Summer', 'Spring', 'Autumn']) {
+    await name.fill(typed)
+    await name.press('Enter')
+  }
+  await page.keyboard.press('Escape')
+  await name.waitFor({ state: 'detached' })
+  for (let count = 0; count < 3; count++) await answer(page)
+  expect(await savedNames(page)).toEqual(['Summer', 'Spring', 'Autumn'])
+})
+
+test('the field doesn’t change while a name is saved, so the person can write on', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  const name = page.getByRole('textbox', { name: 'Name' })
+  await name.fill('Summer')
+  const shown = await name.evaluateHandle((field: HTMLInputElement) => {
+    const texts: string[] = []
+    const own = Object.getOwnPropertyDescriptor(field, 'value')!
+    const set = (text: string) => {
+      texts.push(text)
+      own.set!.call(field, text)
+    }
+    Object.defineProperty(field, 'value', { ...own, set })
+    return texts
+  })
+  await name.press('Enter')
+  await expect.poll(() => savedNames(page)).toEqual(['Summer'])
+  await answer(page)
+  await page.getByRole('dialog', { name: 'Summer' }).waitFor()
+  expect([await name.inputValue(), await shown.jsonValue()]).toEqual(['Summer', []])
+})

@@ -6,6 +6,7 @@ import type { AppConnection } from '../base/apps-config.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { AppInfo } from '../../src/shared/apps/manifest.ts'
 import { APP_COMMAND } from './command/words.ts'
+import { accountOfConnection, webAddressOf } from './connections/app-account.ts'
 import { describeConnection, isConnected, readConnection, recordConnection, settleConnection } from './connections/standing.ts'
 import { getAppCatalog } from './directory/directory.ts'
 import { appEventOf } from './guides/app-event.ts'
@@ -24,7 +25,7 @@ export const appsForSessions: AppsSource = {
         slug,
         name,
         type: manifest.type,
-        ...(manifest.type === 'web' && { url: manifest.url }),
+        ...(manifest.type === 'web' && { url: webAddressOf(slug, manifest) }),
         ...(manifest.account && { account: manifest.account }),
         fingerprint: await appFingerprint(slug),
         isConnected: isConnected(connection, manifestHash),
@@ -60,9 +61,10 @@ export const appsForCards: AskedApps = {
     const loaded = await loadApp(slug)
     const connection = readConnection(slug)
     if (!loaded.ok || !connection) return undefined
-    const { manifest, manifestHash, name } = loaded.value
+    const { manifestHash, name } = loaded.value
     const standing = standingOf(connection, manifestHash)
-    return { slug, name, standing, ...(manifest.account && { account: manifest.account }) }
+    const account = accountOfConnection(slug)
+    return { slug, name, standing, ...(account && { account }) }
   },
   eventOf(slug, event) {
     const { ended, error } = (event === 'failed' && readConnection(slug)) || {}

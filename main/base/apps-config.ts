@@ -3,7 +3,7 @@ import { z } from 'zod'
 /** The state of this computer's connection to an app. */
 export const AppConnectionSchema = z.object({
   status: z.enum(['connected', 'declined', 'failed', 'needs-approval', 'needs-key', 'needs-sign-in']),
-  /** The account that the app is signed in as, once known. */
+  /** The account that the app is signed in as, if the service or an agent has said so since. */
   account: z.string().optional(),
   /** How many tools the app's server last listed. */
   toolCount: z.number().int().optional(),

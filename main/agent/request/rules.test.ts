@@ -130,11 +130,11 @@ test('a session starts with the apps, the guides of the connected ones and the d
     expect.stringMatching(/^No apps are connected yet\./),
     'The directory (`tesselwick app catalog <words>`) knows these services and how they are reached: a, b, c.',
   ])
-  const web = app('web', { account: 'sam', isConnected: true, standing: 'connected as sam', type: 'web', url: 'https://w.example' })
+  const web = app('web', { account: 'Private', isConnected: true, standing: 'connected as sam', type: 'web', url: 'https://w.example' })
   knowing(source([app('api', { isConnected: true }), web], [{ slug: 'bad', message: 'no name' }]))
   expect((await buildAppsContextText())?.split('\n').slice(1)).toEqual([
     '- api (API, api): not connected',
-    '- web (WEB, signed in as sam, web at https://w.example): connected as sam',
+    '- web (WEB, whose account the user calls "Private", web at https://w.example): connected as sam',
     '- bad: broken manifest, no name',
     expect.stringMatching(/^The directory/),
     '',

@@ -60,7 +60,7 @@ function withinBudget(guides: readonly { slug: string; text: string | undefined 
 
 function appRow({ account, name, slug, standing, type, url }: ListedApp): string {
   const kind = type === 'web' && url !== undefined ? `web at ${line(url)}` : line(type)
-  return `- ${line(slug)} (${line(name)}, ${account ? `signed in as ${line(account)}, ` : ''}${kind}): ${line(standing)}`
+  return `- ${line(slug)} (${line(name)}, ${account ? `whose account the user calls "${line(account)}", ` : ''}${kind}): ${line(standing)}`
 }
 
 /** Returns the guide of a connected app, marked as text by others that speaks only for that app. */

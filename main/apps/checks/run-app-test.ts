@@ -4,6 +4,7 @@ import { findSecrets } from '@tesselwick/shared/secrets.ts'
 import { stringify } from 'yaml'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
+import { webAddressOf } from '../connections/app-account.ts'
 import { lockedForAgent, requireAppCredential, whyAppIsLocked } from '../connections/credentials.ts'
 import { namesKey, redactorFor } from '../connections/redaction.ts'
 import {
@@ -196,7 +197,7 @@ function testWebApp(
     {
       name: 'canary',
       status: 'skip',
-      detail: `This test cannot check the session itself: whether the user is still signed in shows only when a page of the site loads. Work it in the browser: open ${manifest.url} in a tab, where the sign-in holds, or use a tab already open there. \`tesselwick app call\` and \`tesselwick app request\` do not reach a web app.`,
+      detail: `This test cannot check the session itself: whether the user is still signed in shows only when a page of the site loads. Work it in the browser: open ${webAddressOf(slug, manifest)} in a tab, where the sign-in holds, or use a tab already open there. \`tesselwick app call\` and \`tesselwick app request\` do not reach a web app.`,
     },
   ]
   const report = appTestReport(slug, checks)

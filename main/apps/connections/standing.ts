@@ -1,9 +1,6 @@
 import type { AppConnection } from '../../base/apps-config.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import type { AppManifest } from '../../../src/shared/apps/manifest.ts'
 import { appEventOf, type AppHappening } from '../guides/app-event.ts'
-import { loadApp } from '../records/read-apps.ts'
-import { setAppAccount } from '../records/write-apps.ts'
 import { appChanged } from '../stores/app-changed.ts'
 
 export type ConnectionOutcome =
@@ -74,6 +71,15 @@ export function recordConnection(slug: string, patch: ConnectionPatch): AppConne
   return connection
 }
 
+/**
+ * Notes what the service or an agent said about the account that this computer is signed in to. Call it without an account when the person
+ * gives another key or signs in again, because that may be to another one.
+ */
+export function noteAccount(slug: string, account?: string): void {
+  const connection = readConnection(slug)
+  if (connection && connection.account !== account) recordConnection(slug, { ...connection, account })
+}
+
 const withoutBlanks = <Fields extends object>(fields: Fields): Fields =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Fields
 
@@ -81,20 +87,6 @@ export function requireAppsConfig() {
   const { apps } = getWorkspaceConfig()
   if (!apps) throw new Error('Apps are not available in this context.')
   return apps
-}
-
-/**
- * Sets or clears the name of the account that an app is signed in as. The directory may then move a web app to the account's own address.
- * The agent didn't make that change, so the connection stays valid.
- */
-export async function nameAppAccount(slug: string, account?: string): Promise<AppManifest> {
-  const before = await loadApp(slug)
-  const connection = readConnection(slug)
-  const manifest = await setAppAccount(slug, account)
-  const after = await loadApp(slug)
-  if (before.ok && after.ok && before.value.manifestHash !== after.value.manifestHash && isConnected(connection, before.value.manifestHash))
-    recordConnection(slug, { status: 'connected', manifestHash: after.value.manifestHash })
-  return manifest
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { AppEvent } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
+import { accountOfConnection, webAddressOf } from '../connections/app-account.ts'
 import { webInsteadUrl } from '../icons/app-site.ts'
 import { loadApp } from '../records/read-apps.ts'
 
@@ -13,11 +14,12 @@ export async function appEventOf(slug: string, { detail, ended = 'failed', event
   if (!loaded.ok) return { ...told, name: slug }
   const { manifest, name } = loaded.value
   const web = event === 'failed' && signsInDirectly(manifest) ? webInsteadUrl(slug, manifest) : undefined
+  const account = accountOfConnection(slug)
   return {
     ...told,
     name,
-    ...(manifest.account !== undefined && { account: manifest.account }),
-    ...(manifest.type === 'web' && { web: manifest.url }),
+    ...(account !== undefined && { account }),
+    ...(manifest.type === 'web' && { web: webAddressOf(slug, manifest) }),
     ...(event === 'failed' && signsInDirectly(manifest) && { signIn: { ended, ...(web !== undefined && { web }) } }),
   }
 }

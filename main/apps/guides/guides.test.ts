@@ -33,13 +33,12 @@ test('a Mac app’s guide lists its tools with their arguments', async () => {
 beforeEach(() => void openAppsForTest())
 test('a chat is told the state of an app, and where to sign in instead', async () => {
   const write = (slug: string, manifest: AppManifest) => writeApp({ slug, name: slug.toUpperCase(), guide: '', manifest })
-  await write('notion', { ...mcp, url: 'https://mcp.notion.com/mcp', account: 'robin' })
+  await write('notion', { ...mcp, url: 'https://mcp.notion.com/mcp', account: 'Private' })
   await write('site', { type: 'web', url: 'https://site.test' })
   expect(await appEventOf('notion', { event: 'failed', detail: 'No', ended: 'refused' })).toEqual({
     event: 'failed',
     slug: 'notion',
     name: 'NOTION',
-    account: 'robin',
     detail: 'No',
     signIn: { ended: 'refused', web: 'https://www.notion.so' },
   })

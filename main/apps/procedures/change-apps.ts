@@ -22,11 +22,10 @@ export async function setUpService(service: string): Promise<AppSetUp> {
   const manifest = entry && manifestOfService(entry)
   if (!entry || !manifest) return { kind: 'needs-agent' }
   const { apps, invalid } = await listApps()
-  const unfinished = apps.find(
-    (app) =>
-      publicServiceOfApp(app.slug, app.manifest)?.slug === service && !readConnection(app.slug)?.connectedAt && !app.manifest.account,
-  )
+  const ofService = apps.filter((app) => publicServiceOfApp(app.slug, app.manifest)?.slug === service)
+  const unfinished = ofService.find((app) => !readConnection(app.slug)?.connectedAt && !app.manifest.account)
   if (unfinished) return { kind: 'set-up', slug: unfinished.slug }
+  if (manifest.type === 'web' && !entry.accountHome && ofService.some((app) => app.manifest.type === 'web')) return { kind: 'only-one' }
   const taken = new Set([...apps, ...invalid].map(({ slug }) => slug))
   const slug = freeSlug(service, taken)
   const guide = await guideSkeleton(manifest, entry, slug)

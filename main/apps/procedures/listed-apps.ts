@@ -1,6 +1,7 @@
 import type { ListedApp, ListedApps, ListedConnection } from '../../../src/shared/apps/listed-app.ts'
 import type { AppInfo, AppManifest } from '../../../src/shared/apps/manifest.ts'
 import type { AppConnection } from '../../base/apps-config.ts'
+import { accountOfConnection, webAddressOf } from '../connections/app-account.ts'
 import { credentialOrigin, whyAppIsLocked, withoutVersion } from '../connections/credentials.ts'
 import { isConnected, readConnection, requireAppsConfig } from '../connections/standing.ts'
 import { publicServiceOfApp, sameEndpoint } from '../directory/lookup.ts'
@@ -21,11 +22,12 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
   const connection = readConnection(slug)
   const { getCredential, whyLocked } = requireAppsConfig()
   const locked = whyAppIsLocked(manifest)
-  const home = manifest.type === 'web' ? manifest.url : webInsteadUrl(slug, manifest)
+  const account = manifest.account ?? accountOfConnection(slug)
+  const home = manifest.type === 'web' ? webAddressOf(slug, manifest) : webInsteadUrl(slug, manifest)
   const service = publicServiceOfApp(slug, manifest)?.slug
   const site = appSiteFor(slug, manifest)
   return {
-    ...(manifest.account && { account: manifest.account }),
+    ...(account && { account }),
     ...(connection && { connection: shownConnection(connection) }),
     credentialOrigin: credentialOrigin(manifest),
     hasCredential: !whyLocked() && getCredential(slug) !== undefined,

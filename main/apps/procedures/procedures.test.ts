@@ -14,8 +14,10 @@ import type { ProcedureContext } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { openActionLog } from '../../diagnostics/activity/action-log.ts'
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
+import { runAccount } from '../command/setting-up/write-app.ts'
 import { readConnection, recordConnection } from '../connections/standing.ts'
 import { localServerDir } from '../local-servers/server-folder.ts'
+import { appsForSessions } from '../for-agents.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
 import { appKey } from '../records/app-record.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
@@ -201,4 +203,49 @@ test('a service from the directory is set up once, and again for another account
   apps.connections.set('notion', { status: 'connected', connectedAt: 1, updatedAt: 1 })
   expect(await set()).toEqual({ kind: 'set-up', slug: 'notion-2' })
   expect(await call(appProcedures.setUp, { slug: 'unheard-of' }, { context })).toEqual({ kind: 'needs-agent' })
+})
+
+test('a website that the browser can be signed in to only once gets no second app, unless it has addresses for its accounts', async () => {
+  const set = (service: string) => call(appProcedures.setUp, { slug: service }, { context })
+  for (const service of ['gmail', 'slack']) {
+    await set(service)
+    apps.connections.set(service, { status: 'connected', connectedAt: 1, updatedAt: 1 })
+  }
+  expect([await set('gmail'), await set('slack')]).toEqual([{ kind: 'set-up', slug: 'gmail-2' }, { kind: 'only-one' }])
+})
+
+test('what an agent said about an account ends with the key, while the person’s own name for it stays', async () => {
+  const url = await startApi()
+  await setUp({ type: 'api', url, auth: { kind: 'bearer' }, test: { path: '/me', method: 'GET' } })
+  const save = (value: string) => call(appProcedures.saveKey, { slug, origin: url, value }, { context })
+  const told = async () => (await appsForSessions.listApps()).apps.map(({ account, standing }) => [account, standing])
+  await save('k3y')
+  await runAccount({ app: slug, account: 'anna@post.test' }, 'chat')
+  expect((await listedApps()).apps[0]?.account).toBe('anna@post.test')
+  await call(appProcedures.nameAccount, { slug, account: 'Private' }, { context })
+  expect(await told()).toEqual([['Private', 'connected as anna@post.test']])
+  await save('k3y')
+  expect(await told()).toEqual([['Private', 'connected as anna@post.test']])
+  await save('wrong')
+  await save('k3y')
+  expect(await told()).toEqual([['Private', 'connected']])
+  expect((await listedApps()).apps[0]?.account).toBe('Private')
+  await call(appProcedures.disconnect, { slug }, { context })
+  await expect(runAccount({ app: slug, account: 'anna@post.test' }, 'chat')).rejects.toThrow('not connected')
+})
+
+test('a web app opens at its account’s own address as long as its email address is known', async () => {
+  await writeApp({ slug, name: 'Post', guide: '', manifest: { type: 'web', url: 'https://mail.google.com', service: 'gmail' } })
+  const [before] = (await listedApps()).apps
+  await call(appProcedures.confirmWebSignIn, { slug, origin: before?.credentialOrigin ?? '' }, { context })
+  const homeAs = async (account: string) => {
+    await call(appProcedures.nameAccount, { slug, account }, { context })
+    return (await listedApps()).apps.map(({ home, status }) => [home, status])
+  }
+  const [home, own] = ['https://mail.google.com', 'https://mail.google.com/mail/?authuser=r%26b%40post.test']
+  expect(await homeAs('Private')).toEqual([[home, 'connected']])
+  expect(await homeAs('r&b@post.test')).toEqual([[own, 'connected']])
+  expect(await homeAs('')).toEqual([[home, 'connected']])
+  await writeManifest(slug, { type: 'web', url: own, service: 'gmail' })
+  expect((await listedApps()).apps[0]?.home).toBe(home)
 })

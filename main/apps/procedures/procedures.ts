@@ -9,10 +9,11 @@ import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
 import { publisher } from '../../base/publisher.ts'
 import { canSaveKeys, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { unsendableCredential } from '../connections/credentials.ts'
-import { nameAppAccount, readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
+import { noteAccount, readConnection, recordConnection, requireAppsConfig, settleConnection } from '../connections/standing.ts'
 import { catalogMarks, catalogMarksOf } from '../directory/catalog-marks.ts'
 import { findServicesByMeaning } from '../directory/search-by-meaning.ts'
 import { appEventOf } from '../guides/app-event.ts'
+import { setAppAccount } from '../records/write-apps.ts'
 import { moveAppToWeb } from '../sign-in/move-app-to-web.ts'
 import { cancelFlow, signInTurn } from '../sign-in/pending-flows.ts'
 import { appChanged } from '../stores/app-changed.ts'
@@ -96,12 +97,12 @@ export const appProcedures = {
   rename: ofApps.input(ofApp.extend({ name: z.string().trim().min(1).max(120) })).handler(async ({ errors, input: { name, slug } }) => {
     if (!(await renameApp(slug, name))) throw errors.NOT_FOUND({ message: `No app is "${slug}".`, cause: undefined })
   }),
-  /** Sets the account that the app is signed in as. An empty name clears it. */
+  /** Sets the person's own name for the app's account. An empty one clears it. */
   nameAccount: ofApps
     .input(ofApp.extend({ account: z.string().trim().max(120) }))
     .handler(async ({ errors, input: { account, slug } }): Promise<void> => {
       await requireApp(errors, slug)
-      await nameAppAccount(slug, account || undefined)
+      await setAppAccount(slug, account || undefined)
       appChanged(slug)
     }),
   /** Signs the app out on this computer. */
@@ -117,7 +118,9 @@ export const appProcedures = {
       if (unsendable) throw errors.BAD_REQUEST({ message: unsendable, cause: undefined })
       requireKeys(errors)
       await waitAgain(slug, chatId)
-      requireAppsConfig().setCredential(slug, { origin, value })
+      const { getCredential, setCredential } = requireAppsConfig()
+      if (getCredential(slug)?.value !== value) noteAccount(slug)
+      setCredential(slug, { origin, value })
       // The test continues if the window closes, because the chat waits for the answer.
       await tellOfTest(await runAppTest(slug, AbortSignal.timeout(KEY_TEST_TIMEOUT_MS)), 'the key was tested and works')
     }),
@@ -156,6 +159,7 @@ export const appProcedures = {
     const { manifest, manifestHash } = await requireShownOrigin(errors, origin, slug)
     if (manifest.type !== 'web') throw errors.BAD_REQUEST({ message: 'This app doesn’t sign in on its website.', cause: undefined })
     await waitAgain(slug, chatId)
+    noteAccount(slug)
     await settleConnection(slug, { status: 'connected', manifestHash })
   }),
   /**

@@ -95,14 +95,11 @@ test('if an app cannot be saved, it stays as it was', async () => {
   expect(await readAppSetup('notes')).toEqual(notes)
 })
 
-test('a web app moves to the address of its account, and stays there', async () => {
-  await writeApp({ slug: 'post', name: 'Post', guide: '', manifest: { type: 'web', url: 'https://mail.google.com', service: 'gmail' } })
-  const moved = { type: 'web', url: 'https://mail.google.com/mail/?authuser=r%26b%40post.test', service: 'gmail' }
-  expect(await setAppAccount('post', 'r&b@post.test')).toEqual({ ...moved, account: 'r&b@post.test' })
-  expect(await setAppAccount('post')).toEqual(moved)
+test('naming an app’s account changes nothing that sessions would have to be told', async () => {
   await writeApp({ slug: 'notes', name: 'Notes', guide: '', manifest: notes })
   const before = await appFingerprint('notes')
   expect(await setAppAccount('notes', 'robin')).toEqual({ ...notes, account: 'robin' })
+  expect(await setAppAccount('notes')).toEqual(notes)
   expect(await appFingerprint('notes')).toBe(before)
   await writeAppGuide('notes', 'Ask by name.')
   expect(await appFingerprint('notes')).not.toBe(before)

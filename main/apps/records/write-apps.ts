@@ -3,7 +3,6 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import type { SyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { AppManifestSchema, AppSlugSchema, MANIFEST_FIELDS, type AppManifest } from '../../../src/shared/apps/manifest.ts'
-import { publicServiceOfApp } from '../directory/lookup.ts'
 import { appIconKey, appKey, APP_PREFIX, StoredAppSchema, type AppRecord, type StoredApp } from './app-record.ts'
 import { writeApps } from './apps-store.ts'
 import { readAppFrom, readAppRecord, storedAppIn } from './read-apps.ts'
@@ -58,16 +57,11 @@ export function writeAppSetup(slug: string, setup: Readonly<Record<string, unkno
 export const writeManifest = (slug: string, manifest: AppManifest): Promise<AppManifest> =>
   writeApps((store) => withManifest(store, slug, manifest))
 
-/**
- * Sets or clears the account that the app is signed in as. If the service gives each account an address of its own, a web app moves there.
- */
+/** Sets or clears the person's own name for the app's account. */
 export function setAppAccount(slug: string, account?: string): Promise<AppManifest> {
   return writeApps((store) => {
     const { account: _, ...manifest } = unwrap(readAppFrom(store, slug)).manifest
-    if (!account) return withManifest(store, slug, manifest)
-    const home = manifest.type === 'web' ? publicServiceOfApp(slug, manifest)?.accountHome : undefined
-    const url = home?.replace('{account}', () => encodeURIComponent(account))
-    return withManifest(store, slug, { ...manifest, ...(url && { url }), account })
+    return withManifest(store, slug, account ? { ...manifest, account } : manifest)
   })
 }
 

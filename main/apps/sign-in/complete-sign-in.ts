@@ -3,7 +3,7 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
 import type { AppInfo } from '../../../src/shared/apps/manifest.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
-import { recordConnection, requireAppsConfig } from '../connections/standing.ts'
+import { noteAccount, recordConnection, requireAppsConfig } from '../connections/standing.ts'
 import { withMcpClient } from '../mcp/client.ts'
 import { describeMcpFailure } from '../mcp/failures.ts'
 import { listMcpTools } from '../mcp/lists.ts'
@@ -31,6 +31,7 @@ export async function completeMcpOAuth(
   const { opensIn, slug } = flow
   try {
     await untilAborted(flow.transport.finishAuth(code, issuer), AbortSignal.timeout(REDEEM_TIMEOUT_MS))
+    noteAccount(slug)
     const app = await loadApp(slug)
     if (!app.ok) {
       requireAppsConfig().disconnect(slug)
@@ -71,6 +72,7 @@ async function completeApiOAuth(flow: ApiFlow, code: string): Promise<Result<Com
   const { givenUp, opensIn, slug } = flow
   try {
     await untilAborted(flow.redeem(code), AbortSignal.timeout(REDEEM_TIMEOUT_MS))
+    noteAccount(slug)
   } catch (cause) {
     return fail(new SignInError('unauthorized', describeMcpFailure(cause), cause))
   } finally {

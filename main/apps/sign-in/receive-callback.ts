@@ -82,8 +82,7 @@ async function landingPageOf({ outcome, slug }: Exclude<CallbackOutcome, { outco
   const service = { name, ...(mark && { mark }) }
   if (outcome === 'declined') return { kind: 'declined', service }
   if (outcome === 'refused') return { kind: 'declined', headline: `${name} won’t let this account connect directly`, service }
-  const account = app.ok ? app.value.manifest.account : undefined
-  return { kind: 'connected', ...(account && { email: account }), service }
+  return { kind: 'connected', service }
 }
 
 /** An app's picture as a data address, for pages outside the app's windows. */

@@ -12,6 +12,7 @@ export type ListedApp = {
   /** The manifest's type. An app of type `web` is used at its `url`. */
   type: string
   url?: string
+  /** The person's own name for the app's account. `standing` says as whom the app is signed in. */
   account?: string
   /** Changes whenever the contents of the app's folder change. */
   fingerprint: string

@@ -22,7 +22,7 @@ export type ListedConnection = {
 type Common = {
   slug: string
   name: string
-  /** The account with which the app is signed in. */
+  /** The person's own name for the account, or else the one with which the app is signed in. */
   account?: string
   connection?: ListedConnection
   /**
@@ -93,6 +93,8 @@ export type SignInStart =
 /** The result of setting up an app from the directory. */
 export type AppSetUp =
   | { kind: 'set-up'; slug: string }
+  /** The service is used on its website, where the built-in browser can be signed in to one account only, and an app has it already. */
+  | { kind: 'only-one' }
   /** The directory doesn't know how to connect to the service, so the agent has to find out. */
   | { kind: 'needs-agent' }
 

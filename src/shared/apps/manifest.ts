@@ -53,7 +53,7 @@ export type AppTestRequest = z.infer<typeof AppTestRequestSchema>
 const common = {
   /** The service in the directory to which the app belongs. */
   service: z.string().optional(),
-  /** The account with which the app is signed in. */
+  /** The person's own name for the app's account. */
   account: z.string().optional(),
 }
 

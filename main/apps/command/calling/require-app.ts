@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { AppInfo, AppManifest, AppManifestOf } from '../../../../src/shared/apps/manifest.ts'
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
 import type { SessionRole } from '../../../shell/contracts.ts'
+import { webAddressOf } from '../../connections/app-account.ts'
 import { describeConnection, isConnected, readConnection } from '../../connections/standing.ts'
 import { loadApp } from '../../records/read-apps.ts'
 import { APP_COMMAND, APPS_ARE_THE_CHATS, webAppRefusal } from '../words.ts'
@@ -44,7 +45,7 @@ export async function connectedApp(slug: string, kind: 'mcp' | 'api', role: Sess
     return refused(role === 'chat' ? message : `${message} ${APPS_ARE_THE_CHATS}`)
   })
   if ('kind' in app) return app
-  if (app.manifest.type === 'web') return refused(webAppRefusal(slug, app.manifest.url))
+  if (app.manifest.type === 'web') return refused(webAppRefusal(slug, webAddressOf(slug, app.manifest)))
   if (kind === 'mcp' && !isMcpApp(app))
     return refused(
       `"${slug}" is an API app; make requests with \`${APP_COMMAND} request\`, after reading its guide with \`${APP_COMMAND} guide ${slug}\`.`,

@@ -35,7 +35,10 @@ export const appList = defineCapability({
   },
   text: ({ apps, invalid }) =>
     [
-      ...apps.map(({ account, app, name, standing, type }) => `${app} (${name}${account ? `, ${account}` : ''}, ${type}): ${standing}`),
+      ...apps.map(
+        ({ account, app, name, standing, type }) =>
+          `${app} (${name}${account ? `, account named "${account}" by the user` : ''}, ${type}): ${standing}`,
+      ),
       ...invalid.map(({ message, slug }) => `${slug}: cannot be read. ${message}`),
     ].join('\n') || `No apps are set up here. \`${APP_COMMAND} catalog\` lists the services that the directory knows.`,
   surfaces: { cli: { words: ['app', 'list'] }, script: {} },

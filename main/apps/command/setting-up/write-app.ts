@@ -4,7 +4,8 @@ import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behin
 import { CapabilityFailure } from '../../../agent-tools/capabilities/capability.ts'
 import { recordSetupTouch } from '../../../base/turns/setup-changes.ts'
 import type { CallContext, SessionRole } from '../../../shell/contracts.ts'
-import { nameAppAccount } from '../../connections/standing.ts'
+import { accountOfConnection, webAddressOf } from '../../connections/app-account.ts'
+import { noteAccount } from '../../connections/standing.ts'
 import { guidePlaceholdersLeft } from '../../guides/guides.ts'
 import { checkAppIcon } from '../../icons/check-app-icon.ts'
 import { setAppIcon } from '../../icons/own-icon.ts'
@@ -123,18 +124,22 @@ export async function runAccount(
 ): Promise<string> {
   const { manifest, name } = await requireApp(slug)
   const account = given.trim()
-  if (clear || account) requireChat(role)
-  if (clear) {
-    await nameAppAccount(slug)
-    appChanged(slug)
-    return `${slug} no longer names an account.`
+  const own = manifest.account ? ` The user calls its account "${manifest.account}".` : ''
+  if (!clear && !account) {
+    const known = accountOfConnection(slug)
+    return known
+      ? `${slug} is signed in as ${known}.${own}`
+      : `${slug} names no account yet.${own} Name it with \`${APP_COMMAND} account ${slug} '<account>'\` once you have seen which one it is.`
   }
-  if (!account)
-    return manifest.account
-      ? `${slug} is signed in as ${manifest.account}.`
-      : `${slug} names no account yet. Name it with \`${APP_COMMAND} account ${slug} '<account>'\` once you have seen which one it is.`
-  const named = await nameAppAccount(slug, account)
-  appChanged(slug)
-  const isMoved = named.type === 'web' && manifest.type === 'web' && named.url !== manifest.url
-  return `${slug} is ${name} (${account}) wherever it appears now.${isMoved ? ` It opens at ${named.url}, that account's own address.` : ''}`
+  requireChat(role)
+  if (clear) {
+    noteAccount(slug)
+    return `${slug} no longer names an account.${own}`
+  }
+  await requireApp(slug, { connected: true, role })
+  const address = () => (manifest.type === 'web' ? webAddressOf(slug, manifest) : undefined)
+  const before = address()
+  noteAccount(slug, account)
+  const after = address()
+  return `${slug} is signed in to ${name} as ${account}, until the user signs in again.${own}${after === before ? '' : ` It opens at ${after}, that account's own address.`}`
 }

@@ -26,6 +26,10 @@ export function useConnectFromDirectory() {
         onError: (cause) => void toast.error(`Couldn’t set up ${name}`, { cause, description: reasonOf(cause) }),
         onSuccess(answer) {
           if (answer.kind === 'set-up') return openScreen(appHref(answer.slug))
+          if (answer.kind === 'only-one')
+            return void toast.info(`Only one ${name} account is possible`, {
+              description: `Tesselwick’s browser can be signed in to one account of ${name} at a time. To use another one, sign out on its site first.`,
+            })
           const mention = appMentionToken(name, slug)
           return ask(another ? `Connect another ${mention} account` : `Connect ${mention}`)
         },

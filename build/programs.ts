@@ -10,20 +10,19 @@ import { installCommand, locateBrowser } from '@tesselwick/desktop/chromium/loca
 export const LIGHT_BROWSER = 'chromium-headless-shell'
 
 /**
- * What the app needs besides a browser, and what its tests also need: Debian's package name, with the name of one program in it. Add every
- * new requirement here and nowhere else.
+ * What the README lists under "What it needs" besides a browser, and what the tests also need: Debian's package name, with the name of one
+ * program in it. Add every new requirement here and in the README.
  */
-const APP_PROGRAMS = { bubblewrap: 'bwrap' }
+const APP_PROGRAMS = { ffmpeg: 'ffmpeg', git: 'git' }
+const APP_PROGRAMS_ON_LINUX = { bubblewrap: 'bwrap', ...APP_PROGRAMS }
 const TEST_PROGRAMS = {
-  ...APP_PROGRAMS,
+  ...APP_PROGRAMS_ON_LINUX,
   xvfb: 'Xvfb',
   openbox: 'openbox',
   xdotool: 'xdotool',
   wmctrl: 'wmctrl',
   xclip: 'xclip',
   'xdg-utils': 'xdg-open',
-  ffmpeg: 'ffmpeg',
-  git: 'git',
   python3: 'python3',
 }
 /** What the tests that only run as root need too. */
@@ -39,7 +38,7 @@ export function ensurePrograms({ forTests = false } = {}): boolean {
     console.error(refusal)
     return false
   }
-  const missing = process.platform === 'linux' ? missingPrograms(forTests) : []
+  const missing = missingPrograms(forTests)
   const wanted = refusal ? ['chromium', ...missing] : missing
   if (!wanted.length || (isDebian() && process.getuid?.() === 0 && install(wanted))) return true
   const command = installCommand(wanted)
@@ -61,11 +60,14 @@ function browserRefusal(): string | undefined {
 }
 
 function missingPrograms(forTests: boolean): string[] {
+  if (process.platform !== 'linux') return namesOfMissing(APP_PROGRAMS)
   const testPrograms = process.getuid?.() === 0 ? ROOT_TEST_PROGRAMS : TEST_PROGRAMS
-  const needed = Object.entries(forTests ? testPrograms : APP_PROGRAMS)
-  if (forTests && isDebian() && !process.env.TESSELWICK_BROWSER) needed.push([LIGHT_BROWSER, LIGHT_BROWSER])
-  return needed.filter(([, program]) => !programPath(program)).map(([name]) => name)
+  const lightBrowser = isDebian() && !process.env.TESSELWICK_BROWSER ? { [LIGHT_BROWSER]: LIGHT_BROWSER } : {}
+  return namesOfMissing(forTests ? { ...testPrograms, ...lightBrowser } : APP_PROGRAMS_ON_LINUX)
 }
+
+const namesOfMissing = (programs: Record<string, string>) =>
+  Object.entries(programs).flatMap(([name, program]) => (programPath(program) ? [] : name))
 
 /** Where tests look for programs. Leaves out the shims of a version manager, which take a second for each start. */
 export const programFolders = () =>
@@ -73,7 +75,7 @@ export const programFolders = () =>
 
 export const programPath = (program: string) =>
   programFolders()
-    .map((folder) => path.join(folder, program))
+    .map((folder) => path.join(folder, process.platform === 'win32' ? `${program}.exe` : program))
     .find((file) => existsSync(file))
 
 const isDebian = () => existsSync('/etc/os-release') && /^ID=debian$/m.test(readFileSync('/etc/os-release', 'utf8'))

@@ -25,7 +25,7 @@ export async function offerSignOut(app: ListedApp, apps: readonly ListedApp[]): 
   if (!left) return
   toast.info(`Disconnected ${app.name}`, {
     action: { label: 'Sign out', onClick: () => signOutOf(left) },
-    description: `${left.told} Signing out also ends ${left.ends}.`,
+    description: `${left.told} Signing out also covers ${left.ends}.`,
     duration: OFFERED_MS,
   })
 }

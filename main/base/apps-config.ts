@@ -11,7 +11,10 @@ export const AppConnectionSchema = z.object({
   manifestHash: z.string().optional(),
   /** Identifies the manifest of a local server that the person allowed to run on this computer. */
   approvedManifestHash: z.string().optional(),
+  /** Why the app isn't connected, worded for agents. */
   error: z.string().optional(),
+  /** The same for the person. */
+  trouble: z.string().optional(),
   /** Why a sign-in ended without connecting the app. */
   ended: z.enum(['expired', 'refused']).optional(),
   /**

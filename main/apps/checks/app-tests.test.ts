@@ -10,11 +10,12 @@ import type { ProcedureContext } from '../../base/procedures.ts'
 import { credentialFor } from '../command/calling/failures.ts'
 import { isConnected, readConnection, recordConnection } from '../connections/standing.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
+import { GUIDE_PROMPTS } from '../guides/guides.ts'
 import { listedApps } from '../procedures/listed-apps.ts'
 import { appProcedures } from '../procedures/procedures.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { loadApp } from '../records/read-apps.ts'
-import { writeApp, writeManifest } from '../records/write-apps.ts'
+import { writeApp, writeAppGuide, writeManifest } from '../records/write-apps.ts'
 import { createAppsConfig } from '../stores/apps-config.ts'
 import { formatAppTestReport } from './report.ts'
 import { runAppTest } from './run-app-test.ts'
@@ -118,6 +119,26 @@ test('a key in the guide or the setup is found, once for each kind', () => {
     ['guide', "Contains the app's stored credent"].map((text) => text.slice(0, 32)),
     ['guide', 'Contains a string that looks like a'.slice(0, 32)],
   ])
+})
+
+test.each([
+  ['no guide', ''],
+  ['a guide with open questions', `Notes.\n${GUIDE_PROMPTS.endpoints}`],
+])('a key that works connects an app that has %s, which is still to do', async (_, guide) => {
+  const { manifest, url } = await startApi()
+  await setUp(manifest, guide)
+  const shown = async () => (await listedApps()).apps[0]
+  apps.setCredential('notes', { origin: url, value: 'wrong' })
+  await runAppTest('notes')
+  expect(await shown()).toMatchObject({ status: 'needs-key', connection: { trouble: 'Notes didn’t accept the key.' } })
+  expect((await shown()).connection).not.toHaveProperty('error')
+  apps.setCredential('notes', { origin: url, value: 'k3y"' })
+  const report = await runAppTest('notes')
+  expect(report.passed).toBe(true)
+  expect(formatAppTestReport(report)).toMatch(/is connected, but not ready.*TODO guide: .*Write it|Answer it/s)
+  expect(await shown()).toMatchObject({ status: 'connected', needsGuide: true })
+  await writeAppGuide('notes', 'GET /me says who you are.')
+  expect(await shown()).not.toHaveProperty('needsGuide')
 })
 
 test('a key that is an ordinary word doesn’t count as written into the app’s texts, unless it stands there as a value', () => {

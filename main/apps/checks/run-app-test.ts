@@ -5,7 +5,7 @@ import { stringify } from 'yaml'
 import { type AppInfo, type AppManifest, type AppManifestOf, signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { webAddressOf } from '../connections/app-account.ts'
-import { lockedForAgent, requireAppCredential, whyAppIsLocked } from '../connections/credentials.ts'
+import { lockedForAgent, lookupAppCredential, requireAppCredential, whyAppIsLocked } from '../connections/credentials.ts'
 import { namesKey, redactorFor } from '../connections/redaction.ts'
 import {
   isConnected,
@@ -15,14 +15,14 @@ import {
   requireAppsConfig,
   type ConnectionOutcome,
 } from '../connections/standing.ts'
-import { guidePlaceholdersLeft } from '../guides/guides.ts'
+import { guidePlaceholdersLeft, isGuideOpen } from '../guides/guides.ts'
 import { listMcpTools } from '../mcp/lists.ts'
 import { loadApp, readAppGuide, readAppSetup } from '../records/read-apps.ts'
 import { type AppCheck, type AppTestReport, appTestReport } from './report.ts'
 
 /** What is missing after a failed test, for the person to provide. */
 type Missing = Exclude<ConnectionOutcome['status'], 'connected' | 'declined'>
-type Reached = { check: AppCheck; missing?: Missing; toolCount?: number; undecided?: string | undefined }
+type Reached = { check: AppCheck; missing?: Missing; toolCount?: number; undecided?: string | undefined; trouble?: string }
 type TestedApp<Type extends AppManifest['type']> = AppInfo & { manifest: AppManifestOf<Type> }
 
 const ANSWER_LENGTH = 500
@@ -46,7 +46,7 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
 
   const before = readConnection(slug)
   const locked = whyAppIsLocked(app.manifest)
-  const { check: credentialCheck, credential, missing } = findCredential(app)
+  const { check: credentialCheck, credential, missing, trouble } = findCredential(app)
   const checks = [guideCheck(app, record.guide), credentialCheck, secretCheck({ ...record, credential })]
   if (locked) return { ...appTestReport(slug, checks), undecided: locked }
   const isTried = credentialCheck.status === 'pass'
@@ -61,7 +61,12 @@ export async function runAppTest(slug: string, signal?: AbortSignal): Promise<Ap
   const { undecided } = reached
   if (undecided && isConnected(readConnection(slug), app.manifestHash)) return { ...report, undecided }
   const [failed] = report.checks.filter(({ status }) => status === 'fail')
-  if (failed) recordConnection(slug, { status: missing ?? reached.missing ?? 'failed', error: undecided ?? firstLine(failed.detail) })
+  if (failed)
+    recordConnection(slug, {
+      status: missing ?? reached.missing ?? 'failed',
+      error: undecided ?? firstLine(failed.detail),
+      trouble: undecided ?? trouble ?? reached.trouble ?? (failed.name === SECRET_SCAN ? SECRET_WRITTEN : undefined),
+    })
   else {
     const { toolCount } = reached
     // Pass the manifest that was tested: the agent may have written another one meanwhile.
@@ -79,14 +84,14 @@ const isType = <Type extends AppManifest['type']>(app: AppInfo, ...types: Type[]
 function guideCheck(app: AppInfo, guide: string): AppCheck {
   const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'guide', status, detail })
   const write = `Write it with \`tesselwick app guide ${app.slug}\`.`
-  if (guidePlaceholdersLeft(guide).length) return check('fail', `The guide still holds a question of its outline. Answer it: ${write}`)
-  if (guide.trim()) return check('pass', 'The guide is written.')
-  return app.manifest.type === 'api'
-    ? check('fail', `An API app needs a guide, since nothing else says what it can do. ${write}`)
-    : check('pass', 'No guide; the server describes its own tools.')
+  if (!isGuideOpen(app.manifest, guide))
+    return check('pass', guide.trim() ? 'The guide is written.' : 'No guide; the server describes its own tools.')
+  return guidePlaceholdersLeft(guide).length
+    ? check('todo', `The guide still holds a question of its outline. Answer it: ${write}`)
+    : check('todo', `An API app needs a guide, since nothing else says what it can do. ${write}`)
 }
 
-function findCredential(app: AppInfo): { check: AppCheck; credential?: string | undefined; missing?: Missing } {
+function findCredential(app: AppInfo): { check: AppCheck; credential?: string | undefined; missing?: Missing; trouble?: string } {
   const check = (status: AppCheck['status'], detail: string): AppCheck => ({ name: 'credential', status, detail })
   const { manifest, slug } = app
   if (whyAppIsLocked(manifest)) return { check: check('fail', lockedForAgent(slug)) }
@@ -98,7 +103,12 @@ function findCredential(app: AppInfo): { check: AppCheck; credential?: string | 
     const credential = requireAppCredential(slug, manifest)
     return { check: check('pass', credential === undefined ? 'The app takes none.' : 'A key is stored.'), credential }
   } catch (error) {
-    return { check: check('fail', messageOf(error)), missing: 'needs-key' }
+    const found = lookupAppCredential(slug, manifest)
+    return {
+      check: check('fail', messageOf(error)),
+      missing: 'needs-key',
+      ...(found.kind === 'moved' && { trouble: `Its key was for ${found.savedFor}. Paste it again if it may go to ${found.sendsTo} now.` }),
+    }
   }
 }
 
@@ -148,15 +158,19 @@ async function reachApi(app: TestedApp<'api'>, { credential, redact, signal }: R
   if (status >= 200 && status < 300) return { check: check('pass', `${sent} answered ${status}.`) }
   const answer = redact(bodyText).trim().slice(0, ANSWER_LENGTH)
   const failed = check('fail', `${sent} answered ${status}${answer ? `: ${answer}` : '.'}`)
-  return status === 401 ? refusedBy({ manifest, slug }, failed) : { check: failed }
+  return status === 401
+    ? refusedBy(app, failed)
+    : { check: failed, trouble: `${new URL(manifest.url).host} answered with an error (${status}).` }
 }
 
 /** Asks the person for what the app's setup says it takes. If it takes nothing, only the agent can help. */
-function refusedBy({ manifest, slug }: Pick<AppInfo, 'manifest' | 'slug'>, check: AppCheck): Reached {
+function refusedBy({ manifest, name, slug }: AppInfo, check: AppCheck): Reached {
   if (signsInDirectly(manifest)) return { check, missing: 'needs-sign-in' }
-  if (manifest.type === 'web' || manifest.auth.kind !== 'none') return { check, missing: 'needs-key' }
+  if (manifest.type === 'web' || manifest.auth.kind !== 'none')
+    return { check, missing: 'needs-key', trouble: `${name} didn’t accept the key.` }
   const hint = `Its setup says that it takes no sign-in and no key. Write the \`auth\` that it takes with \`tesselwick app setup ${slug}\`, then ask with connect_app.`
-  return { check: { ...check, detail: `${check.detail}\n${hint}` } }
+  const trouble = `${name} asks for a key or a sign-in, but was set up without one. An agent can change that.`
+  return { check: { ...check, detail: `${check.detail}\n${hint}` }, trouble }
 }
 
 async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, redact, signal }: Reach): Promise<Reached> {
@@ -206,6 +220,8 @@ function testWebApp(
   return report
 }
 
+const SECRET_SCAN = 'secret-scan'
+const SECRET_WRITTEN = 'A key or password stands in what agents noted about this app. An agent can take it out.'
 type SecretFinding = { file: 'setup' | 'guide'; detail: string }
 type Scanned = { credential?: string | undefined; guide: string; setup: Readonly<Record<string, unknown>> }
 
@@ -244,6 +260,6 @@ export function scanAppRecord({ credential, guide, setup }: Scanned): SecretFind
 function secretCheck(record: Scanned): AppCheck {
   const findings = scanAppRecord(record)
   return findings.length
-    ? { name: 'secret-scan', status: 'fail', detail: findings.map(({ detail, file }) => `${file}: ${detail}`).join(' ') }
-    : { name: 'secret-scan', status: 'pass', detail: "No secret-shaped strings in the app's setup or guide." }
+    ? { name: SECRET_SCAN, status: 'fail', detail: findings.map(({ detail, file }) => `${file}: ${detail}`).join(' ') }
+    : { name: SECRET_SCAN, status: 'pass', detail: "No secret-shaped strings in the app's setup or guide." }
 }

@@ -11,6 +11,9 @@ import { listApps } from '../records/read-apps.ts'
 /** An app together with the key that it was called with, if it takes one. */
 type AppInUse = AppToReach & { credential?: string | undefined }
 
+/** Told to the person. */
+export const KEY_REFUSED = 'The service no longer accepts the key.'
+
 /** One app's service may hang; this limit lets the check go on to the others. */
 const CHECK_TIMEOUT_MS = 30_000
 
@@ -62,7 +65,7 @@ export function noteSignInLost(slug: string): void {
 export function noteKeyRefused({ credential, manifest, slug }: AppInUse, error: string): void {
   const stored = lookupAppCredential(slug, manifest)
   if (readConnection(slug) && stored.kind === 'ok' && stored.value === credential)
-    recordConnection(slug, { status: 'needs-key', error: error.slice(0, MAX_REFUSAL_LENGTH) })
+    recordConnection(slug, { status: 'needs-key', error: error.slice(0, MAX_REFUSAL_LENGTH), trouble: KEY_REFUSED })
 }
 
 /** Whether a server refused the sign-in itself, not just this request. */

@@ -6,8 +6,8 @@ import { appChanged } from '../stores/app-changed.ts'
 export type ConnectionOutcome =
   | { status: 'connected'; manifestHash: string }
   | { status: 'declined' }
-  | { status: 'failed'; error: string; ended?: AppConnection['ended'] }
-  | { status: 'needs-approval' | 'needs-key' | 'needs-sign-in'; error?: string }
+  | { status: 'failed'; error: string; trouble?: string | undefined; ended?: AppConnection['ended'] }
+  | { status: 'needs-approval' | 'needs-key' | 'needs-sign-in'; error?: string; trouble?: string | undefined }
 /** How much of a service's refusal is recorded. */
 export const MAX_REFUSAL_LENGTH = 300
 /** Fields that are left out stay as they were. */
@@ -57,7 +57,7 @@ export function describeConnection(
 /** The only function that writes the state of a connection. Everything that shows apps is told to read them again. */
 export function recordConnection(slug: string, patch: ConnectionPatch): AppConnection {
   const { connections } = requireAppsConfig()
-  const { ended: _ended, error, manifestHash, ...kept } = connections.get(slug) ?? {}
+  const { ended: _ended, error, manifestHash, trouble: _trouble, ...kept } = connections.get(slug) ?? {}
   const isUp = patch.status === 'connected'
   const connection: AppConnection = withoutBlanks({
     ...kept,

@@ -14,6 +14,10 @@ export const GUIDE_PROMPTS = {
 /** The prompts that the agent hasn't answered yet. */
 export const guidePlaceholdersLeft = (guide: string): string[] => Object.values(GUIDE_PROMPTS).filter((prompt) => guide.includes(prompt))
 
+/** Whether agents don't know yet how the app is used. A server describes its own tools, but nothing else describes an API. */
+export const isGuideOpen = ({ type }: AppManifest, guide: string): boolean =>
+  guidePlaceholdersLeft(guide).length > 0 || (type === 'api' && !guide.trim())
+
 /** The guide that an app starts with, from what the directory knows about its service. */
 export async function guideSkeleton(manifest: AppManifest, entry?: AppCatalogEntry, slug = '<slug>'): Promise<string> {
   const macApp = macAppOf(manifest)

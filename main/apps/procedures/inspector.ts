@@ -2,6 +2,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { AppAnswer, AppTool, AppToolParam } from '../../../src/shared/apps/listed-app.ts'
 import { signsInDirectly } from '../../../src/shared/apps/manifest.ts'
 import { KeysLockedError } from '../../base/keys/key-protector.ts'
+import { KEY_REFUSED } from '../checks/sign-in-checks.ts'
 import { requireAppCredential } from '../connections/credentials.ts'
 import { redactorFor } from '../connections/redaction.ts'
 import { MAX_REFUSAL_LENGTH, settleConnection } from '../connections/standing.ts'
@@ -21,8 +22,8 @@ async function withInspectorClient<Value>({ errors, signal, slug }: Asked, opera
   const { manifest } = app
   if (manifest.type !== 'mcp' && manifest.type !== 'mcp-local')
     throw errors.NOT_FOUND({ message: `${slug} is not an MCP app.`, cause: undefined })
-  const refuse = async (status: 'needs-key' | 'needs-sign-in', message: string, cause: unknown) => {
-    await settleConnection(slug, { status, error: message.slice(0, MAX_REFUSAL_LENGTH) })
+  const refuse = async (status: 'needs-key' | 'needs-sign-in', message: string, cause: unknown, trouble?: string) => {
+    await settleConnection(slug, { status, error: message.slice(0, MAX_REFUSAL_LENGTH), trouble })
     return errors.UNAUTHORIZED({ message, cause })
   }
   let credential: string | undefined
@@ -39,7 +40,7 @@ async function withInspectorClient<Value>({ errors, signal, slug }: Asked, opera
   if (result.ok) return result.value
   const { cause, reason } = result.error
   const message = redact(result.error.message)
-  if (reason === 'unauthorized') throw await refuse(signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key', message, cause)
+  if (reason === 'unauthorized') throw await refuse(signsInDirectly(manifest) ? 'needs-sign-in' : 'needs-key', message, cause, KEY_REFUSED)
   throw reason === 'forbidden' ? errors.FORBIDDEN({ message, cause }) : errors.API_ERROR({ message, cause })
 }
 

@@ -6,9 +6,10 @@ import { credentialOrigin, whyAppIsLocked, withoutVersion } from '../connections
 import { isConnected, readConnection, requireAppsConfig } from '../connections/standing.ts'
 import { publicServiceOfApp, sameEndpoint } from '../directory/lookup.ts'
 import { signInSites } from '../../files/sites/sign-in-sites.ts'
+import { isGuideOpen } from '../guides/guides.ts'
 import { iconFor } from '../icons/app-icons.ts'
 import { appSiteFor, webInsteadUrl } from '../icons/app-site.ts'
-import { listApps } from '../records/read-apps.ts'
+import { listApps, readAppGuide } from '../records/read-apps.ts'
 import { signInTurn } from '../sign-in/pending-flows.ts'
 
 /** The workspace's apps for windows, with the state of each on this computer. */
@@ -35,6 +36,7 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
     ...(await iconFor(app)),
     ...(locked && { locked }),
     name,
+    ...(isConnected(connection, manifestHash) && isGuideOpen(manifest, (await readAppGuide(slug)) ?? '') && { needsGuide: true }),
     ...(service && { service }),
     signInTurn: signInTurn(slug),
     ...(site && { site }),
@@ -46,7 +48,12 @@ async function listedApp(app: AppInfo): Promise<ListedApp> {
   }
 }
 
-const shownConnection = ({ approvedManifestHash: _approved, manifestHash: _tested, ...shown }: AppConnection): ListedConnection => shown
+const shownConnection = ({
+  approvedManifestHash: _approved,
+  error: _forAgents,
+  manifestHash: _tested,
+  ...shown
+}: AppConnection): ListedConnection => shown
 
 async function reachOf(slug: string, manifest: AppManifest) {
   if (manifest.type === 'web') {

@@ -6,6 +6,7 @@ import type { SignInStart } from '../../../src/shared/apps/listed-app.ts'
 import { AppSlugSchema } from '../../../src/shared/apps/manifest.ts'
 import { chatAsks } from '../../agent-tools/asks/chat-asks.ts'
 import { distinct, liveRead, type Subscribe } from '../../base/live-read.ts'
+import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
 import { publisher } from '../../base/publisher.ts'
 import { canSaveKeys, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 import { unsendableCredential } from '../connections/credentials.ts'
@@ -50,7 +51,10 @@ async function tellOfTest({ checks, passed, slug }: AppTestReport, detail?: stri
   // The card next asks the person for what is still missing, so the chat keeps waiting.
   if (!passed && (status === 'needs-approval' || (status === 'needs-key' && !requireAppsConfig().getCredential(slug)))) return
   const failed = checks.find(({ status }) => status === 'fail')?.detail.split('\n', 1)[0]
-  const happening = passed ? { event: 'connected' as const, detail } : { event: 'failed' as const, detail: failed }
+  const open = checks.find(({ status }) => status === 'todo')?.detail
+  const happening = passed
+    ? { event: 'connected' as const, detail: [detail, open].filter(Boolean).join('. ') || undefined }
+    : { event: 'failed' as const, detail: failed }
   appChanged(slug, await appEventOf(slug, happening))
 }
 
@@ -134,7 +138,12 @@ export const appProcedures = {
       const { beginSignIn, SupersededSignInError } = await import('../sign-in/begin-sign-in.ts')
       const begun = await beginSignIn(app, opensIn)
       if (!begun.ok) {
-        if (!(begun.error instanceof SupersededSignInError)) await settleConnection(slug, { status: 'failed', error: begun.error.message })
+        if (!(begun.error instanceof SupersededSignInError))
+          await settleConnection(slug, {
+            status: 'failed',
+            error: begun.error.message,
+            trouble: isExpectedNetworkError(begun.error.cause) ? `Couldn’t reach ${new URL(origin).host}.` : undefined,
+          })
         return { kind: 'failed', message: begun.error.message }
       }
       if (!begun.value.alreadyConnected) {

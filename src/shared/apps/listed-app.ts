@@ -10,7 +10,8 @@ export type ListedConnection = {
   status: Exclude<AppStatus, 'stale'>
   account?: string
   toolCount?: number
-  error?: string
+  /** Why the app isn't connected, worded for the person. */
+  trouble?: string
   /** Why a sign-in didn't connect the app. */
   ended?: 'expired' | 'refused'
   connectedAt?: number
@@ -36,6 +37,8 @@ type Common = {
   icon?: string
   /** Why the app's key or sign-in can't be read right now, usually because the keyring is locked. */
   locked?: string
+  /** The app is connected, but no agent has written down yet how it is used. */
+  needsGuide?: boolean
   /** The service in the directory to which the app belongs. */
   service?: string
   /** Increases whenever another sign-in replaces the app's current one, or it is abandoned with the app. */

@@ -125,6 +125,12 @@ test('removing or disconnecting a web app says that its sign-in stays in the bro
   expect(await calls(page)).toEqual([['remove', { slug: 'altolist' }], signedOut])
 })
 
+test('a connected app that no agent can describe yet offers to let one finish its guide', async () => {
+  const page = await sharedScene(import.meta.url, 'PageWithoutGuide', { ...options, size: { width: 700, height: 440 } })
+  await page.getByRole('button', { name: 'Let an agent finish the guide' }).click()
+  expect(await calls(page)).toEqual([['ask', 'Find out what [Kitecrate](tesselwick://app/kitecrate) can do, and finish its guide.']])
+})
+
 test('a key is sent to the address that the page showed', async () => {
   const page = await sharedScene(import.meta.url, 'PageAfterWrongKey', { ...options, size: { width: 500, height: 440 } })
   await page.getByRole('button', { name: 'Use another key' }).press('Enter')

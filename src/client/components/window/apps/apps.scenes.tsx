@@ -87,6 +87,7 @@ const locked = eight.map((app) => ({
   ...app,
   locked: 'Your saved keys can’t be read right now. This computer’s keyring isn’t responding. Unlock it, then try again.',
 }))
+const unguided = eight.map((app) => ({ ...app, needsGuide: true }))
 const hundred = Array.from({ length: 100 }, (_, index) =>
   appOf({ slug: `app-${index}`, name: `Choir app number ${index + 1}`, icon: undefined }),
 )
@@ -258,6 +259,7 @@ export const PlaceWithMany = () => <At href="/apps" workspace={hundred} />
 export const Page = () => <At href="/apps/dayloom" />
 export const PageOfService = () => <At href="/apps/merelbank" />
 export const PageAfterWrongKey = () => <At href="/apps/ledger" />
+export const PageWithoutGuide = () => <At href="/apps/kitecrate" workspace={unguided} />
 export const PageWithLockedKeyring = () => <At href="/apps/kitecrate" workspace={locked} />
 export const PageNeedingSignIn = () => <At href="/apps/tallyfold" />
 export const PageNeedingApproval = () => <At href="/apps/notebox" />

@@ -154,8 +154,20 @@ function WorkspaceApp({ app, apps, entry, onReading, onToApps }: WorkspaceAppPro
 }
 
 /** Shown for an API or a website, because what those can do can't be listed. */
-function AskForApp({ app: { name, slug, type } }: { app: ListedApp }) {
+function AskForApp({ app: { name, needsGuide, slug, type } }: { app: ListedApp }) {
   const ask = useAskInDraft()
+  const mention = appMentionToken(name, slug)
+  if (needsGuide)
+    return (
+      <div className="grid justify-items-start gap-3">
+        <p className="text-base text-pretty text-soft-foreground">
+          {name} is connected, but agents don’t know yet what it can do. One of them can find out and write a guide for the others.
+        </p>
+        <GlyphButton onClick={() => ask(`Find out what ${mention} can do, and finish its guide.`)} size="sm">
+          Let an agent finish the guide
+        </GlyphButton>
+      </div>
+    )
   return (
     <div className="grid justify-items-start gap-3">
       <p className="text-base text-pretty text-soft-foreground">
@@ -163,7 +175,7 @@ function AskForApp({ app: { name, slug, type } }: { app: ListedApp }) {
           ? `Agents use ${name} on its site, in the built-in browser, with your own sign-in.`
           : `Agents use ${name} through its API. Mention it in a chat and say what you’d like to know or get done.`}
       </p>
-      <GlyphButton onClick={() => ask(`${appMentionToken(name, slug)} `)} size="sm">
+      <GlyphButton onClick={() => ask(`${mention} `)} size="sm">
         Ask about {name}
       </GlyphButton>
     </div>

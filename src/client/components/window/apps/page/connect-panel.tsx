@@ -68,8 +68,9 @@ function Trouble({ app, cause }: WayProps & { cause?: unknown }) {
 function lastTrouble({ connection, hasCredential, name, status }: ListedApp): string | undefined {
   if (connection?.ended === 'expired') return 'That sign-in timed out.'
   if (connection?.ended === 'refused') return `${name} won’t let this account connect directly.`
+  if (status === 'failed') return connection?.trouble ?? `Couldn’t connect ${name}.`
   // A key or sign-in that is merely missing isn't an error.
-  return status === 'failed' || (status === 'needs-key' && hasCredential) ? connection?.error : undefined
+  return status === 'needs-key' && hasCredential ? connection?.trouble : undefined
 }
 
 const Foot = ({ children }: { children: ReactNode }) => <div className="flex flex-wrap items-center gap-2">{children}</div>

@@ -22,7 +22,7 @@ export function SignIn({ app, chatId }: { app: ListedApp; chatId?: ChatId }) {
   const { connection, credentialOrigin, name, status } = app
   const hasFailed = status === 'failed'
   const isRefused = hasFailed && connection?.ended === 'refused'
-  const trouble = error ? reasonOf(error) : hasFailed && !isRefused ? connection?.error : undefined
+  const trouble = error ? reasonOf(error) : hasFailed && !isRefused ? (connection?.trouble ?? `Couldn’t sign in to ${name}.`) : undefined
   return (
     <>
       <Destination origin={credentialOrigin}>Your sign-in stays on this computer and is sent only to</Destination>

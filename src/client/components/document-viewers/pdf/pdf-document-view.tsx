@@ -37,16 +37,19 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   const { provides: selection } = useSelectionCapability()
   const [isWhole, setWhole] = useState(false)
   const wholeText = useWholeText(documentId)
+  const { canCopyContents } = useDocumentPermissions(documentId)
   const canCopy = useCallback(() => isWhole || Boolean(selection?.getState(documentId).selection), [documentId, isWhole, selection])
   const onCopy = useCallback(() => {
-    if (isWhole)
+    if (!canCopy()) return false
+    if (!canCopyContents) toast.info('This PDF doesn’t allow copying', { description: 'The clipboard is unchanged.' })
+    else if (isWhole)
       // The text of a long document takes a while to read. The browser accepts it that late only as a promise made during the key press.
       navigator.clipboard
         .write([new ClipboardItem({ 'text/plain': wholeText() })])
         .catch((cause: unknown) => toast.error('Couldn’t copy from this PDF', { cause }))
-    else if (canCopy()) selection?.copyToClipboard(documentId)
-    return canCopy()
-  }, [canCopy, documentId, isWhole, selection, wholeText])
+    else selection?.copyToClipboard(documentId)
+    return true
+  }, [canCopy, canCopyContents, documentId, isWhole, selection, wholeText])
   useCopyShortcut({ canCopy, container: pages, onCopy })
   const selectAll = (event: KeyboardEvent) => {
     if (!commandKeyHeld(event) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'a') return
@@ -200,14 +203,12 @@ function usePdfAsks(documentId: string, pages: HTMLElement | null): void {
 /** For a page without text the engine may still return a few stray letters. */
 const STRAY_LETTERS = 16
 
-/** Returns a function that reads the text of all pages. It rejects if the document doesn't allow copying. */
+/** Returns a function that reads the text of all pages. */
 function useWholeText(documentId: string): () => Promise<string> {
   const { registry } = useRegistry()
-  const { canCopyContents } = useDocumentPermissions(documentId)
   const document = useDocumentState(documentId)?.document
   return useCallback(async () => {
     if (!registry || !document) throw new Error('The document is closed')
-    if (!canCopyContents) throw new Error('The document allows no copies')
     const engine = registry.getEngine()
     const texts: string[] = []
     for (const page of document.pages) {
@@ -216,5 +217,5 @@ function useWholeText(documentId: string): () => Promise<string> {
       if (!isEmpty) texts.push(stripPdfUnwantedMarkers(text))
     }
     return texts.join('\n')
-  }, [canCopyContents, document, registry])
+  }, [document, registry])
 }

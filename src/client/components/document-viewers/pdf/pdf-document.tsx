@@ -23,7 +23,8 @@ import { PdfOpenError } from '../states/viewer-errors.ts'
 const PLUGINS = [
   createPluginRegistration(DocumentManagerPluginPackage),
   createPluginRegistration(InteractionManagerPluginPackage),
-  createPluginRegistration(RenderPluginPackage),
+  // Without these, a filled-in form looks empty, and notes and highlights are missing.
+  createPluginRegistration(RenderPluginPackage, { withAnnotations: true, withForms: true }),
   createPluginRegistration(TilingPluginPackage, { tileSize: 768, overlapPx: 5, extraRings: 0 }),
   createPluginRegistration(ScrollPluginPackage, { defaultPageGap: 12 }),
   createPluginRegistration(ViewportPluginPackage, { viewportGap: 16 }),

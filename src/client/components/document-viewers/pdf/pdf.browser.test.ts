@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
-import { pdfOf } from './pdf-file.fixture.ts'
+import { pdfOf, UNCOPYABLE_PDF } from './pdf-file.fixture.ts'
 
 test('a PDF is drawn and searched with only the app’s own files, and its next version opens on the same page', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
@@ -48,7 +48,7 @@ test('after a page that is too large to draw, the next PDF opens normally, and a
   const open = (lines: string[], size?: string) =>
     page.evaluate(
       (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
-      `data:application/pdf;base64,${btoa(pdfOf(lines, size))}`,
+      `data:application/pdf;base64,${btoa(pdfOf(lines, { size }))}`,
     )
   await open(['As wide as a town'], '2000000 2000000')
   await page.getByText('Page 1 of 1').waitFor()
@@ -66,6 +66,40 @@ test('after a page that is too large to draw, the next PDF opens normally, and a
   await expect.poll(canCopy).toBe(true)
   await leaf.click({ button: 'right' })
   expect(await canCopy()).toBe(true)
+})
+
+test.each(['Square', 'Widget'] as const)('a %s that lies over a page, as notes and filled-in fields do, is drawn', async (kind) => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const file = pdfOf(['Name:'], { over: { kind, drawing: '1 0 0 rg 0 0 600 400 re f' } })
+  await page.evaluate(
+    (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+    `data:application/pdf;base64,${btoa(file)}`,
+  )
+  const colorAtFoot = () =>
+    page.evaluate(async () => {
+      const image = document.querySelector<HTMLImageElement>('[data-pdf-page-index="0"] img')
+      if (!image?.naturalWidth) return undefined
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!
+      context.drawImage(image, image.naturalWidth / 2, image.naturalHeight - 9, 1, 1, 0, 0, 1, 1)
+      return Array.from(context.getImageData(0, 0, 1, 1).data)
+    })
+  await expect.poll(colorAtFoot).toEqual([255, 0, 0, 255])
+})
+
+test('a PDF that forbids copying says so', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  await page.evaluate(
+    (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+    `data:application/pdf;base64,${UNCOPYABLE_PDF}`,
+  )
+  await page.locator('[data-pdf-page-index="0"]').click()
+  await page.keyboard.press('Control+a')
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+c')
+      return page.getByText('This PDF doesn’t allow copying').count()
+    })
+    .toBeGreaterThan(0)
 })
 
 test.each([

@@ -1,4 +1,5 @@
 import { atom, getDefaultStore, useAtomValue } from 'jotai'
+import { Toaster } from '../../ui/toast/index.ts'
 import { ViewerSurface } from '../states/viewer-surface.tsx'
 import { describeViewerError, ViewerErrorContext } from '../states/viewer-errors.ts'
 import { PdfViewer } from './pdf-viewer.tsx'
@@ -12,6 +13,7 @@ export function Pdfs() {
   const failed = <ViewerErrorContext.Consumer>{(error) => <p role="alert">{describeViewerError(error)}</p>}</ViewerErrorContext.Consumer>
   return (
     <div className="absolute inset-0" data-find-surface="">
+      <Toaster />
       {url && (
         <ViewerSurface fallback={failed} resetKey={url}>
           <PdfViewer url={url} />

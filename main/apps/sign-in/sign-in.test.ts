@@ -6,6 +6,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { givePlatform } from '../../platform/platform.fixture.ts'
 import { setAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
+import { connectedApp } from '../command/calling/require-app.ts'
 import { describeConnection, isConnected, readConnection, recordConnection, settleConnection } from '../connections/standing.ts'
 import { applyServedAppCatalog, forgetServedAppCatalog } from '../directory/directory.ts'
 import { startMcpServer } from '../mcp/mcp-server.fixture.ts'
@@ -230,6 +231,7 @@ test('if an app’s own sign-in failed, the person signs in on its website, on t
   expect(await app()).toEqual(before)
   await settleConnection('mail', { status: 'connected', manifestHash: before.manifestHash })
   expect(describeConnection(readConnection('mail'), before.manifestHash)).toContain('connected through its website')
+  expect(await connectedApp('mail', 'mcp', 'chat')).toMatchObject({ message: expect.stringContaining('for their other computers') })
   // The other computers read these.
   expect([await loadSharedApp('mail'), await readAppGuide('mail')]).toMatchObject([{ value: { manifest: shared } }, 'Ask for letters.'])
   apps.disconnect('mail')

@@ -45,7 +45,8 @@ export async function connectedApp(slug: string, kind: 'mcp' | 'api', role: Sess
     return refused(role === 'chat' ? message : `${message} ${APPS_ARE_THE_CHATS}`)
   })
   if ('kind' in app) return app
-  if (app.manifest.type === 'web') return refused(webAppRefusal(slug, webAddressOf(slug, app.manifest)))
+  if (app.manifest.type === 'web')
+    return refused(webAppRefusal(slug, webAddressOf(slug, app.manifest), readConnection(slug)?.webHere !== undefined))
   if (kind === 'mcp' && !isMcpApp(app))
     return refused(
       `"${slug}" is an API app; make requests with \`${APP_COMMAND} request\`, after reading its guide with \`${APP_COMMAND} guide ${slug}\`.`,

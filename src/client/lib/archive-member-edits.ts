@@ -8,15 +8,20 @@ type OfficePackage = {
   /** The part that every document of this kind must have. */
   mainPart: RegExp
   maxUnpackedBytes?: number
-  /** Which parts are passed to `edit`. */
-  edited?: RegExp
-  edit?: (name: string, xml: string) => string
+  /** Returns the parts to replace, by name. */
+  edit?: (parts: OfficeParts) => Promise<ReadonlyMap<string, string>>
   signal?: AbortSignal
   url: string
 }
 
+export type OfficeParts = {
+  names: readonly string[]
+  /** Reads the text of a part that exists. */
+  read: (name: string) => Promise<string>
+}
+
 /** Reads a document for its viewer. Only accepts a complete package of the right kind and of limited size. */
-export async function readOfficePackage({ edit, edited, mainPart, maxUnpackedBytes = MAX_UNPACKED_BYTES, signal, url }: OfficePackage) {
+export async function readOfficePackage({ edit, mainPart, maxUnpackedBytes = MAX_UNPACKED_BYTES, signal, url }: OfficePackage) {
   const response = await fetch(url, { signal })
   if (!response.ok) throw new Error(`Failed to load file: ${response.statusText}`)
   const bytes = new Uint8Array(await response.arrayBuffer())
@@ -25,7 +30,7 @@ export async function readOfficePackage({ edit, edited, mainPart, maxUnpackedByt
     const members = (await archive.getEntries()).filter(isFile)
     if (!members.some(({ filename }) => mainPart.test(filename))) throw new Error('This is no document of its kind')
     const sizes = await measure(members, maxUnpackedBytes)
-    return { bytes: edit && edited ? await editMembers({ bytes, edit, edited, members }) : bytes, sizes }
+    return { bytes: edit ? await editMembers({ bytes, edit, members }) : bytes, sizes }
   } finally {
     await archive.close()
   }
@@ -46,19 +51,38 @@ async function measure(members: readonly FileEntry[], maxBytes: number): Promise
   return sizes
 }
 
-type Edits = Required<Pick<OfficePackage, 'edit' | 'edited'>> & { bytes: Uint8Array<ArrayBuffer>; members: readonly FileEntry[] }
+/** Makes an `edit` that looks at each of the matching parts by itself. */
+export const editEach =
+  (edited: RegExp, edit: (name: string, xml: string) => string) =>
+  async ({ names, read }: OfficeParts): Promise<ReadonlyMap<string, string>> => {
+    const changed = new Map<string, string>()
+    for (const name of names.filter((one) => edited.test(one))) {
+      const xml = await read(name)
+      const next = edit(name, xml)
+      if (next !== xml) changed.set(name, next)
+    }
+    return changed
+  }
+
+type Edits = Required<Pick<OfficePackage, 'edit'>> & { bytes: Uint8Array<ArrayBuffer>; members: readonly FileEntry[] }
 
 /** Returns the original bytes if no part changes. */
-async function editMembers({ bytes, edit, edited, members }: Edits): Promise<Uint8Array<ArrayBuffer>> {
-  const changed = new Map<FileEntry, Uint8Array<ArrayBuffer>>()
-  for (const member of members.filter(({ filename }) => edited.test(filename))) {
-    const xml = new TextDecoder().decode(await read(member))
-    const next = edit(member.filename, xml)
-    if (next !== xml) changed.set(member, new TextEncoder().encode(next))
-  }
+async function editMembers({ bytes, edit, members }: Edits): Promise<Uint8Array<ArrayBuffer>> {
+  const byName = new Map(members.map((member) => [member.filename, member]))
+  const changed = await edit({
+    names: Array.from(byName.keys()),
+    async read(name) {
+      const member = byName.get(name)
+      if (!member) throw new Error(`The document has no part ${name}`)
+      return new TextDecoder().decode(await read(member))
+    },
+  })
   if (!changed.size) return bytes
   const writer = new ZipWriter(new Uint8ArrayWriter(), { level: 0, useWebWorkers: false })
-  for (const member of members) await writer.add(member.filename, new Uint8ArrayReader(changed.get(member) ?? (await read(member))))
+  for (const member of members) {
+    const next = changed.get(member.filename)
+    await writer.add(member.filename, new Uint8ArrayReader(next === undefined ? await read(member) : new TextEncoder().encode(next)))
+  }
   return (await writer.close()) as Uint8Array<ArrayBuffer>
 }
 

@@ -1,6 +1,6 @@
 import { BlobWriter, TextReader, ZipWriter } from '@zip.js/zip.js'
 import { expect, test } from 'vitest'
-import { readOfficePackage } from './archive-member-edits.ts'
+import { editEach, readOfficePackage } from './archive-member-edits.ts'
 
 async function packageOf(members: Record<string, string>): Promise<string> {
   const writer = new ZipWriter(new BlobWriter('application/zip'), { useWebWorkers: false })
@@ -8,7 +8,7 @@ async function packageOf(members: Record<string, string>): Promise<string> {
   return `data:application/zip;base64,${Buffer.from(await (await writer.close()).arrayBuffer()).toString('base64')}`
 }
 
-const rename = { edit: (_: string, xml: string) => xml.replace('old', 'new'), edited: /\.rels$/, mainPart: /^main\.xml$/ }
+const rename = { edit: editEach(/\.rels$/, (_, xml) => xml.replace('old', 'new')), mainPart: /^main\.xml$/ }
 
 test('a document is passed on unchanged, or with only the necessary parts changed', async () => {
   const same = await packageOf({ 'main.xml': 'old', 'a.rels': 'as it should be' })

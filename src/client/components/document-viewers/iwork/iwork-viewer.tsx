@@ -2,6 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { Info } from 'lucide-react'
 import { useCallback, useState } from 'react'
 import { readArchiveMember } from '../../../lib/archive-member.ts'
+import { ReadOnlyNote } from '../states/editor-notes.tsx'
 import { FileLoading } from '../states/file-loading.tsx'
 
 /** An iWork document has one of these, and newer ones have the first. */
@@ -41,8 +42,16 @@ function PreviewImage({ blob, filename, onBroken }: { blob: Blob; filename: stri
     [blob],
   )
   return (
-    <div className="grid min-h-full place-items-center bg-shell p-4">
-      <img alt={`Preview of ${filename}`} className="max-w-full bg-white shadow-sm dark:brightness-[0.88]" onError={onBroken} ref={show} />
+    <div className="flex min-h-full flex-col bg-shell">
+      <ReadOnlyNote>This is a picture of the first page. {appName(filename)} can open the whole document.</ReadOnlyNote>
+      <div className="grid flex-1 place-items-center p-4">
+        <img
+          alt={`Preview of ${filename}`}
+          className="max-w-full bg-white shadow-sm dark:brightness-[0.88]"
+          onError={onBroken}
+          ref={show}
+        />
+      </div>
     </div>
   )
 }

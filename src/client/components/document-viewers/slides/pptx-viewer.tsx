@@ -1,7 +1,7 @@
 import { type ParsedPresentation, type PptxViewerController, type PresentationSearchResult, ReactPptxViewer } from '@extend-ai/react-pptx'
 import '@extend-ai/react-pptx/styles.css'
 import { useEffect, useMemo, useState } from 'react'
-import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
+import { editEach, readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { FileLoading } from '../states/file-loading.tsx'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { useFitWidth } from '../toolbar/use-fit-width.ts'
@@ -9,6 +9,7 @@ import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-plac
 import { useVisiblePage } from '../toolbar/use-visible-page.ts'
 import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
+import { decodeReferences } from './decode-references.ts'
 import { PptxSlideRail } from './pptx-slide-rail.tsx'
 
 /** A presentation measures in EMUs, of which an inch has 914,400. */
@@ -29,8 +30,9 @@ export function PptxViewer({ url }: { url: string }) {
 const readPresentation = async (url: string, signal: AbortSignal) =>
   (
     await readOfficePackage({
-      edit: (_, xml) => typedPlaceholders(xml),
-      edited: /^ppt\/(?:slides|slideLayouts)\/[^/]+\.xml$/,
+      edit: editEach(/^ppt\/(?:presentation|(?:slides|slideLayouts|slideMasters|theme)\/[^/]+)\.xml$/, (_, xml) =>
+        decodeReferences(typedPlaceholders(xml)),
+      ),
       mainPart: /^ppt\/presentation\.xml$/,
       signal,
       url,

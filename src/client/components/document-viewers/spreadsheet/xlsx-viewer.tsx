@@ -7,7 +7,7 @@ import {
 } from '@extend-ai/react-xlsx'
 import { useCallback, useRef, useState, type RefObject } from 'react'
 import { useCopyShortcut } from '../../../hooks/use-copy-shortcut.ts'
-import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
+import { editEach, readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { MATCH_COLOR } from '../../../lib/find-highlights.ts'
 import { formatNumber } from '../../../lib/format-number.ts'
 import { toClipboard } from '../../data-grid/clipboard-text.ts'
@@ -20,6 +20,7 @@ import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { readRange, selectedRange, type CellRange } from './cell-range.ts'
 import { showsWords } from './find-in-sheets.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
+import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
 import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
 import { useSheetAsks } from './use-sheet-asks.ts'
@@ -41,10 +42,22 @@ export function XlsxViewer({ filename, url }: { filename: string; url: string })
   )
 }
 
-async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: ArrayBuffer; isLarge: boolean }> {
+const withRelativeTargets = editEach(/\.rels$/, relativeTargets)
+
+type Workbook = {
+  file: ArrayBuffer
+  isLarge: boolean
+  /** Says what isn't drawn. */
+  note: string | undefined
+}
+
+async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook> {
+  let leftOut: LeftOut | undefined
   const { bytes, sizes } = await readOfficePackage({
-    edit: relativeTargets,
-    edited: /\.rels$/,
+    async edit(parts) {
+      leftOut = await findLeftOut(parts)
+      return withRelativeTargets(parts)
+    },
     mainPart: /^xl\/workbook\.(?:xml|bin)$/,
     signal,
     url,
@@ -52,7 +65,11 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<{ file: A
   const isLarge = Array.from(sizes).some(
     ([name, size]) => /^xl\/(?:worksheets\/[^/]+|styles)\.xml$/.test(name) && size > MAX_SHEET_XML_BYTES,
   )
-  return { file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength), isLarge }
+  return {
+    file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength),
+    isLarge,
+    note: leftOut && tellLeftOut(leftOut, isLarge),
+  }
 }
 
 async function copyRange(controller: XlsxViewerController, range: CellRange): Promise<void> {
@@ -68,9 +85,9 @@ async function copyRange(controller: XlsxViewerController, range: CellRange): Pr
   }
 }
 
-type XlsxWorkbookProps = { file: ArrayBuffer; filename: string; isLarge: boolean; placeRef: RefObject<SheetPlace | undefined> }
+type XlsxWorkbookProps = Workbook & { filename: string; placeRef: RefObject<SheetPlace | undefined> }
 
-function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) {
+function XlsxWorkbook({ file, filename, isLarge, note, placeRef }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,
@@ -115,7 +132,7 @@ function XlsxWorkbook({ file, filename, isLarge, placeRef }: XlsxWorkbookProps) 
         />
         <SheetFind controller={controller} grid={grid} onWords={setWords} words={words} />
       </ViewerToolbar>
-      {isLarge && <ReadOnlyNote>This workbook is large, so its images and shapes are left out.</ReadOnlyNote>}
+      {note !== undefined && <ReadOnlyNote>{note}</ReadOnlyNote>}
       <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
         <XlsxSheets
           controller={controller}

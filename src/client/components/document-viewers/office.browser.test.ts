@@ -107,6 +107,23 @@ test('a viewer’s styles and keys do not affect anything outside it', async () 
   }
 })
 
+test('a Word file with tracked changes shows whole lines, and its cards are only to read', async () => {
+  const { open, page } = await openDocuments()
+  const change = '<w:ins w:id="1" w:author="Ada" w:date="2026-01-02T10:00:00Z"><w:r><w:t>quickly</w:t></w:r></w:ins>'
+  await open('docx', await wordFile(`<w:p><w:r><w:t xml:space="preserve">We leave </w:t></w:r>${change}</w:p>`))
+  const card = page.getByRole('complementary').getByText('Ada')
+  await card.click()
+  const isInside = async () => {
+    const [leaf, scroller] = await Promise.all(
+      ['[data-page-number="1"]', '.docx-editor__scroll-container'].map((place) => page.locator(place).boundingBox()),
+    )
+    const right = (await page.locator('.docx-tracked-change-card').boundingBox())!
+    return [leaf!.x >= scroller!.x, right.x >= leaf!.x + leaf!.width, right.x + right.width <= scroller!.x + scroller!.width]
+  }
+  await expect.poll(isInside).toEqual([true, true, true])
+  expect(await page.getByRole('complementary').locator('button:visible, input:visible').count()).toBe(0)
+})
+
 test('a Word file requests nothing from outside', async () => {
   const { open, page } = await openDocuments()
   const asked: string[] = []

@@ -1,17 +1,21 @@
-import { useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useCallback, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useOpenInApp } from '../../open-elsewhere/use-open-in-app.ts'
 import { ReadOnlyNote } from './editor-notes.tsx'
+import { ShownOnlyContext } from './shown-only-context.ts'
 
 /**
  * Around a document that has a caret or a selected cell but can't be edited here. If the person types, tells them so and where they can
  * edit it.
  */
 export function ShownOnly({ children, hostPath }: { children: ReactNode; hostPath: string }) {
-  const [hasTyped, setHasTyped] = useState(false)
+  const [hasTried, setHasTried] = useState(false)
+  const tell = useCallback(() => setHasTried(true), [])
   return (
-    <div className="flex size-full flex-col" onKeyDownCapture={(event) => isTyping(event) && setHasTyped(true)}>
-      {hasTyped && <EditedElsewhere hostPath={hostPath} />}
-      <div className="relative min-h-0 flex-1">{children}</div>
+    <div className="flex size-full flex-col" onKeyDownCapture={(event) => isTyping(event) && tell()}>
+      {hasTried && <EditedElsewhere hostPath={hostPath} />}
+      <div className="relative min-h-0 flex-1">
+        <ShownOnlyContext value={tell}>{children}</ShownOnlyContext>
+      </div>
     </div>
   )
 }

@@ -2,11 +2,12 @@ import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
-import { useCallback, useEffect, useRef, useState, type CSSProperties } from 'react'
+import { useCallback, useContext, useEffect, useRef, useState, type CSSProperties } from 'react'
 import type { Node } from 'prosemirror-model'
 import { readOfficePackage } from '../../../lib/archive-member-edits.ts'
 import { useFindHighlights } from '../../../lib/find-highlights.ts'
 import { FileLoading } from '../states/file-loading.tsx'
+import { ShownOnlyContext } from '../states/shown-only-context.ts'
 import { WholeDocument } from '../states/whole-document.tsx'
 import { useFitWidth } from '../toolbar/use-fit-width.ts'
 import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-place.ts'
@@ -15,6 +16,7 @@ import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, 
 import { ViewerZoomControl } from '../toolbar/zoom-controls.tsx'
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
+import { withAllNotes } from './all-notes.ts'
 import { documentPositionAt, usePageText } from './use-page-text.ts'
 
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
@@ -22,20 +24,42 @@ setGoogleFontsEnabled(false)
 
 /** The margins that the component leaves beside a page. */
 const PAGE_MARGINS = 48
+/** The component's column of cards for comments and tracked changes, with its gap. Its width doesn't change with the zoom. */
+const CARDS = '.docx-unified-sidebar'
+const CARDS_WIDTH = 352
 
 export function DocxViewer({ url }: { url: string }) {
   const reading = useReading()
   return (
     <WholeDocument drawn="[data-page-number]" kind="docx-file" read={readWordFile} url={url}>
-      {(source) => <DocxPages reading={reading} source={source} />}
+      {(file) => <DocxPages reading={reading} {...file} />}
     </WholeDocument>
   )
 }
 
-const readWordFile = async (url: string, signal: AbortSignal) =>
-  (await readOfficePackage({ mainPart: /^word\/document\d*\.xml$/, signal, url })).bytes
+async function readWordFile(url: string, signal: AbortSignal): Promise<WordFile> {
+  let hasCards = false
+  const { bytes } = await readOfficePackage({
+    async edit(parts) {
+      const notes = await withAllNotes(parts)
+      hasCards = notes.hasCards
+      return notes.changed
+    },
+    mainPart: /^word\/document\d*\.xml$/,
+    signal,
+    url,
+  })
+  return { hasCards, source: bytes }
+}
 
-function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<ArrayBuffer> }) {
+type WordFile = {
+  /** Whether cards of comments and tracked changes will be beside the pages. Their room is kept from the start, because pages that change
+   * their size once they are drawn also scroll. */
+  hasCards: boolean
+  source: Uint8Array<ArrayBuffer>
+}
+
+function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading }) {
   const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading
   const editor = useRef<DocxEditorRef>(null)
   const [host, setHost] = useState<HTMLElement | null>(null)
@@ -43,9 +67,11 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
   const [words, setWords] = useState('')
   const [step, setStep] = useState(0)
   const { pageCount, pageWidth, scroller } = useDrawnPages(host)
+  const cardsWidth = hasCards ? CARDS_WIDTH : 0
+  const tellShownOnly = useContext(ShownOnlyContext)
   // The attribute holds the page's number, not its index.
   const page = useVisiblePage({ pageIndexAttribute: 'data-page-number', scrollElement: scroller }) - 1
-  const fitZoom = Math.min(1.5, useFitWidth({ container: scroller, pageWidth: pageWidth && pageWidth + PAGE_MARGINS }))
+  const fitZoom = Math.min(1.5, useFitWidth({ beside: cardsWidth, container: scroller, pageWidth: pageWidth && pageWidth + PAGE_MARGINS }))
   const zoom = chosenZoom ?? fitZoom
   useEffect(() => {
     if (pageCount) editor.current?.setZoom(zoom)
@@ -106,12 +132,14 @@ function DocxPages({ reading, source }: { reading: Reading; source: Uint8Array<A
           className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
           data-select-surface=""
           data-slot="docx-pages"
+          onClickCapture={({ target }) => target instanceof Element && target.closest(CARDS) && tellShownOnly()}
           ref={setHost}
-          style={{ '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}
+          style={{ '--cards-width': `${cardsWidth}px`, '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}
         >
           <DocxEditor
             className="size-full"
             colorMode="light"
+            commentsSidebarOpen
             disableFindReplaceShortcuts
             documentBuffer={source}
             loadingIndicator={<FileLoading />}

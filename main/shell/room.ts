@@ -1,6 +1,7 @@
 import { endingPrograms } from '../permissions/following/follow-moves.ts'
 import type { Room } from '../room.ts'
 import { broughtCommands } from './brought-commands.ts'
+import { fetchProgram } from './fetched-programs.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endingWhatLosesFolders } from './processes/closed-folders.ts'
 import { programsLeftRunning } from './processes/left/left-of-session.ts'
@@ -9,7 +10,7 @@ import { setBashWorkerFactory } from './worker/remote-bash.ts'
 import { startBashWorker } from './worker/start-worker.ts'
 
 export const shellRoom = {
-  needs: [broughtCommands],
+  needs: [broughtCommands, fetchProgram],
   gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   holds: programsLeftRunning,

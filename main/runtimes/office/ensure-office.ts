@@ -1,36 +1,33 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
-import { downloadedOffice, installPinned, type Progress } from './install.ts'
+import { fetchProgram } from '../../shell/fetched-programs.ts'
+import { downloadedOffice } from './install.ts'
 import type { NoOffice, OfficeInstall } from './office-install.ts'
 import { findOwnOffice } from './own-office.ts'
-import { OFFICE_VERSION, officeMajor, PINNED_RELEASE, type OfficeRelease } from './release.ts'
+import type { Progress } from '../releases/install-release.ts'
+import type { Release } from '../releases/release.ts'
+import { MINIMUM_OFFICE_VERSION, PINNED_RELEASE } from './release.ts'
 
-type OfficeServices = { release?: OfficeRelease; ownOffice?: typeof findOwnOffice }
+type OfficeServices = { release?: Release; ownOffice?: typeof findOwnOffice; install?: (progress: Progress) => Promise<void> }
 
-let installing: Promise<OfficeInstall | NoOffice> | undefined
-
-/**
- * The LibreOffice to run: the pinned version if it is downloaded, or the person's own, or else the pinned version after downloading it now.
- * Everybody who asks during a download waits for it, but only the first gets progress reports.
- */
+/** The LibreOffice to run: the pinned version if it is downloaded, or the person's own, or else the pinned version after downloading it. */
 export async function ensureOffice(
   progress: Progress = () => {},
-  { ownOffice = findOwnOffice, release = PINNED_RELEASE }: OfficeServices = {},
+  {
+    install = (tell) => fetchProgram()('LibreOffice', tell),
+    ownOffice = () => findOwnOffice(MINIMUM_OFFICE_VERSION),
+    release = PINNED_RELEASE,
+  }: OfficeServices = {},
 ): Promise<OfficeInstall | NoOffice> {
   try {
-    const found = downloadedOffice(release) ?? (await ownOffice(release.version))
+    const found = downloadedOffice(release) ?? (await ownOffice())
     if (found) return found
-    installing ??= installPinned(release, progress).finally(() => (installing = undefined))
-    return await installing
+    await install(progress)
+    return downloadedOffice(release) ?? { reason: 'it was removed again' }
   } catch (error) {
     return { reason: messageOf(error) }
   }
 }
 
-/** The download and installation that is under way. */
-export const officeInstall = ({ kind }: EndingScope): AtStake[] =>
-  kind === 'app' && installing ? [{ kind: 'install', name: 'LibreOffice', fate: 'continues' }] : []
-
 /** What an office command says if there is no LibreOffice. */
 export const officeUnavailable = (reason: string): string =>
-  `office: there is no LibreOffice to use here: ${reason}. If the work needs it, ask the person to install LibreOffice ${officeMajor(OFFICE_VERSION).join('.')} or later, and run this again.`
+  `office: there is no LibreOffice to use here: ${reason}. If the work needs it, ask the person to install LibreOffice ${MINIMUM_OFFICE_VERSION} or later, and run this again.`

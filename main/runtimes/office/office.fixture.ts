@@ -1,8 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import type { OfficeArtifact } from './release.ts'
+import { onTestFinished } from 'vitest'
+import type { Artifact, Release } from '../releases/release.ts'
 
 /** Replaces LibreOffice. It accepts the few command lines that the app uses and, like LibreOffice, exits with 0 when it fails. */
 const PROGRAM = `#!/bin/sh
@@ -42,16 +45,40 @@ const arMember = (name: string, data: Buffer) =>
   ])
 
 /** A Linux tarball like those of The Document Foundation. Its only package contains the fake LibreOffice. */
-export function makeDebTarball(folder: string, version: string): OfficeArtifact {
+function makeDebTarball(folder: string, version: string): Artifact & { bytes: number } {
   const at = (name: string) => path.join(folder, name)
   const tar = (...args: string[]) => execFileSync('tar', args)
   writeScriptedOffice(at('tree/opt/libreoffice/program'), version)
-  mkdirSync(at('build/DEBS'), { recursive: true })
+  mkdirSync(at('LibreOffice_Linux_deb/DEBS'), { recursive: true })
   tar('-cJf', at('data.tar.xz'), '-C', at('tree'), './opt')
   const members = [arMember('debian-binary', Buffer.from('2.0\nx')), arMember('data.tar.xz/', readFileSync(at('data.tar.xz')))]
-  writeFileSync(at('build/DEBS/core.deb'), Buffer.concat([Buffer.from('!<arch>\n'), ...members]))
-  tar('-czf', at('office.tar.gz'), '-C', folder, 'build')
-  for (const name of ['tree', 'build', 'data.tar.xz']) rmSync(at(name), { recursive: true })
+  writeFileSync(at('LibreOffice_Linux_deb/DEBS/core.deb'), Buffer.concat([Buffer.from('!<arch>\n'), ...members]))
+  tar('-czf', at('office.tar.gz'), '-C', folder, 'LibreOffice_Linux_deb')
+  for (const name of ['tree', 'LibreOffice_Linux_deb', 'data.tar.xz']) rmSync(at(name), { recursive: true })
   const bytes = readFileSync(at('office.tar.gz'))
   return { file: 'office.tar.gz', bytes: bytes.length, sha256: createHash('sha256').update(bytes).digest('hex') }
+}
+
+/** An archive on loopback with a release that contains the fake LibreOffice. Addresses with `cut-off` break off. */
+export async function servedRelease(folder: string, version: string) {
+  mkdirSync(folder, { recursive: true })
+  const artifact = makeDebTarball(folder, version)
+  const asked: (string | undefined)[] = []
+  const server = createServer((request, response) => {
+    asked.push(request.url)
+    const bytes = readFileSync(path.join(folder, artifact.file))
+    if (!request.url?.includes('cut-off')) return response.end(bytes)
+    response.writeHead(200, { 'content-length': bytes.length })
+    response.write(bytes.subarray(0, 100), () => response.destroy())
+  })
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const archive = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const release: Release = {
+    name: 'LibreOffice',
+    archive,
+    version,
+    artifacts: { [`${process.platform}-${process.arch}`]: artifact },
+  }
+  return { artifact, asked, release }
 }

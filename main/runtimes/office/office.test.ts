@@ -1,49 +1,45 @@
 import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { withMachineLock } from '../machine-lock.ts'
 import { ensureOffice } from './ensure-office.ts'
-import { downloadedOffice } from './install.ts'
-import { makeDebTarball, writeScriptedOffice } from './office.fixture.ts'
+import { downloadedOffice, installOffice } from './install.ts'
+import { servedRelease, writeScriptedOffice } from './office.fixture.ts'
 import { findOwnOffice, macOwnOffice, windowsOwnOffice } from './own-office.ts'
 import { linkSoffice, sofficeWrapper } from './path-wrapper.ts'
 import { freshProfile, PROFILE_SETTINGS, profileKeepsSettings } from './profile.ts'
-import { atLeastPinnedMajor, lockFile, officeRoot, type OfficeRelease } from './release.ts'
+import type { Progress } from '../releases/install-release.ts'
+import type { Release } from '../releases/release.ts'
+import { atLeastLine, lockFile, officeRoot } from './release.ts'
 import { officeStorage, removeOffice } from './storage.ts'
 
-async function servedRelease(folder: string) {
-  mkdirSync(folder, { recursive: true })
-  const artifact = makeDebTarball(folder, '25.8.1')
-  const asked: (string | undefined)[] = []
-  const server = createServer((request, response) => {
-    asked.push(request.url)
-    response.end(readFileSync(path.join(folder, artifact.file)))
+const ensureFrom = (release: Release, progress?: Progress, freeBytes?: () => Promise<number>) =>
+  ensureOffice(progress, {
+    install: (tell) => installOffice(tell, { release, freeBytes }),
+    ownOffice: async () => undefined,
+    release,
   })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => void server.close())
-  const archive = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const release: OfficeRelease = { archive, version: '25.8.1', artifacts: { [`${process.platform}-${process.arch}`]: artifact } }
-  return { artifact, asked, release }
-}
-
-const noOwn = { ownOffice: async () => undefined }
 
 test('the required LibreOffice is downloaded once for all callers, checked before it is unpacked, and complete or missing', async () => {
   const disk = createChatDisk()
-  const { artifact, asked, release } = await servedRelease(path.join(disk.root, 'archive'))
+  const { artifact, asked, release } = await servedRelease(path.join(disk.root, 'archive'), '25.8.1')
   const wrong = { ...release, artifacts: { [`${process.platform}-${process.arch}`]: { ...artifact, sha256: 'f00' } } }
-  expect(await ensureOffice(undefined, { ...noOwn, release: wrong })).toEqual({
-    reason: `the download's SHA-256 is ${artifact.sha256}, not the pinned f00`,
-  })
+  const reasons = [
+    await ensureFrom(wrong),
+    await ensureFrom({ ...release, archive: 'http://127.0.0.1:1' }),
+    await ensureFrom({ ...release, archive: `${release.archive}/cut-off` }),
+    await ensureFrom(release, undefined, async () => artifact.bytes * 2),
+  ]
+  expect(reasons).toEqual([
+    { reason: `the download's SHA-256 is ${artifact.sha256}, not the pinned f00` },
+    { reason: expect.stringMatching(/^could not reach 127\.0\.0\.1:1 \(/) },
+    { reason: expect.stringMatching(/^the download was cut off \(/) },
+    { reason: expect.stringMatching(/^it needs \d+ MB of free disk space/) },
+  ])
   expect(readdirSync(officeRoot())).toEqual([path.basename(lockFile())])
-  expect(await ensureOffice(undefined, { ...noOwn, release: { ...release, archive: 'http://127.0.0.1:1' } })).toEqual({
-    reason: expect.stringMatching(/^could not reach 127\.0\.0\.1:1 \(/),
-  })
 
   asked.length = 0
   const dead = spawnSync('true').pid
@@ -51,10 +47,7 @@ test('the required LibreOffice is downloaded once for all callers, checked befor
     disk.write(path.join(officeRoot(), name, 'left'), '')
   const lines: string[] = []
   const later = vi.fn<(line: string) => void>()
-  const [first, second] = await Promise.all([
-    ensureOffice((line) => lines.push(line), { ...noOwn, release }),
-    ensureOffice(later, { ...noOwn, release }),
-  ])
+  const [first, second] = await Promise.all([ensureFrom(release, (line) => lines.push(line)), ensureFrom(release, later)])
   expect(first).toMatchObject({ source: 'downloaded', version: '25.8.1' })
   expect([second, later.mock.calls, asked]).toEqual([first, [], ['/25.8.1/office.tar.gz']])
   expect(lines.filter((line) => !line.includes('%'))).toEqual([
@@ -123,7 +116,7 @@ test('an installed LibreOffice is found in different ways on macOS and Windows',
     version: '25.8',
   })
   expect(await windowsOwnOffice(registry(''), () => true)).toBeUndefined()
-  expect(['25.8', '26.2.1', '25.2.9', '7.6', '25', 'x.y'].map((version) => atLeastPinnedMajor(version, '25.8.1'))).toEqual([
+  expect(['25.8', '26.2.1', '25.2.9', '7.6', '25', 'x.y'].map((version) => atLeastLine(version, '25.8.1'))).toEqual([
     true,
     true,
     false,

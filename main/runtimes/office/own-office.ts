@@ -9,16 +9,16 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { runHeld } from './held-run.ts'
 import type { OfficeInstall } from './office-install.ts'
 import { isProfileOf, profileKeepsSettings, profileUrl, writeProfileTemplate } from './profile.ts'
-import { atLeastPinnedMajor, officeRoot, OWN_PROFILE_FOLDER } from './release.ts'
+import { atLeastLine, officeRoot, OWN_PROFILE_FOLDER } from './release.ts'
 
 type Candidate = Pick<OfficeInstall, 'soffice' | 'version'> & { build?: string }
 
 const ASK_TIMEOUT_MS = 30_000
 
 /** The person's own LibreOffice, if it is recent enough. */
-export async function findOwnOffice(pinned?: string): Promise<OfficeInstall | undefined> {
+export async function findOwnOffice(minimum?: string): Promise<OfficeInstall | undefined> {
   const candidate = await ownOfficeCandidate()
-  if (!candidate || !atLeastPinnedMajor(candidate.version, pinned)) return undefined
+  if (!candidate || !atLeastLine(candidate.version, minimum)) return undefined
   const { build, soffice, version } = candidate
   const profileTemplate = path.join(officeRoot(), OWN_PROFILE_FOLDER)
   if (!profileKeepsSettings(profileTemplate) || !isProfileOf(profileTemplate, build)) await writeProfileTemplate(profileTemplate, build)
@@ -58,7 +58,7 @@ export async function windowsOwnOffice(run = runProgram, isThere = existsSync): 
   if (!folder) return undefined
   const subkeys = await query('HKLM\\SOFTWARE\\LibreOffice\\LibreOffice')
   const lines = [...subkeys.matchAll(/\\LibreOffice\\(\d+\.\d+)\s*$/gm)].flatMap(([, line]) => line ?? [])
-  const version = lines.toSorted((one, other) => (atLeastPinnedMajor(one, other) ? -1 : 1))[0]
+  const version = lines.toSorted((one, other) => (atLeastLine(one, other) ? -1 : 1))[0]
   const soffice = path.win32.join(folder, 'soffice.exe')
   return version && isThere(soffice) ? { soffice, version } : undefined
 }

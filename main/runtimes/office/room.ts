@@ -1,6 +1,5 @@
 import { procedure } from '../../base/procedures.ts'
 import type { Room } from '../../room.ts'
-import { officeInstall } from './ensure-office.ts'
 import { officeStorage, removeOffice } from './storage.ts'
 
 const BUSY = { message: 'LibreOffice is being installed right now. Try again in a few minutes.', cause: undefined }
@@ -13,4 +12,4 @@ const office = {
   }),
 }
 
-export const officeRoom = { procedures: { office }, holds: officeInstall } satisfies Room
+export const officeRoom = { procedures: { office } } satisfies Room

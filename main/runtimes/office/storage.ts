@@ -4,7 +4,8 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { folderSize } from '../../files/folder-size.ts'
 import { withMachineLock } from '../machine-lock.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
-import { INSTALL_RECORD, isVersionFolder, lockFile, officeRoot } from './release.ts'
+import { isVersionFolder } from '../releases/release.ts'
+import { INSTALL_RECORD, lockFile, officeRoot } from './release.ts'
 
 type OfficeStorage = { bytes: number; path: string; version: string }
 

@@ -1,6 +1,7 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
+import type { FetchedProgram } from '../fetched-programs.ts'
 import type { StepAt } from '../file-system/original-keeping-fs.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
@@ -33,6 +34,9 @@ export type ToWorker =
   | { type: 'chunk-ack'; seq: number }
   | { type: 'keep-original-done'; requestId: number; more: boolean }
   | { type: 'programs-ended'; requestId: number; any: boolean }
+  | { type: 'fetch-progress'; requestId: number; line: string }
+  /** With the reason if it failed. */
+  | { type: 'program-fetched'; requestId: number; problem?: string }
 
 export type ToMain =
   /** Sent immediately on receiving each `exec` and `abort`, before anything else is done. */
@@ -61,4 +65,5 @@ export type ToMain =
   | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array; step?: StepAt }
   /** Asks to end the programs of all chats that could still change these places. */
   | { type: 'end-programs'; id: number | undefined; requestId: number; places: readonly string[] }
+  | { type: 'fetch-program'; requestId: number; name: FetchedProgram }
   | { type: 'exception'; error: WireError; context?: Record<string, unknown> }

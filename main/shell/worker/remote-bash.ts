@@ -6,6 +6,7 @@ import { captureCall, currentCall, type Call, type TreeListener } from '../../ba
 import { networkVariables } from '../../base/network/network-variables.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
+import { fetchProgram } from '../fetched-programs.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import type { AnswerScript } from '../launch/script-channel.ts'
 import { endWhatMayChange } from '../processes/closed-folders.ts'
@@ -195,6 +196,7 @@ function handle(record: WorkerRecord, message: ToMain): void {
     record.macosWatches.delete(message.watchId)
     return
   }
+  if (message.type === 'fetch-program') return void fetchFor(record, message)
   const pending = message.id === undefined ? undefined : record.pending.get(message.id)
   switch (message.type) {
     case 'ran':
@@ -293,6 +295,12 @@ async function keepOriginal(
     captureException()(error)
   }
   record.post({ type: 'keep-original-done', requestId, more })
+}
+
+async function fetchFor(record: WorkerRecord, { name, requestId }: Message<'fetch-program'>) {
+  const work = fetchProgram()(name, (line) => record.post({ type: 'fetch-progress', requestId, line }))
+  const problem = await work.then(() => undefined, messageOf)
+  record.post({ type: 'program-fetched', requestId, ...(problem !== undefined && { problem }) })
 }
 
 async function endPrograms(record: WorkerRecord, pending: PendingExec | undefined, { places, requestId }: Message<'end-programs'>) {

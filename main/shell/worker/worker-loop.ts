@@ -8,6 +8,7 @@ import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { commandLooks, type FollowCommandLook } from '../../permissions/mac/macos-prompts.ts'
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import { endingWhatMayChange } from '../commands/git/work-in-repository.ts'
+import { fetchProgram, type FetchProgram } from '../fetched-programs.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { maskCredentials } from '../output/filter-shell-output.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
@@ -28,6 +29,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   const chunks = new Map<number, () => void>()
   const originals = new Map<number, (more: boolean) => void>()
   const endings = new Map<number, (any: boolean) => void>()
+  const fetches = new Map<number, Waiting<void> & { progress: (line: string) => void }>()
   let lastId = 0
   const captureException = (error: unknown, context?: Record<string, unknown>) =>
     post({
@@ -57,6 +59,14 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     })
   endingWhatMayChange.from(endPrograms).give()
 
+  const fetchOnMain: FetchProgram = (name, progress) =>
+    new Promise((resolve, reject) => {
+      const requestId = ++lastId
+      fetches.set(requestId, { progress, resolve, reject })
+      post({ type: 'fetch-program', requestId, name })
+    })
+  fetchProgram.from(fetchOnMain).give()
+
   port.on('message', (message: ToWorker) => {
     if (message.type === 'exec' || message.type === 'abort') post({ type: 'heard' })
     switch (message.type) {
@@ -76,6 +86,12 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         return take(originals, message.requestId)?.(message.more)
       case 'programs-ended':
         return take(endings, message.requestId)?.(message.any)
+      case 'fetch-progress':
+        return fetches.get(message.requestId)?.progress(message.line)
+      case 'program-fetched': {
+        const fetched = take(fetches, message.requestId)
+        return message.problem === undefined ? fetched?.resolve() : fetched?.reject(new Error(message.problem))
+      }
     }
   })
 

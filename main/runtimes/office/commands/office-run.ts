@@ -117,7 +117,7 @@ export class OfficeRun {
 
   async #office(): Promise<OfficeInstall> {
     const told: string[] = []
-    const office = await provideOffice((line) => told.push(line))
+    const office = await provideOffice(this.#context.signal, (line) => told.push(line))
     if ('reason' in office) throw new Error(officeUnavailable(office.reason).replace(/^office: /, ''))
     this.lines.push(...told.filter((line) => line.startsWith('Installed ')))
     return office

@@ -2,7 +2,11 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
-import { writeScriptedOffice } from '../office.fixture.ts'
+import { withinCall } from '../../../base/turns/call-context.ts'
+import { fetchProgram } from '../../../shell/fetched-programs.ts'
+import { installOffice } from '../install.ts'
+import { servedRelease, writeScriptedOffice } from '../office.fixture.ts'
+import { OFFICE_VERSION } from '../release.ts'
 import { CHAT, createChatDisk, SESSION } from '../../../shell/file-system/chat-disk.fixture.ts'
 import { createRemoteBash, setBashWorkerFactory } from '../../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../../shell/worker/start-worker.ts'
@@ -34,6 +38,23 @@ test('soffice is limited to the chat’s folders, with a new profile for each ru
     stderr: expect.stringMatching(/^soffice: .*Tesselwick's own data/),
   })
   expect(readdirSync(path.join(disk.root, 'tmp'))).toEqual([])
+})
+
+test('if the computer’s LibreOffice is too old, the app’s own is installed while the command waits', async () => {
+  const { disk, run } = await openShell()
+  writeScriptedOffice(disk.at('programs'), '7.3.7')
+  vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const { asked, release } = await servedRelease(path.join(disk.root, 'archive'), OFFICE_VERSION)
+  const takeBack = fetchProgram.from((_, progress) => installOffice(progress, { release })).give()
+  onTestFinished(takeBack)
+  disk.write(path.join(disk.work, 'a.txt'), 'x')
+  let shown = ''
+  const convert = () => withinCall({ outputSink: (text) => void (shown += text) }, () => run('soffice --convert-to pdf --outdir . a.txt'))
+  expect(await convert()).toMatchObject({ exitCode: 0, stdout: 'convert a.txt\n', stderr: '' })
+  expect(shown).toMatch(/^Downloading LibreOffice .*\nUnpacking…\nInstalled LibreOffice /s)
+  expect(await convert()).toMatchObject({ exitCode: 0 })
+  expect(asked).toHaveLength(1)
 })
 
 const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')

@@ -17,7 +17,7 @@ const SOFFICE_COMMAND = 'soffice'
 export const createSofficeCommand = (chatId: ChatId, layout: Layout): ShellCommand =>
   defineCommand(SOFFICE_COMMAND, async (args, context) => {
     const failure = (stderr: string) => ({ exitCode: 1, stdout: '', stderr: `${stderr}\n` })
-    const office = await provideOffice()
+    const office = await provideOffice(context.signal)
     if ('reason' in office) return failure(officeUnavailable(office.reason).replace(/^office:/, `${SOFFICE_COMMAND}:`))
     const { env, hostCwd } = await resolveCommandContext(chatId, context)
     const tempRoot = pathOutOfSandbox(env['TMPDIR'] || hostPathOf('/tmp'))

@@ -57,8 +57,9 @@ const shownConnection = ({
 
 async function reachOf(slug: string, manifest: AppManifest) {
   if (manifest.type === 'web') {
-    const { signIn = manifest.url, type, url } = manifest
-    return { type, endpoint: url, signIn, signInSites: signInSites([url, signIn]) }
+    const { signIn = webAddressOf(slug, manifest), type, url } = manifest
+    const opensByAccount = publicServiceOfApp(slug, manifest)?.accountHome !== undefined
+    return { type, endpoint: url, opensByAccount, signIn, signInSites: signInSites([url, signIn]) }
   }
   const keyPage = keyPageOf(slug, manifest)
   const help = keyPage ? { keyPage } : {}

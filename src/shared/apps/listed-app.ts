@@ -66,6 +66,8 @@ export type ListedApp = Common &
     | {
         type: 'web'
         endpoint: string
+        /** The service has an address for each account, by its email address. */
+        opensByAccount: boolean
         signIn: string
         /** The sites that the app's sign-in opens in the built-in browser. The app's own comes first. */
         signInSites: string[]

@@ -148,3 +148,12 @@ test('while the keyring is locked, an app’s page says so, and it needs nothing
   await panel.getByRole('button', { name: 'Try again' }).click()
   await page.getByRole('button', { name: 'Ask about Kitecrate' }).waitFor()
 })
+
+test('a further account of a website is asked for by its email address before the person signs in', async () => {
+  const page = await sharedScene(import.meta.url, 'PageOfOtherAccount', { ...options, size: { width: 700, height: 440 } })
+  const panel = page.getByRole('region', { name: 'Connect Postwren' })
+  await panel.getByRole('textbox', { name: 'Email address of the other Postwren account' }).fill('choir@post.test')
+  await page.keyboard.press('Enter')
+  await panel.getByRole('button', { name: 'I’m signed in' }).waitFor()
+  expect(await calls(page)).toEqual([['nameAccount', { account: 'choir@post.test', slug: 'postwren-2' }]])
+})

@@ -88,6 +88,17 @@ const locked = eight.map((app) => ({
   locked: 'Your saved keys can’t be read right now. This computer’s keyring isn’t responding. Unlock it, then try again.',
 }))
 const unguided = eight.map((app) => ({ ...app, needsGuide: true }))
+const twoOfSite = ['postwren', 'postwren-2'].map((slug, index) =>
+  appOf({
+    slug,
+    name: 'Postwren',
+    service: 'postwren',
+    type: 'web',
+    opensByAccount: true,
+    signIn: 'https://postwren.test',
+    status: index ? 'needs-sign-in' : 'connected',
+  } as Given),
+)
 const hundred = Array.from({ length: 100 }, (_, index) =>
   appOf({ slug: `app-${index}`, name: `Choir app number ${index + 1}`, icon: undefined }),
 )
@@ -184,7 +195,9 @@ serveInPage({
     live: { catalogMarks: live(() => directory), list: live(() => ({ apps, invalid: [] })) },
     inspector: { read: noted('read', ({ tool }: { tool: string }) => ANSWERS[tool]), tools: os.handler(() => tools) },
     disconnect: noted('disconnect'),
-    nameAccount: noted('nameAccount'),
+    nameAccount: noted('nameAccount', ({ account, slug }: { account: string; slug: string }) =>
+      change((app) => (app.slug === slug ? { ...app, account } : app)),
+    ),
     remove: noted('remove', () => ({})),
     rename: noted('rename'),
     saveKey: noted('saveKey'),
@@ -261,6 +274,7 @@ export const PageOfService = () => <At href="/apps/merelbank" />
 export const PageAfterWrongKey = () => <At href="/apps/ledger" />
 export const PageWithoutGuide = () => <At href="/apps/kitecrate" workspace={unguided} />
 export const PageWithLockedKeyring = () => <At href="/apps/kitecrate" workspace={locked} />
+export const PageOfOtherAccount = () => <At href="/apps/postwren-2" workspace={twoOfSite} />
 export const PageNeedingSignIn = () => <At href="/apps/tallyfold" />
 export const PageNeedingApproval = () => <At href="/apps/notebox" />
 export const PageOfSite = () => <At href="/apps/altolist" />

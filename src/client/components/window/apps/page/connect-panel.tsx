@@ -9,8 +9,10 @@ import { Input } from '../../../ui/input.tsx'
 import { Spinner } from '../../../ui/spinner.tsx'
 import { useWindow } from '../../context.ts'
 import { SignIn } from '../sign-in/sign-in.tsx'
+import { useWorkspaceApps } from '../use-apps.ts'
 import { waitingLine } from '../waiting-line.ts'
 import { WorkingButton } from '../../../working-button.tsx'
+import { NameOtherAccount, needsAccountName } from './name-other-account.tsx'
 import { appNeedOf } from './needs.ts'
 import { UnlockKeyring } from './unlock-keyring.tsx'
 
@@ -124,7 +126,9 @@ function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolea
 function SignInOnSite({ app, chatId }: WayProps) {
   const { openPage } = useWindow()
   const confirming = useMutation(rpcClient.apps.confirmWebSignIn.mutationOptions())
+  const apps = useWorkspaceApps()
   if (app.type !== 'web') return null
+  if (needsAccountName(app, apps)) return <NameOtherAccount app={app} />
   return (
     <>
       <Told>

@@ -1,8 +1,14 @@
+import type { Stats } from 'node:fs'
 import type { FileHandle } from 'node:fs/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { fileVersionOf } from '../../src/shared/app-files.ts'
+import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import { pageRules, type ChatReach } from '../guests/page-rules.ts'
 import { guests } from '../guests/registry.ts'
+import type { Disk } from './disk/disk.ts'
 import { holdPage, type LocalPage, type LocalPageServices } from './local-pages.ts'
 
 // The local pages shown in the built-in browser, and their frames. Each is kept with its folder and with the access rules that apply to it.
@@ -10,18 +16,21 @@ import { holdPage, type LocalPage, type LocalPageServices } from './local-pages.
 type Loaded = {
   address: string
   page: LocalPage
-  /** The guest's top page that contains this one, or the page itself. */
-  main: { id: string; real: string }
+  /** The guest's top page that contains this one, or the page itself. `files` are the versions of all other files that it has loaded. */
+  main: { id: string; real: string; files: Map<string, string> }
   /** The access rules under which it was loaded. */
   bound: ChatReach | undefined
   /** The rules that applied to its tab before. An agent that came since has new ones. */
   before: ChatReach | undefined
 }
 
+const LOOK_INTERVAL_MS = 1000
+
 const byGuest = new Map<string, Map<string, Loaded>>()
 
 type Asking = Pick<GuestRequest, 'address' | 'guest' | 'document' | 'documentId' | 'pageId'>
 
+const versionOfOpen = ({ ctimeMs, mtimeMs, size }: Stats) => fileVersionOf({ changedAt: ctimeMs, modifiedAt: mtimeMs, size })
 const withoutHash = (address = '') => address.replace(/#.*/s, '')
 /** Some callers know only the address of a page. */
 const idOfAsking = ({ document, documentId, guest }: Asking) =>
@@ -50,11 +59,40 @@ function ruleOn({ before, bound, main }: Loaded, tab: string): ChatReach | undef
   return bound ?? (mayRead && mayRead !== before && mayRead(main.real) ? mayRead : undefined)
 }
 
+function shownIn(guest: GuestRequest['guest']): Loaded | undefined {
+  return byGuest.get(guest.targetId)?.get(idOfAsking({ address: '', guest, document: guests.documentOf(guest.targetId) }))
+}
+
 /** The access rules that apply to what a guest shows now. */
 export function ruleOfShown(guest: GuestRequest['guest']): ChatReach | undefined {
-  const shown = { address: '', guest, document: guests.documentOf(guest.targetId) }
-  const page = byGuest.get(guest.targetId)?.get(idOfAsking(shown))
-  return page ? ruleOn(page, tabOf(shown)) : pageRules.inForce(tabOf(shown))
+  const page = shownIn(guest)
+  const tab = tabOf({ address: '', guest })
+  return page ? ruleOn(page, tab) : pageRules.inForce(tab)
+}
+
+/** What has changed since a page loaded it. `version` is another one after each change. */
+type NewerFiles = { modifiedAt: number; version: string }
+
+/**
+ * Tells when files change that the page of a tab has loaded, such as its styles and pictures. Null as long as the page shows them as they
+ * are. The page's own file isn't included.
+ */
+export async function* newerThanPage(tab: BrowserTargetId, disk: Disk, signal: AbortSignal): AsyncGenerator<NewerFiles | null, void, void> {
+  while (!signal.aborted) {
+    const guest = guests.contentsOf(tab)
+    let newest = 0
+    const changed: string[] = []
+    for (const [at, loaded] of (guest && shownIn(guest)?.main.files) ?? []) {
+      // A missing file may be about to be replaced.
+      const found = await disk.look('regularFile', { at }).catch(() => null)
+      const version = found && fileVersionOf(found)
+      if (!version || version === loaded) continue
+      newest = Math.max(newest, found.modifiedAt)
+      changed.push(`${at} ${version}`)
+    }
+    yield changed.length ? { modifiedAt: newest, version: changed.join('\n') } : null
+    await pause(LOOK_INTERVAL_MS, undefined, { signal }).catch(() => {}) // Nobody listens any more.
+  }
 }
 
 /** `page` is undefined if there is no such file. `mayRead` holds the access rules that apply, if any. */
@@ -76,7 +114,7 @@ export async function loadPage(request: Asking, services: LocalPageServices): Pr
     old[Symbol.dispose]()
   }
   if (page) {
-    const main = { id, real: page.real }
+    const main = { id, real: page.real, files: new Map<string, string>() }
     pages.set(id, { address: withoutHash(request.address), before: isWorkedIn ? undefined : mayRead, bound, main, page })
   }
   return { page, mayRead: bound }
@@ -88,6 +126,7 @@ export async function openForPage(request: Asking & Pick<GuestRequest, 'kind'>, 
   const from = pages.get(idOfAsking(request))
   if (!from) return undefined
   const file = await from.page.open(asked, ruleOn(from, tabOf(request)))
+  if (file) from.main.files.set(whereIsOpen(file.fd, asked), versionOfOpen(await file.stat()))
   const frame = file && request.kind === 'subFrame' ? from.page.frame(asked) : undefined
   if (frame) {
     const id = idOfAsked(request)

@@ -1,5 +1,7 @@
 import path from 'node:path'
 import { COMPUTER_FILE_HOST, FILE_OPEN_ICON_HOST, LIVE_PAGE_HOST, SITE_ICON_HOST } from '../../src/shared/app-files.ts'
+import { z } from 'zod'
+import { distinct } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { lookingAtDisks } from '../base/disks/silent-disks.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
@@ -16,6 +18,7 @@ import { filePictures } from './file-pictures.ts'
 import { finishLeftovers, type LeftoversStore } from './finder-placing/leftovers.ts'
 import { createOpenWithProcedures } from './open-with/procedures.ts'
 import { createFileOpenIconHost } from './open-with/stored-icons.ts'
+import { newerThanPage } from './loaded-pages.ts'
 import { openWithHere } from './open-with/open-with-here.ts'
 import { createComputerProcedures } from './procedures.ts'
 import { foundationBlock } from './scheme/foundation.ts'
@@ -72,6 +75,10 @@ export function filesRoom(above: FromAbove) {
         ...pictures.procedures,
         ...openWith.files,
         databases: createDatabaseProcedures(services),
+        /** Tells when files change that a page has loaded from this computer, besides its own. */
+        newerThanPage: procedure
+          .input(z.object({ targetId: z.string() }))
+          .handler(({ input, signal = new AbortController().signal }) => distinct(newerThanPage(input.targetId, services.disk, signal))),
         /** Goes into the head of pages that ask for it while they are being written. */
         pageFoundation: procedure.handler(() => foundationBlock(getWorkspaceConfig().registryDir)),
       },

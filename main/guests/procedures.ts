@@ -4,6 +4,7 @@ import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { guestNews } from './guest-news.ts'
 import { navigateTarget } from './loads.ts'
+import { pageEdits } from './page-edits.ts'
 import { guests } from './registry.ts'
 import type { GuestKeeper } from './view-manager.ts'
 
@@ -86,7 +87,10 @@ export function createGuestProcedures(browser: GuestKeeper) {
       reload: onPage.input(TargetSchema.extend({ ignoreCache: z.boolean() })).handler(async ({ context, input: { ignoreCache } }) => {
         await context.guest.command('Page.reload', { ignoreCache })
       }),
-      mayLeave: onPage.input(TargetSchema).handler(({ context }) => context.guest.mayLeave()),
+      /** Whether the page may hold what the person entered. What they write while editing a page is saved in its file. */
+      holdsEntries: onPage.input(TargetSchema).handler(({ context: { guest } }) => !pageEdits.of(guest) && guest.holdsEntries()),
+      /** Whether something else may take the page's place. If the page may hold what the person entered, asks them first. */
+      mayLeave: onPage.input(TargetSchema).handler(({ context: { guest } }) => pageEdits.of(guest) !== undefined || guest.mayLeave()),
       /** Whether the person has pressed a key or clicked in the page after that time, in milliseconds since 1970. */
       isUsedSince: onPage
         .input(TargetSchema.extend({ since: z.number() }))

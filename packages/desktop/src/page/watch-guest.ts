@@ -26,13 +26,14 @@ type GuestWatch = {
   hasWorker(): boolean
 }
 
-type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number }
+/** `localHost` ends the names of the hosts from which files of this computer are loaded. */
+type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number; localHost: string }
 
 /**
  * Runs in every frame of a guest before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
  * itself.
  */
-export function watchGuest(report: (news: string) => void, { chords, chordLine, keysKeptMs }: GuestWatchOptions) {
+export function watchGuest(report: (news: string) => void, { chords, chordLine, keysKeptMs, localHost }: GuestWatchOptions) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   const isTop = window === window.top
   const modifiersOf = (event: KeyboardEvent) =>
@@ -112,9 +113,11 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const theirs = new WeakSet<Element>()
   const textIn = (field: Element) =>
     field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')
+  /** A little text in a single field is usually a search, but not in a file of this computer. */
+  const isFile = location.hostname.endsWith(`.${localHost}`)
   function heldText(): HeldText {
     const left = Array.from(written).filter((field) => field.isConnected && textIn(field).trim() !== '')
-    if (left.length > 1 || left.some((field) => !(field instanceof HTMLInputElement))) return 'long'
+    if (left.length > 1 || left.some((field) => isFile || !(field instanceof HTMLInputElement))) return 'long'
     return left.length ? 'short' : 'none'
   }
   function isInField(event: Event): boolean {

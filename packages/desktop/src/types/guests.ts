@@ -79,7 +79,7 @@ export type Guest = {
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
   /**
    * Whether the page may hold what the person entered: it wants to stay, or they typed a longer text or into several fields and haven't sent
-   * it. Doesn't ask the person. For an agent, what agents entered doesn't count.
+   * it. In a file of this computer, any text counts. Doesn't ask the person. For an agent, what agents entered doesn't count.
    */
   holdsEntries(options?: { isForAgent?: boolean | undefined }): Promise<boolean>
   /** Whether the person is writing in the page: they entered something within the last two seconds. */

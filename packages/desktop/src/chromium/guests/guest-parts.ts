@@ -1,7 +1,7 @@
 import { KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
 import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
-import { withShownAddresses } from '../partitions/local-files.ts'
+import { LOCAL_HOST, withShownAddresses } from '../partitions/local-files.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
 
@@ -60,7 +60,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
-    reportFrom(session, watchGuest, { chords, chordLine, keysKeptMs: KEYS_KEPT_MS })
+    reportFrom(session, watchGuest, { chords, chordLine, keysKeptMs: KEYS_KEPT_MS, localHost: LOCAL_HOST })
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })

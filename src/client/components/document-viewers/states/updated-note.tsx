@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react'
 import { AnimatePresence, motion } from 'motion/react'
+import { Button } from '../../ui/button.tsx'
 import type { UpdatedNoteState } from './use-updated-note.ts'
 
 /** Floats over the top of a view. The view must be a positioned element. */
@@ -26,5 +27,20 @@ export const UpdatedNote = ({ ago, shown, turn }: UpdatedNoteState) => (
         </motion.div>
       )}
     </AnimatePresence>
+  </div>
+)
+
+/** In place of the note, for a view that would lose what the person entered if it showed the new version at once. */
+export const UpdatedOffer = ({ onReload }: { onReload: () => void }) => (
+  <div className="pointer-events-none absolute inset-x-0 top-3 z-10 flex justify-center">
+    <div
+      className="pointer-events-auto flex items-center gap-1 rounded-full bg-popover py-1 pr-1 pl-3 text-sm shadow-md-soft inset-ring inset-ring-border"
+      role="status"
+    >
+      Updated ·
+      <Button className="rounded-full" onClick={onReload} size="sm" variant="ghost">
+        Reload
+      </Button>
+    </div>
   </div>
 )

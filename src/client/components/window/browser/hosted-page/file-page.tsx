@@ -1,11 +1,13 @@
-import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
-import { useAtomValue } from 'jotai'
+import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { useAtomValue, useStore } from 'jotai'
 import { useEffect, useEffectEvent, useMemo } from 'react'
 import { createPortal } from 'react-dom'
 import { type BrowserTargetId, browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { hostGroupOf } from '../../../../../shared/tab-groups.ts'
 import { useIsActiveTab } from '../../../../hooks/active-tab.ts'
 import { useElement } from '../../../../hooks/use-element.ts'
+import { mayLeavePage } from '../../../../lib/guest-pool/may-leave.ts'
+import { getGuest } from '../../../../lib/guest-pool/pool.ts'
 import { goGuest, useGuest, useGuestNavigation } from '../../../../lib/guest-pool/use-guest.ts'
 import { useOwnHistory } from '../../commands/own-history.ts'
 import { useIsFloating } from '../../compose-windows/floating.ts'
@@ -17,6 +19,7 @@ import type { Direction } from '../../tab-steps.ts'
 import { windowTabsAtom } from '../../use-window-tabs/window-tabs-atom.ts'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { FLOATING_LAYER, usePageHost } from '../panel/page-hosts.ts'
+import { addressAfterEdit } from '../page-editor/edited-pages.ts'
 import { hostedPageOf, hostedPageStep, type HostedStep } from './hosted-pages.ts'
 import { useStepsOfPage } from '../panel/page-steps.ts'
 import { usePagePlace } from '../panel/use-page-place.ts'
@@ -45,7 +48,7 @@ export function FilePage({ hostPath, isCovered, onStep }: FilePageProps) {
   const target = page && browserTargetOf(page.id)
   usePageHost(group, place && !isCovered ? { into: place, isActive: isUp, ...(isFloating && { layer: FLOATING_LAYER }) } : undefined)
   usePagePlace(place, target)
-  usePageAtFile({ fileUrl, isUp, owner })
+  usePageAtFile({ fileUrl, isUp, onStep, owner })
   useHostedPageNavigation({ fileUrl, onStep, target })
   useHistoryToldToTab(target, place)
   const field = useRowOfScreen()?.field
@@ -57,14 +60,29 @@ export function FilePage({ hostPath, isCovered, onStep }: FilePageProps) {
   )
 }
 
-/** Creates the page as soon as the tab is visible. */
-function usePageAtFile({ fileUrl, isUp, owner }: { fileUrl: string; isUp: boolean; owner: string }): void {
+type PageAtFile = Pick<FilePageProps, 'onStep'> & { fileUrl: string; isUp: boolean; owner: string }
+
+/**
+ * Creates the page as soon as the tab is visible, or leads it to the file. If the person wants to stay because of what they entered in the
+ * page, the tab returns to the page's file.
+ */
+function usePageAtFile({ fileUrl, isUp, onStep, owner }: PageAtFile): void {
+  const store = useStore()
+  const stay = useEffectEvent(onStep)
   useEffect(() => {
     if (!isUp) return undefined
     let isOver = false
-    lateBrowserTabs.whenThere(() => !isOver && lateBrowserTabs.now()?.pageAtFile(fileUrl, owner))
+    const show = () => !isOver && lateBrowserTabs.now()?.pageAtFile(fileUrl, owner)
+    lateBrowserTabs.whenThere(() => {
+      const page = hostedPageOf(store.get(windowTabsAtom).tabs, owner)
+      const target = page && browserTargetOf(page.id)
+      const shown = target && !hostLoads.has(target) && getGuest(target)?.url()
+      const left = shown ? hostedPageStep(addressAfterEdit(page.id, shown), fileUrl) && hostPathOfFileUrl(shown) : undefined
+      if (!target || left === undefined) return show()
+      return void mayLeavePage(target).then((isLeft) => (isLeft ? show() : !isOver && stay({ kind: 'file', path: left })))
+    })
     return () => void (isOver = true)
-  }, [fileUrl, isUp, owner])
+  }, [fileUrl, isUp, owner, store])
 }
 
 /** Lets the tab's back and forward buttons step through the page's history first. */

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { z } from 'zod'
 import { nameOf } from '../../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../../shared/browser/targets.ts'
+import { mayLeavePage } from '../../../../lib/guest-pool/may-leave.ts'
 import { getGuest, pooledGuest } from '../../../../lib/guest-pool/pool.ts'
 import { registerFileFlush } from '../../../../lib/live-files/open-editors.ts'
 import { createEditKeeper, followLeftEdits } from '../../../../lib/live-files/unsaved-edits.ts'
@@ -21,6 +22,7 @@ import { createEditSession, type EditSession, type UnsavedPage } from './edit-se
 import { editedPlaces } from './edited-pages.ts'
 import { createHeldInput } from './hold-input.ts'
 import { editEnds, howEditBegan, usePageEdit } from './page-edits.ts'
+import { useOutdatedPage } from '../tabs/outdated-page.ts'
 import { keepingScroll } from '../tabs/reload-keeping-scroll.ts'
 import { acquireTabQueue } from './tab-queues.ts'
 
@@ -48,9 +50,11 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
     setEditing(false)
     toast.error('Couldn’t edit this page', { description: reason })
   })
+  const stay = useEffectEvent(() => setEditing(false))
   /** The changes couldn't be saved, so the page stays open for editing. */
   const goOn = useEffectEvent(() => setEditing(true))
   const updated = useEffectEvent(() => mark())
+  const [, setOutdated] = useOutdatedPage(target)
 
   useEffect(() => {
     const { path } = begun
@@ -66,6 +70,16 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       () => pooledGuest(target),
       () => void next.passOn(),
     )
+    /** The editor would replace what the person entered in the page. */
+    async function mayBegin() {
+      if (!(await rpcClient.browser.guest.holdsEntries.call({ targetId: target }).catch(() => false))) return true
+      // The question needs mouse and keyboard.
+      input.end()
+      isStaying = !(await mayLeavePage(target))
+      if (!isStaying) await input.begin()
+      return !isStaying
+    }
+    let isStaying = false
     const next = createEditSession({
       path,
       queue,
@@ -74,9 +88,12 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       async load(before, place) {
         const load = () => pageEditor.loadEditablePage.call({ targetId: target, since, ...place, ...before })
         await Promise.allSettled([input.begin(), editEnds.get(target)])
+        if (!before && !(await mayBegin())) throw new Error('The person stays on the page')
         try {
           // When an editor is loaded again, it restores its own scroll position.
-          return (await (before ? load() : inPlace(load))).generation
+          const { generation } = await (before ? load() : inPlace(load))
+          setOutdated(false)
+          return generation
         } catch (error) {
           input.end()
           throw error
@@ -110,7 +127,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
             action: { label: 'Copy my text', onClick: () => void navigator.clipboard.writeText(lost) },
           })
       },
-      onFailed: (reason) => fail(reason),
+      onFailed: (reason) => (isStaying ? stay() : fail(reason)),
     })
     editedPlaces.set(tabId, next.place)
     if (isByKeyboard) input.enter()
@@ -140,7 +157,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       })
       editEnds.set(target, end)
     }
-  }, [begun, tabId, target])
+  }, [begun, setOutdated, tabId, target])
   useEffect(() => {
     if (!session) return undefined
     return registerFileFlush(path, async () => {

@@ -3,6 +3,7 @@ import type { RefObject } from 'react'
 import { browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { fileHref, folderHref } from '../../../../../shared/screen-routes.ts'
 import { isSiteGroup } from '../../../../../shared/tab-groups.ts'
+import { mayLeavePage } from '../../../../lib/guest-pool/may-leave.ts'
 import { getGuest } from '../../../../lib/guest-pool/pool.ts'
 import { resolveUrlOrSearch } from '../../../../lib/resolve-url-or-search.ts'
 import { locateTypedPath, typedPathHere, type LocatedTypedPath } from '../../../../lib/typed-path/locate-typed-path.ts'
@@ -44,8 +45,7 @@ export function useOpenWords(tab: PageTab, row: RefObject<HTMLElement | null>): 
         const href = fileHref(located.path)
         // A page with a strip tab of its own can't be replaced by a file.
         if (isSiteGroup(tab.group ?? '')) return openScreen(href, place)
-        // A page that isn't there has nothing to lose.
-        if (!(await rpcClient.browser.guest.mayLeave.call({ targetId }).catch(() => true))) return undefined
+        if (!(await mayLeavePage(targetId))) return undefined
         return apply((state) => replaceTab(state, tab.id, visitInTab(tab, { id: newScreenId(), kind: 'screen', href })))
       }
       case 'folder':

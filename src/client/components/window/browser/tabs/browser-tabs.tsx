@@ -1,12 +1,13 @@
 import { useAtom, useAtomValue, useSetAtom, useStore } from 'jotai'
 import { useCallback, useEffect, useMemo, useRef } from 'react'
-import { useQuery } from '@tanstack/react-query'
+import { skipToken, useQuery } from '@tanstack/react-query'
 import { createPortal } from 'react-dom'
 import { pageEditTabsAtom } from '../page-editor/edited-pages.ts'
 import { type BrowserTargetId, browserTargetOf } from '../../../../../shared/browser/targets.ts'
 import { fileHref } from '../../../../../shared/screen-routes.ts'
 import { hostGroupOf, isSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../../../shared/tab-groups.ts'
 import { ActiveTabProvider } from '../../../../hooks/active-tab.ts'
+import { mayLeavePage } from '../../../../lib/guest-pool/may-leave.ts'
 import { getGuest, onGuestChanged, pooledGuest, takeKeyboardOnArrival } from '../../../../lib/guest-pool/pool.ts'
 import { useBrowserTargets } from '../../../../lib/guest-pool/use-guest.ts'
 import { liveOptions, rpcClient } from '../../../../rpc/client.ts'
@@ -31,8 +32,9 @@ import { pageHostsAtom } from '../panel/page-hosts.ts'
 import { audiblePagesAtom } from './audible-pages.ts'
 import { createBrowserTabs } from './create-browser-tabs.ts'
 import { everyPageId, NO_GUESTS, putAwayGuests, reconcileGuests } from './reconcile-guests.ts'
-import { UpdatedNote } from '../../../document-viewers/states/updated-note.tsx'
+import { UpdatedNote, UpdatedOffer } from '../../../document-viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../../../document-viewers/states/use-updated-note.ts'
+import { useOutdatedPage } from './outdated-page.ts'
 import { reloadKeepingScroll } from './reload-keeping-scroll.ts'
 import { putAwaySitesAtom, siteGroupsInOtherWindows } from '../../app-tabs/sites.ts'
 import { siteGroupsOfTabs } from '../../tab-model/strip-model.ts'
@@ -241,11 +243,30 @@ function FilePages() {
   })
 }
 
-/** Reloads a page when its file changes, and shows a note about it over the page. */
+/**
+ * Reloads a page when its file changes, or another one that it has loaded, and shows a note about it over the page. If the page may hold
+ * what the person entered, only offers to reload it.
+ */
 function FilePageReload({ isShown, path, target }: { isShown: boolean; path: string; target: BrowserTargetId }) {
   const { mark, ...note } = useUpdatedNote()
   const { modifiedAt, version } = useQuery(liveOptions(rpcClient.files.live.info)({ input: { path } })).data ?? {}
+  const newer = useQuery(liveOptions(rpcClient.files.newerThanPage)({ input: isShown ? { targetId: target } : skipToken })).data
   const seen = useRef<string>(undefined)
+  const [isOutdated, setOutdated] = useOutdatedPage(target)
+  const reload = useCallback(() => {
+    const guest = getGuest(target)
+    if (guest) void reloadKeepingScroll(guest)
+  }, [target])
+  const renew = useCallback(
+    async (at: number) => {
+      const isHeld = await rpcClient.browser.guest.holdsEntries.call({ targetId: target }).catch(() => false)
+      if (isHeld) return setOutdated(true)
+      reload()
+      mark(at)
+    },
+    [mark, reload, setOutdated, target],
+  )
+  useEffect(() => getGuest(target)?.on('did-navigate', () => setOutdated(false)), [setOutdated, target])
   useEffect(() => {
     seen.current ??= version
     if (modifiedAt === undefined || version === seen.current) return undefined
@@ -253,16 +274,17 @@ function FilePageReload({ isShown, path, target }: { isShown: boolean; path: str
     void Promise.resolve(editEnds.get(target)).then((edited) => {
       if (over.signal.aborted) return
       seen.current = version
-      const guest = getGuest(target)
-      if (!guest || (edited && edited.since <= modifiedAt && modifiedAt <= edited.until)) return
-      void reloadKeepingScroll(guest)
-      mark(modifiedAt)
+      if (!edited || modifiedAt < edited.since || edited.until < modifiedAt) void renew(modifiedAt)
     })
     return () => over.abort()
-  }, [mark, modifiedAt, target, version])
+  }, [modifiedAt, renew, target, version])
+  useEffect(() => {
+    if (newer) void renew(newer.modifiedAt)
+  }, [newer, renew])
   // Draw the note inside the page's container, because pages are painted over the window's own screens.
   const page = isShown ? pooledGuest(target)?.container : undefined
-  return page ? createPortal(<UpdatedNote {...note} />, page) : null
+  const askToReload = () => void mayLeavePage(target).then((isLeft) => isLeft && reload())
+  return page ? createPortal(isOutdated ? <UpdatedOffer onReload={askToReload} /> : <UpdatedNote {...note} />, page) : null
 }
 
 /** Closes the pages of sites whose strip tabs were closed. */

@@ -120,7 +120,7 @@ function onThisComputer(apps: ToldApps): string[] {
   ]
 }
 
-/** Follows an app's line. Naming a web app's account also moves the app to that account's address. */
+/** Follows an app's line. A web app whose account is named by its email address may open at that account's own address. */
 export function nameIt({ account, slug, web }: Pick<AppEvent, 'account' | 'slug' | 'web'>): string {
   if (account) return ` It is signed in as ${line(account)}.`
   const command = `\`tesselwick app account ${commandWord(slug)} '<account>'\``

@@ -10,6 +10,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { requestTelemetry } from '../../base/request-telemetry.ts'
 import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
+import { effortBeside } from '../../providers/clients/reasoning-effort.ts'
 import type { TurnStages } from '../contracts.ts'
 import { findModel, modelClientOf } from '../step/model-client.ts'
 import { whileAtRest } from './while-at-rest.ts'
@@ -111,7 +112,7 @@ async function askForSuggestions(
     ...of,
     aiSDKModel: client.value,
     aside: true,
-    effort: 'low',
+    effort: effortBeside(model.value),
     model: model.value,
     tools: agent.getTools(),
   })

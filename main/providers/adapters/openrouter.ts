@@ -21,9 +21,10 @@ const shaped: ProviderAdapter = {
     create: async (settings) => (await import('@openrouter/ai-sdk-provider')).createOpenRouter(settings),
   },
   async makeClients(config, workspaceServerURL, { fetch, sourceModelIdOf }) {
-    const { createOpenRouterLanguageModel, createOpenRouterSDK } = await import('../clients/openrouter.ts')
+    const { asPlatformModel, createOpenRouterLanguageModel, createOpenRouterSDK } = await import('../clients/openrouter.ts')
     const openRouter = createOpenRouterSDK(config, workspaceServerURL, fetch)
-    return createOpenRouterLanguageModel({ chat: (id) => openRouter.chat(id), config, fetch, sourceModelIdOf, workspaceServerURL })
+    const chat = (id: string) => (config.type === 'openrouter' ? openRouter.chat(id) : asPlatformModel(openRouter.chat(id)))
+    return createOpenRouterLanguageModel({ chat, config, fetch, sourceModelIdOf, workspaceServerURL })
   },
 }
 const imageModel =
@@ -36,7 +37,7 @@ export const openRouterAdapter: ProviderAdapter = {
   // Any key can ask about itself, but only some may see the account's remaining credit.
   tryKey: (config) => fetchWithKey(config, apiURL({ config, path: '/key' }), { cache: false }),
   dialects: {
-    'openrouter.chat': {
+    openrouter: {
       levels: effortLevelsOf('none', 'minimal', 'low', 'medium', 'high', 'xhigh'),
       tell: (effort) => ({ openrouter: { reasoning: { effort } } }),
     },

@@ -1,6 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { createOpenAI } from '@ai-sdk/openai'
 import { createXai } from '@ai-sdk/xai'
+import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { classifyProviderError } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { streamText } from 'ai'
@@ -13,7 +14,7 @@ import { createMessagesSDK } from './messages.ts'
 import { openCodeEndpoint } from './opencode.ts'
 import { createOpenRouterSDK } from './openrouter.ts'
 import { providerOptionsForModel } from './provider-options.ts'
-import { resolveEffort } from './reasoning-effort.ts'
+import { effortBeside, resolveEffort } from './reasoning-effort.ts'
 import { repairRequestInit } from './openai.ts'
 import { repairTransform } from './repair-stream.ts'
 import { installAISDKWarningLogger } from './warning-logger.ts'
@@ -227,6 +228,33 @@ test('what a request tells its provider depends on the model’s client', () => 
   })
   expect(providerOptionsForModel(openAI.chat('gpt-4o'), { effort: 'high' })).toEqual({})
   expect(providerOptionsForModel(createXai({ apiKey: 'k' }).responses('grok-5'), {})).toEqual({ xai: { store: false } })
+})
+
+test('OpenRouter is told how much a model should think, and the app’s own platform isn’t', async () => {
+  const reasoning = { efforts: ['low', 'high'], enabledByDefault: true, mandatory: false }
+  async function told(type: 'openrouter' | 'tesselwick'): Promise<unknown> {
+    const sent = Promise.withResolvers<unknown>()
+    const fetch = async (_: unknown, init?: RequestInit) => {
+      sent.resolve(JSON.parse(init?.body as string))
+      return new Response('{}', { status: 400 })
+    }
+    const config = { id: AIProviderConfigIdSchema.parse('mine'), type, apiKey: 'k', cacheIdentifier: 'mine' } as const
+    const model = (await aiSDKForProviderConfig(config, 'http://127.0.0.1:1', { fetch }))('anthropic/claude-sonnet-5')
+    const providerOptions = providerOptionsForModel(model, { effort: 'high', reasoning })
+    await streamText({ maxRetries: 0, model, onError: () => {}, prompt: 'Hi', providerOptions }).consumeStream()
+    return sent.promise
+  }
+  expect(await told('openrouter')).toMatchObject({ reasoning: { effort: 'high' } })
+  expect(await told('tesselwick')).not.toHaveProperty('reasoning')
+})
+
+test.each([
+  ['anthropic', 'openrouter', undefined],
+  ['openai', 'chatgpt-account', undefined],
+  ['openai', 'tesselwick', 'low'],
+  ['google', 'google', 'low'],
+])('a question beside a conversation with a model of %s through %s: effort %s', (author, provider, effort) => {
+  expect(effortBeside({ author, params: { provider } } as AIGatewayModel)).toBe(effort)
 })
 
 test('a warning of the model library is logged once for each provider, without what it quotes', () => {

@@ -1,10 +1,11 @@
 import { createOpenRouter, type OpenRouterProvider } from '@openrouter/ai-sdk-provider'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { createOpenAI } from '@ai-sdk/openai'
 import { defaultSettingsMiddleware, wrapLanguageModel } from 'ai'
 import { adapterSettings } from './client-settings.ts'
 import { stabilizeCacheShape } from './cache-shape.ts'
-import type { ClientMaker, ClientOptions } from './client-maker.ts'
+import type { ClientMaker, ClientOptions, ModelClient } from './client-maker.ts'
 import { withReadableReplies } from './readable-replies.ts'
 
 /** How the app identifies itself to OpenRouter, which ranks apps by their use. */
@@ -64,6 +65,10 @@ export function createOpenRouterLanguageModel({
   return (id) =>
     isServedThroughResponses(id, sourceModelIdOf?.(id)) ? wrapLanguageModel({ model: openAI.responses(id), middleware }) : chat(id)
 }
+
+/** Keeps options that only OpenRouter understands from the app's own platform, which uses the same client. */
+export const asPlatformModel = (model: ModelClient): ModelClient =>
+  wrapLanguageModel({ model, middleware: { specificationVersion: 'v4', overrideProvider: () => OUR_MODELS.providerType } })
 
 const isServedThroughResponses = (id: string, sourceId = id) => /^~?openai\/(?:gpt-(?:[5-9]|\d{2})|o\d)/.test(sourceId)
 

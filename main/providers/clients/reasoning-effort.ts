@@ -1,4 +1,5 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
+import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import type { ModelClient } from './client-maker.ts'
 
 /** How much a model thinks before it answers, from least to most. */
@@ -12,6 +13,16 @@ export const effortLevelsOf = (...words: ReasoningEffort[]): EffortLevels => Obj
 /** What a request tells a provider in addition to the messages, by client. */
 export type ProviderOptions = Record<string, NonNullable<Parameters<ModelClient['doStream']>[0]['providerOptions']>[string]>
 export type Dialect = { levels: EffortLevels; tell: (word: string) => ProviderOptions }
+
+/** Their documentation says that a request with another effort than the last one doesn't find it in the prompt cache. */
+const CACHED_WITH_EFFORT: ReadonlySet<string> = new Set(['anthropic', 'openai'])
+
+/**
+ * How much a model should think about a short question that goes on from a cached conversation. Undefined means as much as in the
+ * conversation: reading all of it again would cost more than the thinking saves.
+ */
+export const effortBeside = ({ author, params: { provider } }: Pick<AIGatewayModel, 'author' | 'params'>): ReasoningEffort | undefined =>
+  provider !== OUR_MODELS.providerType && CACHED_WITH_EFFORT.has(author) ? undefined : 'low'
 
 type Reasoning = Pick<NonNullable<AIGatewayModel['reasoning']>, 'efforts' | 'mandatory'>
 

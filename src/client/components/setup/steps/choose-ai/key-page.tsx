@@ -26,7 +26,7 @@ export function KeyPage({ onAdded, onBack, onNoCredits, server }: KeyPageProps) 
       footer={<SetupFooter next="none" onBack={onBack} />}
       subtitle={
         server
-          ? 'Start it first. What you write then stays on this computer.'
+          ? 'Start it first. Its models run on this computer.'
           : 'Use a key from an AI company you already pay. They bill you directly.'
       }
       title={server ? 'Use a server on this computer' : 'Add an AI provider'}

@@ -192,6 +192,7 @@ function keptStateOf(link: MainLink, initial: KeptState, askOthers: (key: string
   })
 
   const api: Api['keptState'] = {
+    atStart: initial,
     get initial() {
       return Object.fromEntries(Array.from(files, ([file, values]) => [file, Object.fromEntries(values)]))
     },

@@ -20,6 +20,8 @@ export type Api = {
   keptState: {
     /** The current stored values. */
     readonly initial: KeptState
+    /** The values that were stored when the page was loaded. */
+    readonly atStart: KeptState
     /** Returns the values that all other windows have stored under a key in their own files. */
     otherWindows(key: string): unknown[]
     onChange(listener: (file: KeptFile, key: string, value: unknown) => void): () => void

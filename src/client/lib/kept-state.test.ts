@@ -9,6 +9,7 @@ function createWindow(initial: KeptState = {}) {
   const sent: [KeptFile, string, unknown][] = []
   let tell: (file: KeptFile, key: string, value?: unknown) => void = () => {}
   const kept = createKeptState({
+    atStart: initial,
     initial,
     onChange(listener) {
       tell = listener

@@ -6,6 +6,7 @@ type Players = { asked: string[]; show: (shown?: { film: string; song: string })
 declare global {
   interface Window {
     players: Players
+    tab: { back: () => void; push: (href: string) => void; replace: (href: string) => void }
   }
 }
 
@@ -106,4 +107,34 @@ test('a video only loads its timeline pictures once the pointer is over it', asy
   // The next version has other pictures.
   await page.evaluate(({ film, song }) => window.players.show({ film: `${film}#2`, song }), media)
   await expect.poll(() => page.evaluate(() => window.players.asked)).toEqual(['storyboard', 'storyboard'])
+})
+
+test('a song plays once it is opened, and waits where it was when the person comes back to it', async () => {
+  const page = await openScene(import.meta.url, 'Tab')
+  const { song } = await makeMedia(page)
+  const other = `/files?song=${encodeURIComponent(song)}&file=/b.wav`
+  const opened = `/files?song=${encodeURIComponent(song)}&file=/a.wav`
+  const push = (href: string) => page.evaluate((to) => window.tab.push(to), href)
+  await page.mouse.click(5, 5)
+  await push(opened)
+  await expect.poll(() => states(page)).toEqual(['plays'])
+  await page.locator('audio').evaluate((audio: HTMLAudioElement) => {
+    audio.pause()
+    audio.currentTime = 6
+  })
+  // The tab notes in its address what is selected beside the file.
+  await page.evaluate((href) => window.tab.replace(`${href}&select=a`), opened)
+  await push('/chat')
+  await expect.poll(() => states(page)).toEqual([])
+  await page.evaluate(() => window.tab.back())
+  const place = () => page.locator('audio').evaluate((audio: HTMLAudioElement) => audio.readyState > 1 && audio.currentTime)
+  await expect.poll(place).toBe(6)
+  expect(await states(page)).toEqual(['still'])
+
+  await page.evaluate((href) => window.tab.replace(href), other)
+  await expect.poll(() => states(page)).toEqual(['plays'])
+  await push('/chat')
+  await push(opened)
+  await expect.poll(() => states(page)).toEqual(['plays'])
+  expect(await place()).toBeGreaterThanOrEqual(6)
 })

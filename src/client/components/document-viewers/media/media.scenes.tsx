@@ -1,5 +1,6 @@
 import { os } from '@orpc/server'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { createMemoryHistory, createRootRoute, createRouter, RouterProvider, useLocation } from '@tanstack/react-router'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { serveInPage } from '../../../rpc/scripted-rpc.fixture.ts'
@@ -38,11 +39,54 @@ export function Players() {
   return (
     <QueryClientProvider client={queries}>
       <div className="@container relative h-90 bg-background">
-        {shown && <VideoPlayer autoPlay={false} hostPath="/films/tour.webm" onError={() => asked.push('error')} src={shown.film} />}
+        {shown && (
+          <VideoPlayer
+            autoPlay={false}
+            hostPath="/films/tour.webm"
+            isOwnPlace={false}
+            onError={() => asked.push('error')}
+            src={shown.film}
+          />
+        )}
       </div>
       <div className="@container relative h-60 bg-background">
-        {shown && <AudioPlayer autoPlay={false} name="Second alto.wav" onError={() => asked.push('error')} src={shown.song} />}
+        {shown && (
+          <AudioPlayer
+            autoPlay={false}
+            hostPath="/films/alto.wav"
+            isOwnPlace
+            name="Second alto.wav"
+            onError={() => asked.push('error')}
+            src={shown.song}
+          />
+        )}
       </div>
+    </QueryClientProvider>
+  )
+}
+
+type Search = { file?: string; song?: string }
+
+const router = createRouter({
+  history: createMemoryHistory({ initialEntries: ['/'] }),
+  routeTree: createRootRoute({ component: Visited, notFoundComponent: Visited }),
+})
+const { history } = router
+Object.assign(window, {
+  tab: { back: () => history.back(), push: (href: string) => history.push(href), replace: (href: string) => history.replace(href) },
+})
+
+/** A tab that plays the file of its address. */
+export const Tab = () => <RouterProvider router={router} />
+
+function Visited() {
+  const { file, song } = useLocation().search as Search
+  return (
+    <QueryClientProvider client={queries}>
+      <output>{file ?? 'No file'}</output>
+      {file !== undefined && song !== undefined && (
+        <AudioPlayer autoPlay hostPath={file} isOwnPlace key={file} name={file} onError={() => undefined} src={song} />
+      )}
     </QueryClientProvider>
   )
 }

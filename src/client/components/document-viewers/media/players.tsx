@@ -23,15 +23,25 @@ import { FileTypeIcon } from '../../file-visuals/file-type-icon.tsx'
 import { fileVersionOf, getComputerFileUrl, getStoryboardUrl } from '../../../../shared/app-files.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { useComputerFolder } from '../../../lib/folders/computer-folder.ts'
+import { useJustOpened } from './just-opened.ts'
 import { captionsLabel, storyboardTrack, webVttOf } from './track-text.ts'
 
 /** Somebody who has watched for this long may want to seek, so the timeline's previews are made. */
 const WATCHED_SECONDS = 10
 
-type PlayerProps = { autoPlay: boolean; onError: () => void; src: string }
+type PlayerProps = {
+  /** Whether the file starts by itself if the person has just opened it. */
+  autoPlay: boolean
+  hostPath: string
+  /** Whether this is the file's own place. Playback continues there where it was left, as long as the window is open. */
+  isOwnPlace: boolean
+  onError: () => void
+  src: string
+}
 
-export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & { hostPath: string }) {
-  const media = usePlayerSession<HTMLVideoElement>({ autoPlay, src })
+export function VideoPlayer({ onError, ...session }: PlayerProps) {
+  const { hostPath, src } = session
+  const media = usePlayerSession<HTMLVideoElement>(session)
   const [wantsPreviews, setWantsPreviews] = useState(false)
   const captions = useSiblingCaptions(hostPath)
   const previews = useStoryboardTrack(hostPath, src, wantsPreviews)
@@ -91,8 +101,8 @@ export function VideoPlayer({ autoPlay, hostPath, onError, src }: PlayerProps & 
   )
 }
 
-export function AudioPlayer({ autoPlay, name, onError, src }: PlayerProps & { name: string }) {
-  const media = usePlayerSession<HTMLAudioElement>({ autoPlay, src })
+export function AudioPlayer({ name, onError, ...session }: PlayerProps & { name: string }) {
+  const media = usePlayerSession<HTMLAudioElement>(session)
   return (
     <div className="@container absolute inset-0 grid place-items-center p-6">
       <div className="flex w-full max-w-120 min-w-0 flex-col items-center gap-4">
@@ -151,18 +161,29 @@ const AUDIO_SKIN = {
   '--media-secondary-color': 'transparent',
 } as CSSProperties
 
-type PlayerSession = {
-  autoPlay: boolean
-  /** What the element plays. The file's next version goes on where the last one was. */ src: string
-}
+/** Where playback of each file was left, in seconds. */
+const places = new Map<string, number>()
 
-/** Returns the ref for a player's media element, and registers the element among the window's players while the caller is mounted. */
-function usePlayerSession<Media extends HTMLMediaElement>({ autoPlay, src }: PlayerSession) {
+/**
+ * Returns the ref for a player's media element, and registers the element among the window's players while the caller is mounted. The file's
+ * next version, which has another `src`, goes on where the last one was.
+ */
+function usePlayerSession<Media extends HTMLMediaElement>({ autoPlay, hostPath, isOwnPlace, src }: Omit<PlayerProps, 'onError'>) {
   const media = useRef<Media>(null)
-  const [startsItself] = useState(autoPlay)
+  const isJustOpened = useJustOpened(hostPath)
+  const [startsItself] = useState(autoPlay && isJustOpened)
   useLayoutEffect(() => {
     if (media.current) playFrom(media.current, src)
   }, [src])
+  useLayoutEffect(() => {
+    const element = media.current
+    if (!element || !isOwnPlace) return undefined
+    element.currentTime = places.get(hostPath) ?? 0
+    return () => {
+      // Until the length is known, the position may be that of the search for it.
+      if (Number.isFinite(element.duration)) places.set(hostPath, element.ended ? 0 : element.currentTime)
+    }
+  }, [hostPath, isOwnPlace])
   useEffect(() => (media.current ? joinPlayers(media.current, { autoPlay: startsItself }) : undefined), [startsItself])
   return media
 }

@@ -177,21 +177,23 @@ function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImag
 }
 
 function renderVideo(context: ViewerContext) {
-  const { fallback, file, imageLoadError, onImageError } = context
-  if (imageLoadError) return fallback
-  const { hostPath, url } = file
-  return <VideoPlayer autoPlay={mayStartItself(context)} hostPath={hostPath} key={hostPath} onError={onImageError} src={url} />
+  if (context.imageLoadError) return context.fallback
+  return <VideoPlayer key={context.file.hostPath} {...playerOf(context)} />
 }
 
 function renderAudio(context: ViewerContext) {
-  const { fallback, file, imageLoadError, onImageError } = context
-  if (imageLoadError) return fallback
-  const { filename, hostPath, url } = file
-  return <AudioPlayer autoPlay={mayStartItself(context)} key={hostPath} name={filename} onError={onImageError} src={url} />
+  if (context.imageLoadError) return context.fallback
+  return <AudioPlayer key={context.file.hostPath} name={context.file.filename} {...playerOf(context)} />
 }
 
-/** A file that the person has just opened plays at once. A file that was already open when the window started waits for them. */
-const mayStartItself = ({ editable }: ViewerContext): boolean => editable && navigator.userActivation.hasBeenActive
+const playerOf = ({ editable, file: { hostPath, url }, onImageError }: ViewerContext) => ({
+  // Without this, a file that was open when the window started would play before the person has done anything.
+  autoPlay: editable && navigator.userActivation.hasBeenActive,
+  hostPath,
+  isOwnPlace: editable,
+  onError: onImageError,
+  src: url,
+})
 
 /** Loads a viewer only when the first file of its type is shown, because its libraries are large. */
 function whenShown<Props extends object>(load: () => Promise<ComponentType<Props>>): (props: Props) => ReactNode {

@@ -1,7 +1,7 @@
-import { spawn, spawnSync } from 'node:child_process'
-import { closeSync, mkdirSync, openSync, symlinkSync } from 'node:fs'
+import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { mountSilent } from '../base/disks/mount-silent.fixture.ts'
 import { hearDisks, lookingAtDisks } from '../base/disks/silent-disks.ts'
 import { findOnDisk } from '../files/disk/find-on-disk.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
@@ -12,25 +12,6 @@ import { placePaths } from './places/places.ts'
 import { folderAsk } from './rules/folder-refusals.ts'
 import { reachOf } from './rules/reach.ts'
 import { updatePermissionSettings } from './settings.ts'
-
-/** Mounts a file system that never answers, like a share whose server is gone. */
-function mountSilent(at: string) {
-  mkdirSync(at)
-  const device = openSync('/dev/fuse', 'r+')
-  const options = 'fd=3,rootmode=40000,user_id=0,group_id=0,allow_other'
-  const { stderr } = spawnSync('mount', ['-i', '-t', 'fuse', '-o', options, '//server/share', at], {
-    stdio: ['ignore', 'ignore', 'pipe', device],
-    encoding: 'utf8',
-  })
-  expect(stderr).toBe('')
-  // If this process waits for the disk, nothing else could end it.
-  const rescue = spawn('sh', ['-c', 'sleep 30; umount -f -l "$0"', at], { detached: true, stdio: 'ignore' })
-  onTestFinished(() => {
-    process.kill(-rescue.pid!)
-    spawnSync('umount', ['-f', '-l', at])
-    closeSync(device)
-  })
-}
 
 test('a disk that never answers is left out, keeps its rules, and holds nobody up', { tags: 'as-root' }, async () => {
   const disk = createChatDisk()

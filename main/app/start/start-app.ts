@@ -34,6 +34,7 @@ import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { settleTemporaryFolder, whyNotStart } from '../launch/own-folders.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
+import { hearWorkspaces } from '../workspaces/hear-workspaces.ts'
 import { isMoveAsked, isUnmovedDue } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
 import { settingsUpgrades } from '../workspaces/opening/settings-upgrades.ts'
@@ -56,14 +57,15 @@ export async function startApp(given: string[]): Promise<void> {
   startDiagnostics()
   // Must come before anything that uses the keyring or opens an address.
   timeBootStepSync('setupDBusEnvironment', () => setupDBusEnvironment())
+  // A dozen rooms add a listener to clean up when the process exits.
+  process.setMaxListeners(30)
+  await timeBootStep('hearWorkspaces', () => hearWorkspaces(getUserDataDir()))
   const { hideSign, upgrades } = await beforeMove()
   timeBootStepSync('openWorkspace', () => openWorkspace({ upgrades }))
   hideSign?.()
   const refusal = getLaunchRefusal()
   if (refusal) say(`Tesselwick can't open ${refusal.path}: ${refusal.message}`)
   if (otherTemporary) say(otherTemporary)
-  // A dozen rooms add a listener to clean up when the process exits.
-  process.setMaxListeners(30)
   process.once('exit', keptState.flushKeptState)
 
   const headless = process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { z } from 'zod'
+import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 
 /** The folder format that this build writes. A higher number means that a newer build wrote the folder. */
 export const FORMAT_VERSION = 2
@@ -29,15 +30,16 @@ export type WorkspaceIdentity = z.infer<typeof IdentitySchema> & { name: string 
 
 const identityFile = (workspacePath: string) => path.join(workspaceLayout(workspacePath).dataDir, 'workspace.json')
 
-export const hasWorkspaceIdentity = (workspacePath: string): boolean => readJsonRecordSync(identityFile(workspacePath)).kind !== 'missing'
+export const hasWorkspaceIdentity = (workspacePath: string): boolean =>
+  !isOnSilentDisk(workspacePath) && readJsonRecordSync(identityFile(workspacePath)).kind !== 'missing'
 
 /**
  * Reads a workspace's identity. If it can't be read, returns that of a new workspace, so use this only for display and never before a
  * change.
  */
 export function readWorkspaceIdentity(workspacePath: string): WorkspaceIdentity {
-  const read = readJsonRecordSync(identityFile(workspacePath))
-  return identityFrom(read.kind === 'read' ? read.record : {}, workspacePath)
+  const read = isOnSilentDisk(workspacePath) ? undefined : readJsonRecordSync(identityFile(workspacePath))
+  return identityFrom(read?.kind === 'read' ? read.record : {}, workspacePath)
 }
 
 /**

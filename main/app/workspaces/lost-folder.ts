@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isFull } from './folder-checks/free-space.ts'
+import { hearWorkspaces } from './hear-workspaces.ts'
 import { hasWorkspaceIdentity, readWorkspaceIdentity } from './identity.ts'
 import { problemWith } from './opening/launch-verdict.ts'
 import { reachWorkspaceRecord } from './placing/reach-record.ts'
@@ -41,6 +42,8 @@ export async function reachLostFolder(): Promise<{ kind: 'ready' } | { kind: 'lo
   const folder = found?.lost.path ?? ''
   const reached = await reachWorkspaceRecord(folder)
   if (reached.kind === 'lost') return reached
+  // It may have been silent when the app started.
+  await hearWorkspaces(getUserDataDir())
   const reason = problemWith(folder)?.reason ?? whyNotOpen(folder, found?.id)
   return reason ? { kind: 'lost', reason } : { kind: 'ready' }
 }

@@ -36,6 +36,16 @@ export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
   await Promise.all(again.map((place) => withinTimeout(ask(place), STILL_SILENT_MS, () => undefined)))
 }
 
+/**
+ * The same for the disks to which these places lead, also through links, while no workspace is open yet. `prepare` is called if there are any.
+ */
+export async function hearPlaces(places: readonly string[], disks: readonly string[], prepare: () => Promise<void>): Promise<void> {
+  const reached = new Set(places.flatMap((place) => silentPlaceOn(place, disks) ?? []))
+  if (!reached.size) return
+  await prepare()
+  await Promise.all(Array.from(reached, (place) => asked.get(place) ?? ask(place)))
+}
+
 function ask(place: string): Promise<void> {
   const isSilent = async () => (await lookingAtDisks()(place))?.is === 'unknown'
   const answer = (async () => {
@@ -56,9 +66,9 @@ export const noteSilentPlaces = (places: readonly string[]): void => void (silen
 /** Whether a path leads to a disk that doesn't answer, also through links. Touches nothing on such a disk. */
 export const isOnSilentDisk = (hostPath: string): boolean => silentPlaceOn(hostPath) !== undefined
 
-/** Where the way to a path reaches a disk that doesn't answer. */
-export function silentPlaceOn(hostPath: string): string | undefined {
-  const last = silent.length ? Array.from(stepsTo(hostPath)).at(-1) : undefined
+/** Where the way to a path reaches a disk that doesn't answer, or one of the given disks. */
+export function silentPlaceOn(hostPath: string, disks = silent): string | undefined {
+  const last = disks.length ? Array.from(stepsTo(hostPath, disks)).at(-1) : undefined
   return last?.isSilent ? last.at : undefined
 }
 
@@ -71,13 +81,13 @@ const MAX_LINKS = 40
  * The way to a path, name by name. The target of a link is walked like the path itself, including any "..". Ends at a disk that doesn't
  * answer.
  */
-export function* stepsTo(hostPath: string): Generator<Step> {
+export function* stepsTo(hostPath: string, disks = silent): Generator<Step> {
   const { root } = path.parse(path.resolve(hostPath))
   const names = path.resolve(hostPath).slice(root.length).split(path.sep)
   let links = 0
   for (let at = root; names.length > 0 && links < MAX_LINKS;) {
     const step = path.join(at, names.shift() ?? '')
-    const isSilent = silent.some((place) => isAtOrIn(place, step))
+    const isSilent = disks.some((place) => isAtOrIn(place, step))
     const target = isSilent ? undefined : linkTarget(step)
     yield { at: step, ...(target !== undefined && { target }), isSilent }
     if (isSilent) return

@@ -1,6 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { comparedPath, isAtOrIn, wayBelow } from '@tesselwick/shared/host-path-within.ts'
+import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 
 type Lookup = (file: string) => { dev: number | bigint; ino: number | bigint }
 type Volumes = {
@@ -18,10 +19,11 @@ const volumes: Volumes = {
 
 /**
  * Returns a form of the path that is equal for every spelling of the same place. Links are resolved, and case is ignored if the disk
- * ignores it.
+ * ignores it. A disk that doesn't answer isn't looked at.
  */
 export function pathKey(spelled: string): string {
   const whole = path.resolve(spelled)
+  if (isOnSilentDisk(whole)) return comparedPath(whole, process.platform)
   const missing: string[] = []
   for (let existing = whole; ; existing = path.dirname(existing)) {
     try {

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import { isSamePlace, isWithin } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../identity.ts'
 import {
@@ -133,7 +134,7 @@ export function holdsAnother({ workspaces }: Registry, { id, path: folder, works
 
 export const isFolder = (place: string) => {
   try {
-    return statSync(place).isDirectory()
+    return !isOnSilentDisk(place) && statSync(place).isDirectory()
   } catch {
     return false
   }

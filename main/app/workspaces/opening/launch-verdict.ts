@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { isTakenOver } from '../../../permissions/taken-over.ts'
@@ -128,6 +129,7 @@ function unplacedMachineDir(userDataDir: string, id: string): string {
 export function problemWith(folder: string): LaunchRefusal | undefined {
   const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
   const becauseShut = (shut: ShutPlace) => because(shut.reason, describeShutFolder(shut, [folder]))
+  if (isOnSilentDisk(folder)) return because('slow', 'The disk or server with this folder isn’t responding.')
   const layout = workspaceLayout(folder)
   // Otherwise work in it would be lost, or the chats would seem to be gone.
   const shut = firstShut([folder, ...Object.values(layout)])

@@ -1,6 +1,7 @@
 import { lstatSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { UncopiedError } from '../../../upgrades/copy-checked.ts'
 import { keepLeftBehind } from '../../../upgrades/left-behind.ts'
@@ -44,7 +45,10 @@ export const isMoveAsked = (userDataDir: string): boolean =>
 /** Whether this launch should try again what an earlier move left behind. */
 export const isUnmovedDue = (userDataDir: string): boolean => readRegistry(userDataDir).workspaces.some((entry) => dueIn(entry).length > 0)
 const dueIn = ({ isRetryAsked, path: to, unmoved = [] }: RegistryEntry) =>
-  unmoved.filter(({ bytes, isCostly }) => !isCostly || isRetryAsked || (bytes !== undefined && bytesLacking(bytes, to) === 0))
+  unmoved.filter(({ bytes, from, isCostly }) => {
+    if ([from, to].some(isOnSilentDisk)) return false
+    return !isCostly || isRetryAsked || (bytes !== undefined && bytesLacking(bytes, to) === 0)
+  })
 const isAnyDue = (entry: RegistryEntry) => entry.pendingMove !== undefined || dueIn(entry).length > 0
 
 /** Makes the next launch try all that earlier moves left behind, even what was in vain before. */
@@ -80,6 +84,10 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     const entry = entryOf(userDataDir, id)
     // Another process may have made the move while this one was waiting.
     if (!entry || !isAnyDue(entry)) return { ...workspace, path: entry?.path ?? workspace.path }
+    if ([entry.path, entry.pendingMove?.from, entry.pendingMove?.to].some((each) => typeof each === 'string' && isOnSilentDisk(each))) {
+      log('The move of the workspace waits for a disk that doesn’t answer')
+      return workspace
+    }
     if (openElsewhereBy(machineDir) !== null) {
       log('The workspace is open in another process, so its move waits')
       return workspace

@@ -70,16 +70,31 @@ type RegistryRead = {
   isWhole: boolean
 }
 
-/** Reads the registry and makes its paths absolute. What can't be read in it is taken from its former state. */
-function readRegistryFile(userDataDir: string): RegistryRead {
+/** Makes the paths absolute, and looks at none of them. What can't be read in the registry is taken from its former state. */
+function readAsStored(userDataDir: string): RegistryRead {
   const now = readStored(registryPath(userDataDir))
   const isSound = now !== undefined && now.strange.length === 0
   const former = isSound ? undefined : readStored(formerPath(userDataDir))
   const { strange = [], ...stored } = now ?? former ?? { workspaces: [] }
   const lost = (former?.workspaces ?? []).filter(({ id }) => strange.some((entry) => isRecord(entry) && entry.id === id))
   const known = { ...stored, workspaces: [...stored.workspaces, ...lost] }
-  const absolute = mapPaths(known, (spelled) => path.resolve(userDataDir, spelled))
-  return { registry: normalize(absolute, userDataDir), strange, isWhole: now !== undefined }
+  return { registry: mapPaths(known, (spelled) => path.resolve(userDataDir, spelled)), strange, isWhole: now !== undefined }
+}
+
+function readRegistryFile(userDataDir: string): RegistryRead {
+  const read = readAsStored(userDataDir)
+  return { ...read, registry: normalize(read.registry, userDataDir) }
+}
+
+/** Every folder at which a launch may look, and those that it needs if no other workspace is asked for. Looks at none of them. */
+export function knownFolders(userDataDir: string): { all: string[]; needed: string[] } {
+  const { active = DEFAULT_WORKSPACE_ID, workspaces } = readAsStored(userDataDir).registry
+  const all: unknown[] = workspaces.flatMap(({ copiedFrom, path: folder, pendingMove, unmoved = [] }) =>
+    [folder, copiedFrom, pendingMove?.from, pendingMove?.to].concat(unmoved.map(({ from }) => from)),
+  )
+  const needed: unknown[] = workspaces.flatMap(({ id, path: folder, pendingMove }) => (id === active ? [folder, pendingMove?.to] : []))
+  const [known, opened] = [all, needed].map((folders) => folders.filter((each) => typeof each === 'string'))
+  return { all: known, needed: opened }
 }
 
 /** Returns undefined if there is no such file, or if it is damaged. */

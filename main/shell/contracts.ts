@@ -136,6 +136,17 @@ export type CallScope = {
   runBrowser?: RunBrowser
 }
 
+/** A file in an app's answer. The name may come from the app, and needn't have an extension. */
+export type AnswerFile = { bytes: Uint8Array; name: string; mimeType?: string | undefined }
+
+/** Saves the files in the answer to one call, within the chat's rules. */
+export type AnswerFiles = {
+  /** Whether the answer is wanted as a file. The first one that is saved becomes it, so that one has to be whole. */
+  isWanted: boolean
+  /** Saves a file, and returns a line that names it for the agent. */
+  save: (file: AnswerFile) => Promise<string>
+}
+
 /** What a capability gets in addition to its input. */
 export type CallContext = {
   asker: CallAsker
@@ -153,6 +164,7 @@ export type CallContext = {
   readableFile: (name: string) => Promise<string>
   /** Removes copies made of such files. Whoever runs the capability calls it at the end. */
   release?: () => Promise<void>
+  files?: AnswerFiles
   /** Only for commands typed in the shell: reads a file, or finds out what a name stands for there. */
   readShellFile?: (name: string) => Promise<Uint8Array>
   shellPath?: (name: string) => Promise<ShellPathFound>

@@ -1,12 +1,13 @@
 import { rm } from 'node:fs/promises'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import type { CallContext, CallScope, RequestSender, ShellPathFound } from '../../shell/contracts.ts'
+import type { AnswerFiles, CallContext, CallScope, RequestSender, ShellPathFound } from '../../shell/contracts.ts'
 import { closedFolder } from '../../base/files/closed-folder.ts'
+import { answerFiles } from './answer-files.ts'
 import { readableFile, type CallingShell } from './readable-file.ts'
 import { chatsModel, readModelWindow } from './session-view.ts'
 
-type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; from?: RequestSender }
+type Caller = { signal?: AbortSignal | undefined; shell?: CallingShell; files?: AnswerFiles; from?: RequestSender }
 
 /**
  * Creates the contexts for the capability calls within one `bash` call. They share one reading of the chat's model and of what the model
@@ -27,12 +28,13 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
     return read
   }
 
-  return ({ from, shell, signal = shell?.signal } = {}) => {
+  return ({ from, shell, files = answerFiles({ layout, shell }), signal = shell?.signal } = {}) => {
     let copies: Promise<string> | undefined
     return {
       asker: { chatId, sessionId, ...(partId && { partId }) },
       callingModel,
       chatId,
+      files,
       modelWindow,
       async readableFile(name) {
         copies ??= closedFolder()

@@ -1,6 +1,7 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { CallScope, ShellCommandContext, ShellCommandResult } from '../../shell/contracts.ts'
+import { answerFiles } from '../capabilities/answer-files.ts'
 import { capabilityContexts } from '../capabilities/call-contexts.ts'
 import type { Capability, CapabilityError } from '../capabilities/capability.ts'
 import { dispatch } from '../capabilities/dispatch.ts'
@@ -29,10 +30,12 @@ function cliSubcommand(capability: Capability, registry: readonly Capability[] =
     },
     usage: cliUsage(capability),
     async run(args, scope, shell) {
-      const context = capabilityContexts(scope, 'cli')({ shell })
+      // As JSON, the file gets the whole result, which names the files in the answer.
+      const files = answerFiles({ layout: scope.layout, shell, out: args.has('json') ? undefined : args.value('out') })
+      const context = capabilityContexts(scope, 'cli')({ shell, files })
       const answer = await dispatch(capability.name, rawInput(capability, args, shell.stdin), context, registry)
       if (answer.error) return stopped(answer.error)
-      return printed(capability, answer.input as Record<string, unknown>, answer.output, args, shell)
+      return printed(capability, answer.input as Record<string, unknown>, answer.output, args, { ...shell, isSaved: files.isSaved() })
     },
   }
 }
@@ -49,14 +52,14 @@ async function printed(
   input: Record<string, unknown>,
   output: unknown,
   args: ParsedArgs,
-  { cwd, fs }: ShellCommandContext,
+  { cwd, fs, isSaved }: Pick<ShellCommandContext, 'cwd' | 'fs'> & { isSaved: boolean },
 ): Promise<ShellCommandResult> {
   const rendered = capability.render?.(output, input)
   const exitCode = rendered?.exitCode ?? 0
   const asJSON = () => asLines(JSON.stringify(output) ?? 'null')
   const asText = () => asLines(capability.text?.(output) ?? JSON.stringify(output) ?? '')
   const out = args.value('out')
-  if (out !== undefined) {
+  if (out !== undefined && !isSaved) {
     const body = args.has('json') ? asJSON() : asText()
     try {
       await fs.writeFile(fs.resolvePath(cwd, out), body)

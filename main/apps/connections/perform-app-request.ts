@@ -5,7 +5,7 @@ import { isRead, redirected, redirectOf, type Sent } from '../../files/sites/red
 import { applyAuth } from './credentials.ts'
 import { metClosedSocket } from './kept-sockets.ts'
 import { redactCredential } from './redaction.ts'
-import { buildAppUrl, readBodyCapped } from './request-url.ts'
+import { buildAppUrl, readBodyCapped, readFileBody } from './request-url.ts'
 
 export type ApiRequest = {
   manifest: AppManifestOf<'api'>
@@ -17,6 +17,8 @@ export type ApiRequest = {
   body?: unknown
   /** The key or token. Without it, the request is sent without a credential. */
   credential?: string | undefined
+  /** Whether an answer of this type is wanted as a file. */
+  isFile?: ((contentType: string) => boolean) | undefined
   signal?: AbortSignal | undefined
 }
 
@@ -27,6 +29,8 @@ export type ApiAnswer = {
   contentType: string
   bodyText: string
   truncated: boolean
+  /** The whole body, if it was wanted as a file and isn't too large. */
+  file?: Uint8Array
   /** The redirect's target, if the redirect wasn't followed. */
   location?: string
 }
@@ -47,7 +51,7 @@ const MAX_REDIRECTS = 10
  * to download, is fetched without it.
  */
 export async function performAppRequest(request: ApiRequest): Promise<Result<ApiAnswer, ApiRequestError>> {
-  const { body, credential, manifest, method = 'GET', params, path, signal } = request
+  const { body, credential, isFile, manifest, method = 'GET', params, path, signal } = request
   const built = buildAppUrl(manifest.url, path, params)
   if (!built.ok) return fail(new ApiRequestError(built.error.reason, built.error.message))
   const refusal = checkAppUrl(built.value)
@@ -63,10 +67,11 @@ export async function performAppRequest(request: ApiRequest): Promise<Result<Api
       { signal, holdsCredential: (location) => redact(location) !== location },
     )
     const location = response.status >= 300 && response.status < 400 ? response.headers.get('location') : null
+    const contentType = response.headers.get('content-type') ?? ''
     return ok({
       status: response.status,
-      contentType: response.headers.get('content-type') ?? '',
-      ...(await readBodyCapped(response)),
+      contentType,
+      ...(await (response.ok && isFile?.(contentType) ? readFileBody(response) : readBodyCapped(response))),
       ...(location !== null && { location }),
     })
   } catch (error) {

@@ -2,6 +2,8 @@ import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 
 /** The largest answer that an app may give, since all of it goes through the agent's window. */
 const MAX_RESPONSE_BYTES = 5_000_000
+/** The largest file that an app may hand over. Agents' own commands can't read larger ones whole either. */
+export const MAX_FILE_BYTES = 100 * 1024 * 1024
 
 class AppUrlError extends Error {
   override name = 'AppUrlError'
@@ -26,6 +28,21 @@ export function buildAppUrl(base: string, given: string, params: Readonly<Record
 
 /** Reads a response's text up to the cap, without waiting for the rest. */
 export async function readBodyCapped(response: Response, most = MAX_RESPONSE_BYTES): Promise<{ bodyText: string; truncated: boolean }> {
+  const { bytes, truncated } = await readBytesCapped(response, most)
+  return { bodyText: new TextDecoder().decode(bytes), truncated }
+}
+
+/** Reads a response as a file and as text. A file is read whole or not at all. */
+export async function readFileBody(response: Response): Promise<{ bodyText: string; truncated: boolean; file?: Uint8Array }> {
+  const { bytes, truncated } = await readBytesCapped(response, MAX_FILE_BYTES)
+  return {
+    bodyText: new TextDecoder().decode(bytes.subarray(0, MAX_RESPONSE_BYTES)),
+    truncated: truncated || bytes.length > MAX_RESPONSE_BYTES,
+    ...(!truncated && { file: bytes }),
+  }
+}
+
+async function readBytesCapped(response: Response, most: number): Promise<{ bytes: Uint8Array; truncated: boolean }> {
   const chunks: Uint8Array[] = []
   let room = most
   let truncated = false
@@ -40,5 +57,5 @@ export async function readBodyCapped(response: Response, most = MAX_RESPONSE_BYT
       break
     }
   }
-  return { bodyText: new TextDecoder().decode(Buffer.concat(chunks)), truncated }
+  return { bytes: Buffer.concat(chunks), truncated }
 }

@@ -1,11 +1,20 @@
 import { INVALID_PARAMS, ProtocolError, type Client, type JsonSchemaType, type RequestOptions } from '@modelcontextprotocol/client'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { z } from 'zod'
+import { nameInAddress } from '../../agent-tools/capabilities/answer-files.ts'
+import type { AnswerFile } from '../../shell/contracts.ts'
 import { describeMcpFailure } from './failures.ts'
 import { ifReadable, listMcpTools } from './lists.ts'
 import { createSchemaValidator } from './own-schemas.ts'
 
-type McpToolResult = { isError: boolean; meta?: unknown; structured?: Record<string, unknown>; text: string }
+type McpToolResult = {
+  isError: boolean
+  meta?: unknown
+  structured?: Record<string, unknown>
+  text: string
+  /** The texts and the files of an answer that has files. */
+  parts?: (AnswerFile | string)[]
+}
 
 /** Some tools work for minutes. The caller's own limit ends the call earlier. */
 const CALL_TIMEOUT_MS = 60 * 60_000
@@ -18,6 +27,10 @@ const ContentSchema = z.object({
   /** For pictures and sounds. */
   data: ifReadable(z.string()),
   mimeType: ifReadable(z.string()),
+  /** A document that is part of the answer. */
+  resource: ifReadable(
+    z.object({ uri: z.string(), mimeType: ifReadable(z.string()), text: ifReadable(z.string()), blob: ifReadable(z.string()) }),
+  ),
 })
 
 /** The result of a tool call. The work is done, so the result counts even if it doesn't match the schema that the tool declares. */
@@ -42,13 +55,20 @@ export async function callMcpTool(client: Client, call: ToolCall, signal?: Abort
   })
   if (answer instanceof Error) return { isError: true, text: describeMcpFailure(answer) }
   const { content, isError, meta, structured } = answer
-  const lines = content.map(({ text, type }) => (type === 'text' ? (text ?? '') : `[${type} content]`))
+  const lines = content.map(({ resource, text, type }) => (type === 'text' ? (text ?? '') : (resource?.text ?? `[${type} content]`)))
+  const parts = content.map((part, index) => fileIn(part) ?? lines[index])
   return {
     isError,
     ...(meta !== undefined && { meta }),
     ...(isRecord(structured) && { structured }),
     text: lines.join('\n') || (structured === undefined ? '' : JSON.stringify(structured, undefined, 2)),
+    ...(parts.some((part) => typeof part !== 'string') && { parts }),
   }
+}
+
+function fileIn({ data, mimeType, resource, type }: z.output<typeof ContentSchema>): AnswerFile | undefined {
+  if (resource?.blob) return { bytes: Buffer.from(resource.blob, 'base64'), name: nameInAddress(resource.uri), mimeType: resource.mimeType }
+  return data ? { bytes: Buffer.from(data, 'base64'), name: type, mimeType } : undefined
 }
 
 /**

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { toolsOfMacApp } from '../../mac-apps/mac-apps.ts'
 import { recordDestructiveTool } from '../../../agent-tools/bash-call/step-facts.ts'
 import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
+import { cleanedFile, nameInAddress } from '../../../agent-tools/capabilities/answer-files.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
 import { redactorFor } from '../../connections/redaction.ts'
@@ -169,7 +170,12 @@ export const appCall = defineCapability({
     const { problem, result } = value
     const card = macApp && (await macosRefusalCard({ app: macApp, asker: context.asker, isError: result.isError, meta: result.meta }))
     if (card) throw new CapabilityFailure(card.message, { kind: 'card', askId: card.askId })
-    const text = await namedForChat(redact(result.text), context, begunAt)
+    const { files } = context
+    const lines: string[] = []
+    if (files && !result.isError)
+      for (const part of result.parts ?? [])
+        lines.push(redact(typeof part === 'string' ? part : await files.save({ ...part, bytes: await cleanedFile(part.bytes, redact) })))
+    const text = await namedForChat(lines.length ? lines.join('\n') : redact(result.text), context, begunAt)
     if (result.isError) throw new CapabilityFailure([text, refusalHint(problem, redact, slug, tool)].filter(Boolean).join('\n\n'))
     if (!result.structured) return { text }
     const structured = await namedForChat(JSON.stringify(redactValue(result.structured, redact)), context, begunAt)
@@ -234,14 +240,23 @@ export const appResources = defineCapability({
 
 export const appRead = defineCapability({
   name: 'app.read',
-  summary: 'Reads one document of an MCP app.',
+  summary: 'Reads one document of an MCP app. One that is no text is saved as a file.',
   input: z.object({ app: SlugSchema, uri: z.string() }),
   output: z.string(),
   async run({ app: slug, uri }, context) {
     const { redact, value } = await onServer(slug, context, (client) => readMcpResource(client, uri))
-    return value
-      .map(({ bytes, mimeType, text }) => (text === undefined ? `[${mimeType ?? 'binary'}, ${bytes.length} bytes]` : redact(text)))
-      .join('\n\n')
+    const { files } = context
+    const parts: string[] = []
+    for (const { bytes, mimeType, text } of value) {
+      const isFile = text === undefined || (files?.isWanted && value.length === 1)
+      if (!isFile) parts.push(redact(text))
+      else if (!files) parts.push(`[${mimeType ?? 'binary'}, ${bytes.length} bytes]`)
+      else {
+        const whole = await cleanedFile(text === undefined ? bytes : Buffer.from(text), redact)
+        parts.push(redact(await files.save({ bytes: whole, name: nameInAddress(uri), mimeType })))
+      }
+    }
+    return parts.join('\n\n')
   },
   text: (text) => text,
   surfaces: { cli: { words: ['app', 'read'], positional: ['app', 'uri'] }, script: { positional: ['app', 'uri'] } },

@@ -1,9 +1,12 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import { parseJson } from '@tesselwick/shared/parse-json.ts'
 import { z } from 'zod'
 import { signsInDirectly } from '../../../../src/shared/apps/manifest.ts'
+import { cleanedFile, nameInAddress } from '../../../agent-tools/capabilities/answer-files.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
 import { performAppRequest, type ApiAnswer } from '../../connections/perform-app-request.ts'
+import { MAX_FILE_BYTES } from '../../connections/request-url.ts'
 import { redactorFor, withoutHalfKey } from '../../connections/redaction.ts'
 import { MAX_REFUSAL_LENGTH } from '../../connections/standing.ts'
 import { noteKeyRefused, noteSignInLost, signInStillHolds } from '../../checks/sign-in-checks.ts'
@@ -15,6 +18,7 @@ import { requestLimit } from './server-guidance.ts'
 const METHODS = ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'] as const
 const REQUEST_LIMIT_MS = 5 * 60_000
 const TEXT_TYPE = /^text\/|json|xml|javascript|urlencoded/i
+const FILE_TYPE = /^(?:audio|font|image|video)\/|pdf|zip/i
 
 export const appRequest = defineCapability({
   name: 'app.request',
@@ -31,11 +35,12 @@ export const appRequest = defineCapability({
     content_type: z.string(),
     body: z.json(),
     truncated: z.boolean().optional(),
+    saved: z.boolean().optional().describe('The answer was a file. The body says where it is now.'),
     location: z.string().optional(),
   }),
   gate: ({ app }, context) => requestGate(app, context),
   appCall: ({ app, method, path }) => ({ app, tool: `${method} ${path.split('?', 1)[0]}` }),
-  async run({ app: slug, body, method, params, path }, { role, signal }) {
+  async run({ app: slug, body, method, params, path }, { files, role, signal }) {
     refuseRemovedKey([path, params, body])
     const app = await connectedApp(slug, 'api', role)
     if ('kind' in app) throw new CapabilityFailure(app.message, { kind: 'refused' })
@@ -45,6 +50,7 @@ export const appRequest = defineCapability({
       method,
       path,
       signal: requestLimit(signal, REQUEST_LIMIT_MS),
+      ...(files && { isFile: (contentType: string) => files.isWanted || !TEXT_TYPE.test(contentType) }),
       ...(params && { params }),
       ...(body !== undefined && { body: bodyText(body) }),
     }
@@ -60,7 +66,17 @@ export const appRequest = defineCapability({
       else noteKeyRefused({ ...app, credential: key }, `The service answered 401${said ? `: ${said}` : '.'}`)
       throw (await taskNeedsChat(slug, role, { reason: 'unauthorized' })) ?? new CapabilityFailure(needsAnother(app, said))
     }
-    return answerOf(result.value, redact)
+    const answer = result.value
+    const isDone = answer.status >= 200 && answer.status < 300
+    if (files?.isWanted && !isDone)
+      throw new CapabilityFailure(
+        `The service answered ${answer.status}, so no file was written.\n${redact(answer.bodyText).trim()}`.trimEnd(),
+      )
+    if (!files || !isDone || !(files.isWanted || isFile(answer))) return answerOf(answer, redact)
+    const { contentType, file, status } = answer
+    if (!file) throw new CapabilityFailure(`The file is larger than ${formatBytes(MAX_FILE_BYTES)}, so it was not saved.`)
+    const said = await files.save({ bytes: await cleanedFile(file, redact), name: nameInAddress(path), mimeType: contentType })
+    return { status, content_type: contentType, body: redact(said), saved: true }
 
     async function send(sent: typeof request) {
       if (!signsInDirectly(manifest)) return performAppRequest({ ...sent, credential: key })
@@ -95,9 +111,12 @@ export const appRequest = defineCapability({
 const needsAnother = ({ manifest, slug }: AppOf<'api'>, said: string) =>
   `The service no longer takes the ${signsInDirectly(manifest) ? 'sign-in' : 'key'} of "${slug}": it answered 401. Ask the user for another with connect_app.${said ? ` It said: ${said}` : ''}`
 
+/** Whether an answer can't be read as a text. Its last character may have been cut in half. */
+const isFile = ({ bodyText, contentType }: Pick<ApiAnswer, 'bodyText' | 'contentType'>) =>
+  !TEXT_TYPE.test(contentType) && (FILE_TYPE.test(contentType) || /\0|\uFFFD(?!$)/.test(bodyText))
+
 function answerOf({ bodyText, contentType, location, status, truncated }: ApiAnswer, redact: (text: string) => string) {
-  // The last character may have been cut in half.
-  if (/\0|\uFFFD(?!$)/.test(bodyText) && !TEXT_TYPE.test(contentType))
+  if (isFile({ bodyText, contentType }))
     throw new CapabilityFailure(`The service answered ${status} with ${contentType || 'bytes'}. Only text can be handed over.`)
   const text = redact(truncated ? withoutHalfKey(bodyText) : bodyText)
   const value = contentType.includes('json') && !truncated ? parsed(text) : undefined
@@ -123,5 +142,5 @@ function parsed(text: string): z.infer<ReturnType<typeof z.json>> | undefined {
 const bodyText = (body: unknown): string => (typeof body === 'string' ? body : (JSON.stringify(body) ?? ''))
 
 /** A response's text as the service sent it. A JSON string keeps its quotes. */
-const responseText = ({ body, content_type: type }: { body: unknown; content_type: string }): string =>
-  typeof body === 'string' && type.includes('json') ? JSON.stringify(body) : bodyText(body)
+const responseText = ({ body, content_type: type, saved }: { body: unknown; content_type: string; saved?: boolean | undefined }): string =>
+  typeof body === 'string' && type.includes('json') && !saved ? JSON.stringify(body) : bodyText(body)

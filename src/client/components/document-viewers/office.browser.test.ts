@@ -199,14 +199,15 @@ test('a presentation can be read, searched and browsed by its thumbnails', async
   expect((await copyAll(page))?.match(/now slide \d+/g)).toHaveLength(14)
 })
 
-test('an iWork document whose preview is missing or damaged says so', async () => {
+/** The smallest picture that consists of ASCII characters. */
+const PICTURE = 'GIF89a\x01\0\x01\0\0\0\0,\0\0\0\0\x01\0\x01\0\0\x02\x02L\x01\0;'
+
+test('an iWork document shows its preview and says that it is only one, or that it has none or a damaged one', async () => {
   const { open, page } = await openDocuments()
   const note = page.getByText('This Keynote document has no preview in it.')
   await page.route('https://files.test/*', async (route) => {
-    const file = Buffer.from(
-      (await packageOf({ [new URL(route.request().url()).pathname.slice(1)]: 'no picture' })).split(',')[1]!,
-      'base64',
-    )
+    const { pathname, search } = new URL(route.request().url())
+    const file = Buffer.from((await packageOf({ [pathname.slice(1)]: search ? PICTURE : 'no picture' })).split(',')[1]!, 'base64')
     const [, from = '', to = ''] = /bytes=(\d*)-(\d*)/.exec(route.request().headers().range ?? '') ?? []
     const start = from ? Number(from) : file.length - Number(to)
     const end = from && to ? Math.min(Number(to), file.length - 1) : file.length - 1
@@ -219,6 +220,9 @@ test('an iWork document whose preview is missing or damaged says so', async () =
     await note.waitFor()
     expect(await page.getByRole('img').count()).toBe(0)
   }
+  await open('key', 'https://files.test/preview.jpg?picture')
+  await page.getByText('This is a picture of the first page.').waitFor()
+  await page.getByRole('img', { name: 'Preview of trip.key' }).waitFor()
 })
 
 test.each(['docx', 'pptx', 'xlsx'])('a damaged %s file, and one of another kind, show an explanation', async (kind) => {

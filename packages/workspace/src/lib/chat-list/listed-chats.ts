@@ -1,8 +1,12 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { chatActivity } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
 import { chatOfSession, listAllChatIds, sessionOfChat } from '../chats/chat-index.ts'
 import { withChatRecords } from '../chats/with-chat-records.ts'
+import { readDeviceName } from '../files/device-file.ts'
+import { currentPlace } from '../files/open-places.ts'
+import type { DeviceId } from '../ids/device-id.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { liveView } from '../records/views/session-views.ts'
@@ -35,6 +39,8 @@ export async function listedChats(
   const { knownApps } = shared ?? (await loadShared())
   const rows = new Map<ChatId, ChatListRow>()
   const now = new Date()
+  const { devicesDir } = currentPlace()
+  const nameOf = onceEach(async (device) => (await readDeviceName({ device: device as DeviceId, devicesDir })) ?? 'another computer')
   const waiting = chatIds.values()
   let pause = performance.now() + READING_MS
   let others: Promise<void> | undefined
@@ -53,7 +59,10 @@ export async function listedChats(
       const reading = sessionId && chatDigest(chatId, sessionId)
       const digest = patience && reading ? await withinTimeout(reading, patience.ms, (): typeof LATE => LATE) : await reading
       if (digest === LATE) patience?.onLate(chatId, reading!)
-      else if (sessionId && digest) rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, await atWork(chatId, sessionId)))
+      else if (sessionId && digest) {
+        const computer = digest.unfinished && (await nameOf(digest.unfinished.device))
+        rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, { ...(await atWork(chatId, sessionId)), computer }))
+      }
       while (performance.now() >= pause) await letOthersWork()
     }
   }

@@ -1,9 +1,14 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { chatAgents } from '../chats/chat-agents.ts'
+import { recordChanged } from '../chats/record-changes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
-import { metadataOf } from '../records/write/records.fixture.ts'
+import { createComputer, metadataOf } from '../records/write/records.fixture.ts'
+import { workspaceLayout } from '../files/workspace-layout.ts'
+import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { MessageMetadata, SessionMessage } from '../session-message/message.ts'
 import type { SessionMessagePart } from '../session-message/part.ts'
 import { markChatRead, markChatUnread, renameChat, setChatArchived, setChatProject, setChatStarred } from './chat-changes.ts'
@@ -14,8 +19,10 @@ import { chatStatusOf } from './rows/chat-status.ts'
 import { filesNamedIn, linkTargetsIn, shownFilePaths } from './rows/reply-links.ts'
 
 let records: ChatRecords
+let workspace: Awaited<ReturnType<typeof openWorkspace>>
 beforeAll(async () => {
-  ;({ records } = await openWorkspace())
+  workspace = await openWorkspace()
+  ;({ records } = workspace)
   chatListApps.from({ ...chatListApps(), knownApps: () => new Set(['figma', 'mail']) }).give()
 })
 
@@ -108,6 +115,44 @@ test.each([
 ] as const)('a chat is %s that %s', (status, _, facts) => {
   const rest = { failed: false, limited: false, ownTurn: false, spokeAt: 1, stopped: false, tasksAtWork: false, wakeOnItsWay: false }
   expect(chatStatusOf({ ...rest, ...facts })).toEqual({ status, working: true, ownWorking: false })
+})
+
+const CALL = { ...bash('ls'), state: 'input-available', output: undefined }
+const ENDED = { finishedAt: new Date() }
+const HANDS_OFF = { ...bash('tesselwick task new'), output: { handOffs: [{ kind: 'created', sessionId: StoreId.newSessionId() }] } }
+test.each<[string, [SessionMessage['role'], object[], Partial<MessageMetadata>?][], boolean]>([
+  ['a message that is being answered', [], true],
+  ['a call that is running', [['assistant', [text('I look.'), CALL]]], true],
+  ['the time between two steps', [['assistant', [bash('ls')], { ...ENDED, finishReason: 'tool-calls' }]], true],
+  ['a finished reply', [['assistant', [text('Done.')], { ...ENDED, finishReason: 'stop' }]], false],
+  [
+    'news after a finished reply',
+    [
+      ['assistant', [text('Done.')], ENDED],
+      ['user', [{ type: 'data-taskEvent', data: {} }]],
+    ],
+    false,
+  ],
+  ['a reply that waits for its tasks', [['assistant', [HANDS_OFF], { ...ENDED, finishReason: 'tool-calls' }]], false],
+  ['a stopped reply', [['assistant', [CALL], { error: { kind: 'aborted', message: '', reason: 'person' } }]], false],
+])('a chat with %s on another computer', async (_, replies, isUnfinished) => {
+  const { chatsDir, records: here } = workspace
+  const other = createComputer({ folder: chatsDir })
+  const { devicesDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+  mkdirSync(path.join(devicesDir, other.device), { recursive: true })
+  writeFileSync(path.join(devicesDir, other.device, 'device.json'), JSON.stringify({ name: 'Laptop' }))
+  const { chatId, sessionId } = await newChat()
+  for (const [role, parts, more] of [['user', [text('Go')]] as const, ...replies])
+    await other.records.appendMessageWithParts(chatId, message(sessionId, role, [...parts], more))
+  await other.records.dispose()
+  await here.catchUp(chatId)
+  recordChanged(chatId, 'session')
+  const row = await chatById(chatId)
+  expect(row?.elsewhere?.computer).toBe(isUnfinished ? 'Laptop' : undefined)
+
+  // Once the person has gone on here, it is this computer's turn.
+  await here.appendMessageWithParts(chatId, message(sessionId, 'user', [text('Go on')]))
+  expect(await chatById(chatId)).not.toHaveProperty('elsewhere')
 })
 
 test('the person’s actions on a chat are shown in its row, and each change keeps the others', async () => {

@@ -12,8 +12,8 @@ import { firstLine } from './message-facts.ts'
 import type { ChatListRow, ChatStatus, LatestLine } from './rows/chat-list-row.ts'
 import { chatStatusOf } from './rows/chat-status.ts'
 
-/** The part of a chat's state that is only in memory. */
-export type AtWork = { tasks: readonly TaskAtWork[]; ownStep?: string }
+/** What the chat's own records don't say. `computer` names the one on which its last turn is unfinished. */
+export type AtWork = { tasks: readonly TaskAtWork[]; computer?: string; ownStep?: string }
 /** What all rows of one reading share. */
 type Shared = { knownApps: ReadonlySet<string>; now: Date }
 
@@ -21,8 +21,9 @@ type Shared = { knownApps: ReadonlySet<string>; now: Date }
 const HELD_AT_MOST = 12
 
 /** Makes a chat's row from its digest and its state in memory. */
-export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: Shared, { ownStep, tasks }: AtWork): ChatListRow {
-  const { lastReplyAt, sent, session, used } = digest
+export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: Shared, atWork: AtWork): ChatListRow {
+  const { computer, ownStep, tasks } = atWork
+  const { lastReplyAt, sent, session, unfinished, used } = digest
   const asks = openAsksIn(askStates({ ...digest.asks, now }))
   const { ask, ownWorking, status, working } = statusOf(chatId, digest, tasks, asks)
   const step = ownWorking ? (ownStep ?? digest.stepInTurn) : undefined
@@ -53,6 +54,7 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
     working,
     ownWorking,
     ...(step && { ownStep: step }),
+    ...(unfinished && status === 'idle' && computer !== undefined && { elsewhere: { computer, grewAt: unfinished.at } }),
     runningTasks: tasks.map((task) => ({ id: task.sessionId, title: task.title, ...(task.step && { step: task.step }) })),
     holds: {
       apps: behind(used.apps.filter(isKnown), sent.apps.filter(isKnown)),

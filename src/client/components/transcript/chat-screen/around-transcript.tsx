@@ -4,7 +4,7 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { openerOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { cn } from '../../../lib/cn.ts'
 import { setArchived } from '../../../lib/chat-actions/set-archived.ts'
-import { Alert, AlertDescription, AlertTitle } from '../../ui/alert.tsx'
+import { late } from '../../late.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Delayed } from '../../ui/delayed.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
@@ -12,6 +12,8 @@ import { MessageScrollerButton, useMessageScrollerScrollable } from '../message-
 import { ChatSeparatorRow } from '../notes/separator.tsx'
 import { OpenerView } from '../turn/opener-view.tsx'
 import { ThinkingRow } from '../turn/thinking-row.tsx'
+
+export const FailedMessages = late(async () => (await import('./failed-messages.tsx')).FailedMessages)
 
 /**
  * The classes of a transcript's viewport. The column is a grid track: if the rows had the width themselves, the browser wouldn't keep the
@@ -77,16 +79,4 @@ export const LoadingMessages = () => (
       <Spinner delay={0} />
     </div>
   </Delayed>
-)
-
-export const FailedMessages = ({ error, onRetry }: { error: Error | null; onRetry: () => void }) => (
-  <Alert variant="warning">
-    <div className="min-w-0 flex-1">
-      <AlertTitle>Failed to load messages</AlertTitle>
-      <AlertDescription>{error?.message || 'Unknown error occurred'}</AlertDescription>
-    </div>
-    <Button onClick={onRetry} size="sm" type="button">
-      Retry
-    </Button>
-  </Alert>
 )

@@ -39,6 +39,7 @@ import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
 import { TranscriptStream } from './transcript-stream.tsx'
 import { useBranchChat } from './use-branch-chat.ts'
 import { useConversationModel } from './use-conversation-model.ts'
+import { ElsewhereNote, useGoingOnHere } from './use-going-on-here.tsx'
 import { usePendingPrompts } from './use-pending-prompts.ts'
 import { useTranscriptFind } from './use-transcript-find.tsx'
 
@@ -84,6 +85,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   // An archived chat has no room for the cards that would answer them.
   const hasCard = !isArchived && questions.hasCard
 
+  const { elsewhere, question, whenSure } = useGoingOnHere(chatId)
   const sends = useConversationSends({
     chatId,
     chooseModel,
@@ -102,6 +104,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     sessionId,
     showPending,
     takeAsks: () => services.takeMarkedAsks?.(chatId),
+    whenSure,
   })
   const { onContinue: sendContinue, onRetry: sendAgain } = sends
   // Sending scrolls to the sent message, wherever the reader is.
@@ -146,6 +149,8 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const { onSend } = sends
   const nextSteps = useMemo(() => ({ isBoxEmpty: reply.isEmpty, lines, onSend }), [lines, onSend, reply.isEmpty])
 
+  // An unanswered message can be answered as it is, without another one.
+  const isAnswered = stored.at(-1)?.role === 'assistant'
   const rows = (): ReactNode => {
     if (sentPrompt && opening && !stored.length && !hasPending) return <SentPrompt chatId={chatId} message={opening} />
     if (feed.isPending && !shown.length) return <LoadingMessages />
@@ -174,6 +179,12 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
             wantedTurns={wantedTurns}
           />
         </FoldsOpenedByFind>
+        {elsewhere && !isRunning && (
+          <ElsewhereNote
+            {...elsewhere}
+            onGoOn={isArchived ? undefined : isAnswered ? onContinue : () => sends.onRunAgain({ ifIdle: true })}
+          />
+        )}
         {feed.isError && <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />}
       </NextStepsContext>
     )
@@ -181,6 +192,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
 
   return (
     <FileDropRegion className="h-full min-h-0">
+      {question}
       <div
         className="@container flex h-full min-h-0 flex-col bg-background"
         data-find-surface=""

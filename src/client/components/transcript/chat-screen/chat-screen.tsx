@@ -1,10 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
-import { useAtomValue, useSetAtom } from 'jotai'
-import { useContext, useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { draftHref } from '../../../../shared/screen-routes.ts'
-import { applyDraftOpsAtom, draftsAtom } from '../../../atoms/drafts.ts'
 import { chatListOptions } from '../../../lib/chat-list/chat-list-options.ts'
 import { captureException } from '../../../lib/exception-capture/capture.ts'
 import { rpcClient } from '../../../rpc/client.ts'
@@ -12,10 +9,10 @@ import { reasonOf } from '../../../rpc/reason-of.ts'
 import { late } from '../../late.tsx'
 import { Button } from '../../ui/button.tsx'
 import { Spinner } from '../../ui/spinner.tsx'
-import { WindowContext } from '../../window/context.ts'
 import { ChatConversation, type ChatConversationProps } from './chat-conversation.tsx'
 
 const LackingParts = late(async () => (await import('./lacking-parts.tsx')).LackingParts)
+const ReplyLeft = late(async () => (await import('./reply-left.tsx')).ReplyLeft)
 
 type ChatScreenProps = Omit<ChatConversationProps, 'isArchived' | 'isStopped' | 'sessionId'> & {
   /** Closes the screen of a chat that no longer exists. */
@@ -73,24 +70,6 @@ function FoundChat(props: ChatScreenProps) {
     <div className="grid h-full place-items-center bg-background text-muted-foreground">
       <Spinner />
     </div>
-  )
-}
-
-/** Lets the person start a new chat with the reply that they were writing in a deleted one. */
-function ReplyLeft({ chatId }: Pick<ChatScreenProps, 'chatId'>) {
-  const left = useAtomValue(draftsAtom).filter((draft) => draft.chatId === chatId)
-  const applyOps = useSetAtom(applyDraftOpsAtom)
-  const window = useContext(WindowContext)
-  const last = left.at(-1)
-  if (!last) return null
-  const begin = () => {
-    applyOps(left.map(({ id }) => ({ type: 'update', id, set: {}, unset: ['chatId', 'sendingTo'] }))).catch(captureException)
-    window?.openScreen(draftHref(last.id))
-  }
-  return (
-    <Button onClick={begin} variant="brand">
-      Use your reply in a new chat
-    </Button>
   )
 }
 

@@ -35,6 +35,8 @@ type SendingOptions = {
   /** Converts a submitted message for sending, for composers that stage their files elsewhere. */
   asStaged?: (value: Submit) => Submit
   takeAsks?: () => TakenAsks | undefined
+  /** Called before anything is sent. Sends at once, later or never. */
+  whenSure: (send: () => void) => void
   /** Shows the text in the transcript until its message arrives. Returns functions that remove it. */
   showPending: (sent: SentWords) => { drop: () => void; delivered: () => void }
   /** Called when a message is sent, so that the transcript slides to it and follows the reply. */
@@ -140,7 +142,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     running.mutate({ id, modelURI: model, sessionId, ...(ifIdle && { ifIdle }) })
   }
 
-  const sends = useStableSends({
+  const sends = useStableSends(options.whenSure, {
     onContinue: () => (modelURI ? handleContinue() : askForModel('try', chooseModel)),
     onModelChange: (given) => {
       onModel(AIGatewayModelURI.Schema.parse(given))
@@ -155,19 +157,22 @@ export function useConversationSends(options: SendingOptions): ConversationSends
 }
 
 /** Returns functions that never change and call the latest handlers, so that new handlers don't re-render the transcript. */
-function useStableSends(given: ConversationSends): ConversationSends {
-  const latest = useRef(given)
+function useStableSends(whenSure: SendingOptions['whenSure'], given: ConversationSends): ConversationSends {
+  const latest = useRef({ given, whenSure })
   useLayoutEffect(() => {
-    latest.current = given
+    latest.current = { given, whenSure }
   })
-  const [stable] = useState<ConversationSends>(() => ({
-    onContinue: () => latest.current.onContinue(),
-    onModelChange: (modelURI) => latest.current.onModelChange(modelURI),
-    onRetry: (prompt) => latest.current.onRetry(prompt),
-    onRunAgain: (options) => latest.current.onRunAgain(options),
-    onSend: (words) => latest.current.onSend(words),
-    onSubmit: (value) => latest.current.onSubmit(value),
-  }))
+  const [stable] = useState<ConversationSends>(() => {
+    const send = (by: (sends: ConversationSends) => void) => latest.current.whenSure(() => by(latest.current.given))
+    return {
+      onContinue: () => send((sends) => sends.onContinue()),
+      onModelChange: (modelURI) => send((sends) => sends.onModelChange(modelURI)),
+      onRetry: (prompt) => send((sends) => sends.onRetry(prompt)),
+      onRunAgain: (options) => send((sends) => sends.onRunAgain(options)),
+      onSend: (words) => send((sends) => sends.onSend(words)),
+      onSubmit: (value) => send((sends) => sends.onSubmit(value)),
+    }
+  })
   return stable
 }
 
@@ -253,7 +258,7 @@ function useContinueSession({ id, modelURI, sessionId }: ContinueOptions): { han
   const { isPending, mutate } = useMutation(createMessageOptions())
   return {
     handleContinue: () => {
-      if (modelURI) mutate({ id, modelURI, prompt: 'Continue.', sessionId })
+      if (modelURI) mutate({ id, modelURI, prompt: 'Go on.', sessionId })
     },
     isPending,
   }

@@ -10,6 +10,11 @@ export type ChatStatus = 'working' | 'waiting' | 'limited' | 'failed' | 'stopped
 /** The newest line to show for a chat: its current step, the question it is waiting with, or its last reply. */
 export type LatestLine = { at: number; kind: 'step' | 'question' | 'reply'; text: string }
 
+/** `grewAt` is when that computer last added to the chat. */
+export type Elsewhere = { computer: string; grewAt: number }
+/** How long an agent elsewhere may add nothing, such as during a long call, before it counts as interrupted. */
+export const AT_WORK_FOR_MS = 15 * 60_000
+
 export type ChatListRow = {
   id: ChatId
   /** The chat's own session. */
@@ -41,6 +46,8 @@ export type ChatListRow = {
   working: boolean
   ownWorking: boolean
   ownStep?: string
+  /** The computer whose agent is in the chat's last turn, or was when it stopped. Missing if the turn has ended or is this computer's. */
+  elsewhere?: Elsewhere
   /** Sorted by their latest activity, newest first. */
   runningTasks: { id: SessionId; title: string; step?: string }[]
   /** What the chat worked with, the newest last, followed by what it was given. */

@@ -1,5 +1,6 @@
 import type { ChatListRow, ChatStatus } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { EXCERPT_LENGTH } from '@tesselwick/workspace/lib/transcript/excerpt-length.ts'
+import { useWorkElsewhere } from '../../../../hooks/use-work-elsewhere.ts'
 import { cn } from '../../../../lib/cn.ts'
 import { ShimmerSweep } from '../../../shimmer-sweep.tsx'
 import type { RowDensity } from '../row-density.tsx'
@@ -26,7 +27,8 @@ export function chatDotOf({ status, unread, working }: Pick<ChatListRow, 'status
 
 /** The dot at the left edge of a row. */
 export function RowDot({ chat, density }: { chat: ChatListRow; density: RowDensity }) {
-  const mark = chatDotOf(chat, density)
+  const elsewhere = useWorkElsewhere(chat.elsewhere)
+  const mark = chatDotOf({ ...chat, working: chat.working || elsewhere?.isAtWork === true }, density)
   if (!mark) return null
   const { look, words } = DOTS[mark]
   return (
@@ -60,13 +62,14 @@ const latestLine = ({ latest }: ChatListRow) =>
 
 /** The text under a chat's title: where the search matched, what the chat is doing, or its latest message. */
 export function RowPeek({ chat, search }: { chat: ChatListRow; search: string }) {
+  const elsewhere = useWorkElsewhere(chat.elsewhere)
   const texts = [latestLine(chat), chat.lastReply, chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
   // If the title matches the search, keep showing the chat's state.
   const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
   const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined
   if (found !== undefined) return <Marked search={search} text={fromFirstFind(found, search)} />
   if (chat.status === 'working') return <WorkingPeek chat={chat} />
-  const standing = (STANDING as Partial<Record<ChatStatus, string>>)[chat.status]
+  const standing = elsewhere?.words ?? (STANDING as Partial<Record<ChatStatus, string>>)[chat.status]
   return (
     <>
       {standing && <span className="font-medium text-soft-foreground">{standing}</span>}

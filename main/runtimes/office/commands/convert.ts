@@ -19,12 +19,12 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
   const goal = `convert it to ${target}`
   const openAs = await openedAs(run, input, target)
   await run.convert(input, { target: FILTERS[target] ?? target, goal, ...(openAs && { openAs }) }, async (made, written) => {
-    // A web page comes with its pictures.
-    for (const name of written) {
+    for (const name of written)
       if (await isOwn(name)) throw new Error(`${run.display(input.path)} would be replaced by its own copy; name another folder with --out`)
-      await run.fs.cp(path.posix.join(made, name), path.posix.join(folder, name))
-      if (name.toLowerCase().endsWith(`.${target}`)) run.lines.push(`✓ ${run.display(path.posix.join(folder, name))}`)
-    }
+    // A web page comes with its pictures.
+    await run.deliver(written.map((name) => ({ from: path.posix.join(made, name), to: path.posix.join(folder, name) })))
+    const documents = written.filter((name) => name.toLowerCase().endsWith(`.${target}`))
+    run.lines.push(...documents.map((name) => `✓ ${run.display(path.posix.join(folder, name))}`))
   })
 }
 

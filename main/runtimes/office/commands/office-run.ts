@@ -1,10 +1,11 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { removeTree } from '../../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { officeUnavailable } from '../ensure-office.ts'
+import { isMadeHere, noteMade, type MadeFile } from '../made-files.ts'
 import type { OfficeInstall } from '../office-install.ts'
 import { runSoffice, withoutStartNoise } from '../run-soffice.ts'
 import type { ShellCommandContext } from '../../../shell/contracts.ts'
@@ -52,6 +53,10 @@ export class OfficeRun {
     return this.#context.fs
   }
 
+  get #tempFolder(): string {
+    return shellPath(pathInSandbox(this.#host.tempRoot))
+  }
+
   async input(operand: string | undefined, endings: readonly string[]): Promise<InputFile> {
     if (operand === undefined) throw new UsageError('name a file')
     const file = this.#resolve(operand)
@@ -63,10 +68,43 @@ export class OfficeRun {
   }
 
   /** The output folder. It is created if necessary. */
-  async outFolder(given: string | undefined, otherwise: string = this.#context.cwd): Promise<string> {
-    const folder = given === undefined ? otherwise : this.#resolve(given)
+  async outFolder(given: string = this.#context.cwd): Promise<string> {
+    const folder = this.#resolve(given)
     await this.fs.mkdir(folder, { recursive: true })
     return folder
+  }
+
+  /** The folder for what is made only to look at a document. Each document has its own. */
+  lookFolder({ hostPath }: InputFile): string {
+    const place = createHash('sha256').update(hostPath).digest('hex').slice(0, 8)
+    return path.posix.join(this.#tempFolder, 'office', `${path.basename(hostPath)}-${place}`)
+  }
+
+  /**
+   * Copies finished files to where they belong. Replaces only those that this command made earlier and nobody has changed since: a document
+   * of the same name may be one that was signed or edited.
+   */
+  async deliver(files: readonly { from: string; to: string }[]): Promise<void> {
+    for (const { to } of files) {
+      if (!(await this.fs.exists(to)) || isMadeHere(await this.#madeFile(to))) continue
+      throw new Error(
+        `${this.display(to)} is there already, and it wasn't made by this command or was changed since. Choose another folder with --out, or remove the file first if the person wants it replaced.`,
+      )
+    }
+    const made: MadeFile[] = []
+    try {
+      for (const { from, to } of files) {
+        await this.fs.mkdir(path.posix.dirname(to), { recursive: true })
+        await this.fs.cp(from, to)
+        made.push(await this.#madeFile(to))
+      }
+    } finally {
+      noteMade(made)
+    }
+  }
+
+  async #madeFile(file: string): Promise<MadeFile> {
+    return { hostPath: hostPathOf(await this.fs.realpath(file)), content: await this.fs.readFileBuffer(file) }
   }
 
   /** The shortest form of a path that the agent can use. */
@@ -85,7 +123,7 @@ export class OfficeRun {
   ): Promise<Answer> {
     const office = await this.#office()
     const [ending] = target.split(':')
-    const folder = path.posix.join(shellPath(pathInSandbox(this.#host.tempRoot)), `office-${randomUUID()}`)
+    const folder = path.posix.join(this.#tempFolder, `office-${randomUUID()}`)
     // Also refuses a temporary folder that is closed to the agent, before the run's profile is created there.
     await this.fs.mkdir(folder)
     try {

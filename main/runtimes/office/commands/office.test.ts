@@ -79,13 +79,15 @@ test('a rendered document gets images of the requested pages or a reason, and a 
   disk.write(inWork('a.docx'), 'page\n'.repeat(22))
 
   writeState({ failedAt: Date.now() })
-  expect((await run('office render a.docx')).stdout).toBe("✓ a.pdf\n! no page images: Python's PDF packages could not be installed\n")
+  expect((await run('office render a.docx --out .')).stdout).toBe(
+    "✓ a.pdf\n! no page images: Python's PDF packages could not be installed\n",
+  )
   const set = 'a'.repeat(32)
   disk.write(path.join(runtime.pythonBase, set, 'pypdfium2.py'), RASTERISER)
   writeState({ set })
   const many = '✓ a.pdf  22 pages\n✓ a-pages/page-1.png … page-20.png\n  the first 20 of 22 pages; --pages n-m draws others\n'
-  expect(await run('office render a.docx')).toMatchObject({ exitCode: 0, stderr: '', stdout: expect.stringContaining(many) })
-  expect((await run('office render a.docx --pages 21-90')).stdout).toContain('✓ a-pages/page-21.png … page-22.png\n')
+  expect(await run('office render a.docx --out .')).toMatchObject({ exitCode: 0, stderr: '', stdout: expect.stringContaining(many) })
+  expect((await run('office render a.docx --pages 21-90 --out .')).stdout).toContain('✓ a-pages/page-21.png … page-22.png\n')
   expect((await run('office render a.docx --pages 23 --out $TMPDIR/out')).stdout).toMatch(/^✓ \/.*\/a\.pdf {2}22 pages\n$/)
   expect(readdirSync(inWork('a-pages'))).toHaveLength(22)
   expect(readFileSync(inWork('a-pages/page-22.png'), 'utf8')).toBe('2 page\n')
@@ -109,6 +111,33 @@ test('a rendered document gets images of the requested pages or a reason, and a 
   writeFileSync(inWork('b.xlsx'), workbook)
   expect((await run('office recalc --check b.xlsx')).stdout).toBe('✓ b.xlsx  1 formula recalculated, nothing written (--check)\n')
   expect(Buffer.compare(readFileSync(inWork('b.xlsx')), workbook)).toBe(0)
+})
+
+test('a document that somebody signed or edited is never replaced, and looking at one leaves its folder as it is', async () => {
+  const { disk, inWork, run } = await openShell()
+  const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
+  appendFileSync(soffice, 'name=$(basename "$input"); for to in pdf odt; do cp "$input" "$outdir/${name%.*}.$to"; done\n')
+  vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  disk.write(inWork('contract.docx'), 'draft')
+  disk.write(inWork('other/contract.docx'), 'another')
+  disk.write(inWork('contract.pdf'), 'signed')
+
+  const looks = await run('office render contract.docx --pages none; office render other/contract.docx --pages none')
+  const shown = looks.stdout.match(/(?<=✓ ).+/g) ?? []
+  expect((await run(`cat ${shown.join(' ')}`)).stdout).toBe('draftanother')
+  const refused = { exitCode: 1, stderr: expect.stringMatching(/^office: contract\.pdf is there already.*--out/) }
+  expect(await run('office render contract.docx --pages none --out .')).toMatchObject(refused)
+  expect(await run('office convert contract.docx --to pdf')).toMatchObject(refused)
+  expect(readdirSync(disk.work).toSorted()).toEqual(['contract.docx', 'contract.pdf', 'other'])
+  expect(readFileSync(inWork('contract.pdf'), 'utf8')).toBe('signed')
+
+  disk.write(inWork('contract.docx'), 'final')
+  expect(await run('rm contract.pdf; office convert contract.docx --to pdf')).toMatchObject({ exitCode: 0 })
+  disk.write(inWork('contract.docx'), 'last')
+  expect(await run('office convert contract.docx --to pdf; cat contract.pdf')).toMatchObject({ stdout: '✓ contract.pdf\nlast' })
+  disk.write(inWork('contract.pdf'), 'signed')
+  expect(await run('office convert contract.docx --to pdf')).toMatchObject(refused)
 })
 
 const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')

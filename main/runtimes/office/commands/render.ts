@@ -12,13 +12,19 @@ export async function render(run: OfficeRun, words: readonly string[]): Promise<
   const { operand, values } = parseArgs(words, { values: ['--pages', '--out'] })
   const range = pageRange(values['--pages'])
   const input = await run.input(operand, RENDERS)
-  const folder = await run.outFolder(values['--out'], path.posix.dirname(input.path))
-  const name = `${input.stem}.pdf`
-  const pdf = path.posix.join(folder, name)
-  await run.convert(input, { target: 'pdf', goal: 'render it' }, (made) => run.fs.cp(path.posix.join(made, name), pdf))
-
-  const pages = path.posix.join(folder, `${input.stem}-pages`)
-  const drawn = range && (await drawPages(run, hostPathOf(pdf), hostPathOf(pages), range))
+  const folder = values['--out'] === undefined ? run.lookFolder(input) : await run.outFolder(values['--out'])
+  const [name, pagesName] = [`${input.stem}.pdf`, `${input.stem}-pages`]
+  const [pdf, pages] = [path.posix.join(folder, name), path.posix.join(folder, pagesName)]
+  const drawn = await run.convert(input, { target: 'pdf', goal: 'render it' }, async (made) => {
+    const drawnPages = path.posix.join(made, pagesName)
+    const result = range && (await drawPages(run, hostPathOf(path.posix.join(made, name)), hostPathOf(drawnPages), range))
+    const images = (await run.fs.exists(drawnPages)) ? await run.fs.readdir(drawnPages) : []
+    await run.deliver([
+      { from: path.posix.join(made, name), to: pdf },
+      ...images.map((image) => ({ from: path.posix.join(drawnPages, image), to: path.posix.join(pages, image) })),
+    ])
+    return result
+  })
   const count = drawn && 'count' in drawn ? drawn.count : undefined
   run.lines.push(`✓ ${run.display(pdf)}${count === undefined ? '' : `  ${count} ${count === 1 ? 'page' : 'pages'}`}`)
   if (drawn && 'problem' in drawn) run.lines.push(`! no page images: ${drawn.problem}`)

@@ -7,6 +7,7 @@ export const MAX_PAGES = 20
 export const OFFICE_USAGE = `Usage:
   office render <file> [--pages n|n-m|none] [--out <folder>]
       Makes a PDF of a document and an image of each page (the first ${MAX_PAGES}), to look at what you made.
+      They go to a temporary folder unless you name another one.
   office convert <file> --to <format> [--out <folder>]
       Formats: ${CONVERTS_TO.join(' ')}. A workbook becomes one CSV file per sheet.
   office recalc <workbook> [--check]

@@ -179,3 +179,13 @@ export function CellEditor({ box, draft, label, onCancel, onCommit, onDraft }: C
     />
   )
 }
+
+/** The word that an input method is composing for a cell. It looks like the field that takes its place. */
+export const ComposedText = ({ box, text }: { box: CellEditorProps['box']; text: string }) => (
+  <div
+    className="absolute z-3 overflow-hidden bg-card px-2.5 py-1.5 text-sm whitespace-pre underline shadow-md-soft outline-[1.5px] -outline-offset-[1.5px] outline-brand"
+    style={box}
+  >
+    {text}
+  </div>
+)

@@ -117,6 +117,24 @@ test('cells can be edited, cleared and pasted into, and columns renamed', async 
   await page.getByRole('columnheader', { name: 'Part' }).waitFor()
 })
 
+test('an input method writes into the selected cell, and what it composes is shown there', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.locator('#cell-0-0').click()
+  const input = await page.context().newCDPSession(page)
+  const compose = (text: string) => input.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('ni')
+  await page.getByText('ni', { exact: true }).waitFor()
+  await input.send('Input.insertText', { text: '你' })
+  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await compose('hao')
+  await input.send('Input.insertText', { text: '好' })
+  await page.keyboard.press('Enter')
+  expect(await page.title()).toBe('[[0,0,"你好"]]')
+  await page.keyboard.type('Eva')
+  await page.keyboard.press('Enter')
+  expect(await page.title()).toBe('[[1,0,"Eva"]]')
+})
+
 test('text typed down a filtered or sorted column goes into the rows that were there', async () => {
   const page = await openScene(import.meta.url, 'Tasks')
   const table = () => page.getByRole('status').textContent()

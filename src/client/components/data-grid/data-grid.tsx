@@ -16,7 +16,7 @@ import { displayLocale } from '../../lib/display-locale.ts'
 import { useFindTarget } from '../../lib/find-target.ts'
 import { Button } from '../ui/button.tsx'
 import { TesselwickGlyph } from '../ui/glyph-button.tsx'
-import { BodyCell, CellEditor, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
+import { BodyCell, CellEditor, ComposedText, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
 import { toClipboard } from './clipboard-text.ts'
 import { isAskChord } from '../window/asks/ask-chord.ts'
 import { CellMenu, writeToClipboard } from './cell-menu.tsx'
@@ -27,6 +27,7 @@ import { clampPosition, isSameSelection, movedSelection, resolveRange, type Boun
 import { cellKey, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
 import { useFollowedRows, useKeptRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
+import { isForInputMethod, useInputMethod } from './use-input-method.ts'
 import { useGridTable, type GridTable } from './use-grid-table.ts'
 import { useGridView, type GridView } from './use-grid-view.ts'
 
@@ -62,6 +63,9 @@ export type DataGridProps = {
   /** Holds the rows of a table that is too large for the window. `rows` are then only the first ones, and the grid is read-only. */
   store?: RowStore
 }
+
+/** Whether the grid itself has the keyboard, and not a field in it. While it takes text, copying and pasting happens at one of its cells. */
+const hasKeyboard = ({ currentTarget }: Pick<Event, 'currentTarget'>) => document.activeElement === currentTarget
 
 const FILTER_AFTER_MS = 120
 const DRAGGED_EVERY_MS = 50
@@ -144,7 +148,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     })
 
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
-    if (event.target !== event.currentTarget || !shown.rowCount || !shown.columnCount) return
+    if (event.target !== event.currentTarget || !shown.rowCount || !shown.columnCount || isForInputMethod(event)) return
     if (isAskChord(event) && askAboutBlock) {
       event.preventDefault()
       return askAboutBlock()
@@ -183,7 +187,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     event.preventDefault()
   }
   function onCopy(event: ClipboardEvent<HTMLDivElement>) {
-    if (event.target !== event.currentTarget || !bounds) return
+    if (!hasKeyboard(event) || !bounds) return
     event.preventDefault()
     if (store) return void copy().catch(() => {})
     event.clipboardData.setData('text/plain', toClipboard(readSelection()))
@@ -191,7 +195,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   }
   // The window's Copy command first asks whether there is anything to copy, because the page has no selected text.
   useEffect(() => {
-    const allow = (event: Event) => event.target === scroller && event.preventDefault()
+    const allow = (event: Event) => hasKeyboard(event) && event.preventDefault()
     scroller?.addEventListener('beforecopy', allow)
     scroller?.addEventListener('beforecut', allow)
     return () => {
@@ -208,6 +212,12 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     clearFilter: filter.clear,
   })
   const { written } = editing
+  const composed = useInputMethod({
+    scroller,
+    cell: edit && selection && shown.rowCount && !written ? clampPosition(selection.focus, shown) : undefined,
+    boxOfCell: () => drawnBox(view),
+    onText: editing.startEdit,
+  })
   const writtenBox = written && { ...view.boxOf(written.column), height: written.row === HEADER_ROW ? HEADER_HEIGHT : ROW_HEIGHT }
   const field = written && writtenBox && (
     <CellEditor
@@ -249,7 +259,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           onCut={onCopy}
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
           onKeyDown={onKeyDown}
-          onPaste={(event) => event.target === event.currentTarget && goTo(editing.onPaste(event))}
+          onPaste={(event) => hasKeyboard(event) && goTo(editing.onPaste(event))}
           onPointerDown={(event) => isOnCells(event.target) && drag(event, selection, bounds)}
           ref={view.setScroller}
           role="grid"
@@ -321,6 +331,12 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
             })}
             {bounds && <div className="pointer-events-none absolute border-[1.5px] border-brand" style={view.blockBox(bounds)} />}
             {written && written.row !== HEADER_ROW && field}
+            {composed && (
+              <ComposedText
+                box={{ ...view.boxOf(composed.cell.column), top: HEADER_HEIGHT + composed.cell.row * ROW_HEIGHT, height: ROW_HEIGHT }}
+                text={composed.text}
+              />
+            )}
           </div>
         </div>
         {empty && <EmptyNote {...empty} />}

@@ -102,10 +102,16 @@ function outsidePnpmEnv(): Environment {
 }
 
 /** Runs the app's pnpm without a sandbox, for the few installs that are allowed to. */
-export async function runPnpmOutsideSandbox(args: readonly string[], cwd: string, signal?: AbortSignal): Promise<PnpmResult> {
+export async function runPnpmOutsideSandbox(
+  args: readonly string[],
+  cwd: string,
+  signal?: AbortSignal,
+  settings?: Environment,
+): Promise<PnpmResult> {
   recordProgramStart(process.execPath, 'skipped')
   const program = { program: process.execPath, args: [getWorkspaceConfig().pnpmBinPath, ...args] }
-  return pnpmResult(args, launchNative({ ...program, cwd, env: outsidePnpmEnv(), reach: null, signal, stdout: 'read', stderr: 'read' }))
+  const env = { ...outsidePnpmEnv(), ...settings }
+  return pnpmResult(args, launchNative({ ...program, cwd, env, reach: null, signal, stdout: 'read', stderr: 'read' }))
 }
 
 /** Waits until pnpm and everything that it started has ended. */

@@ -14,6 +14,9 @@ type Folders = ToolFolders & {
 /** Seven days in minutes. Most tampered packages are discovered by then. */
 const MINIMUM_RELEASE_AGE = '10080'
 
+/** Where pnpm keeps the packages that it has downloaded. */
+export const pnpmStore = ({ caches }: Pick<ToolFolders, 'caches'>): string => path.join(caches, 'pnpm-store')
+
 /** Restricts npm and pnpm to the app's folders, and creates the configuration files that they look for there. */
 export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folders): Record<string, string> {
   // A sandbox can only open folders that exist, and programs inside can't create these.
@@ -38,7 +41,7 @@ export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folde
     pnpm_config_minimum_release_age: MINIMUM_RELEASE_AGE,
     pnpm_config_npmrc_auth_file: registries ?? ownConfig,
     pnpm_config_state_dir: inCaches('pnpm-state'),
-    pnpm_config_store_dir: inCaches('pnpm-store'),
+    pnpm_config_store_dir: pnpmStore({ caches }),
     pnpm_config_strict_dep_builds: 'false',
     pnpm_config_update_notifier: 'false',
     pnpm_config_userconfig: ownConfig,

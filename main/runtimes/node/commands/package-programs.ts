@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { installOutside } from '../outside-install/install-outside.ts'
+import { aloneIn } from '../project/lent-store.ts'
 import { isName } from '../registry-packages.ts'
 import { chatTools } from '../../../shell/environment/tool-folders.ts'
 import type { Layout, ShellCommand, ShellCommandContext, ShellCommandResult, ShellFileSystem } from '../../../shell/contracts.ts'
@@ -69,7 +70,8 @@ const createDlxAliasCommand = ({
     const prepared = plan && dlxInstall(plan, layout, sandboxMakesLinks)
     if (plan && prepared && (prepared.ready || prepared.install)) {
       if (!prepared.ready && prepared.install) {
-        const result = await installOutside({ chatId, env, plan: prepared.install, signal: context.signal })
+        const install = { chatId, env, plan: prepared.install, signal: context.signal }
+        const result = await aloneIn(install.plan.project, () => installOutside(install), context.signal)
         if (result.exitCode !== 0) return result
       }
       const program = dlxProgram(plan)

@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
+import { promisify } from 'node:util'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
 import { broughtCommands } from '../../../shell/brought-commands.ts'
@@ -11,6 +13,7 @@ import { chatTools } from '../../../shell/environment/tool-folders.ts'
 import { CHAT, createChatDisk, grant, rule, SESSION } from '../../../shell/file-system/chat-disk.fixture.ts'
 import { sessionLayout } from '../../../shell/paths/session-layout.ts'
 import { createChatShell } from '../../../shell/worker/chat-shell.ts'
+import { modulesRecord } from '../project/modules-record.ts'
 import { dlxInstall, dlxPlan, dlxProgram } from './dlx-plan.ts'
 import { npxArgs } from './package-programs.ts'
 import { withoutGlobalFlags } from './pnpm.ts'
@@ -93,6 +96,45 @@ test('packages and settings of one chat never run in another, and both can add p
     exitCode: 0,
     stdout: expect.stringMatching(/leftright\n$/),
   })
+}, 60_000)
+
+test('a package is added to the person’s own project with all that it has, and the person’s pnpm goes on working', async () => {
+  const { disk } = await openShell()
+  const named = (name: string) => ({ name, files: { 'index.js': `module.exports = '${name}'` } })
+  const packages = [
+    named('left'),
+    named('right'),
+    named('other'),
+    { ...named('young'), released: new Date() },
+    { ...named('new'), released: new Date() },
+  ]
+  const registry = await serveRegistry(path.join(disk.root, 'registry'), disk.write, packages)
+  disk.write(disk.at('.npmrc'), `registry=${registry}\n`)
+  disk.set({ chats: { [CHAT]: { grants: [grant(disk.at('app'))], appGrants: [], denials: [] } } })
+  disk.write(disk.at('app/package.json'), '{}')
+  const record = () => modulesRecord(disk.at('app'))
+  const asPerson = (...args: string[]) => {
+    const own = { HOME: disk.home, PATH: process.env['PATH'], CI: 'true' }
+    const settings = { pnpm_config_store_dir: disk.at('store'), pnpm_config_registry: registry, pnpm_config_hoist_pattern: '["le*"]' }
+    const options = { cwd: disk.at('app'), env: { ...own, ...settings, pnpm_config_minimum_release_age: '0' } }
+    return promisify(execFile)(process.execPath, [PNPM_SCRIPT ?? '', ...args], options)
+  }
+  await asPerson('add', 'left', 'young')
+  const store = record().storeDir
+  const kept = path.join(disk.at('app/node_modules/.pnpm'), 'kept')
+  disk.write(kept, '')
+
+  const { exec } = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
+  expect(await exec('cd ~/app && pnpm add right | cat; exit ${PIPESTATUS[0]}')).toMatchObject({ exitCode: 0 })
+  expect(await exec("cd ~/app && pnpm install && node -p \"require('left') + require('right') + require('young')\"")).toMatchObject({
+    exitCode: 0,
+    stdout: expect.stringMatching(/leftrightyoung\n$/),
+  })
+  expect((await exec('cd ~/app && pnpm add new')).exitCode).toBe(1)
+  expect(existsSync(kept)).toBe(true)
+  expect(record().storeDir).toBe(store)
+  await asPerson('add', 'other')
+  expect(existsSync(kept)).toBe(true)
 }, 60_000)
 
 test('npx runs what the project has installed, and downloads nothing if told so', async () => {

@@ -1,10 +1,12 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { runPnpmCommand } from '../../node-runs.ts'
-import { installedProjectConfig, installOutside, needsInstallFirst } from '../outside-install/install-outside.ts'
-import { installsPackages, pnpmSubcommandOf } from '../outside-install/outside-args.ts'
-import { outsidePlan, projectFolder } from '../outside-install/outside-plan.ts'
+import { installedProjectConfig, installOutside, installStore } from '../outside-install/install-outside.ts'
+import { changesModules, installsPackages, pnpmFolderOf, pnpmSubcommandOf } from '../outside-install/outside-args.ts'
+import { chatMayWrite, installFolder, outsidePlan } from '../outside-install/outside-plan.ts'
+import { aloneIn, packagesElsewhere, usesOtherStore, withLentStore } from '../project/lent-store.ts'
+import { pinnedPackagesSetting } from '../project/pinned-packages.ts'
+import { pnpmStore } from '../../../shell/environment/node-tools-env.ts'
 import { chatTools } from '../../../shell/environment/tool-folders.ts'
-import type { Layout, ShellCommand, ShellCommandResult } from '../../../shell/contracts.ts'
+import type { Layout, ShellCommand, ShellCommandContext, ShellCommandResult } from '../../../shell/contracts.ts'
 import { programSearchPath, resolveCommandContext } from '../../../shell/launch/command-context.ts'
 import { hostPathArgs } from '../../../shell/launch/host-path-args.ts'
 import { mxcState } from '../../../shell/sandbox/mxc/state.ts'
@@ -33,7 +35,9 @@ const LINKS_NOTE =
 
 /** The app's own pnpm, in the chat's sandbox. */
 export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLinks?: boolean): ShellCommand =>
-  programCommand(PNPM_COMMAND, async (given, context) => {
+  programCommand(PNPM_COMMAND, async (given, shell) => {
+    // An install has to be over when the command returns, so nothing else reads its output directly.
+    const context = changesModules(given) ? (Object.create(shell, { offerPipeHandoff: { value: false } }) as ShellCommandContext) : shell
     const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
     if (given[0] === 'exec') return runAppPnpm(context, { args: given, chatId, cwd, env })
     const subcommand = pnpmSubcommandOf(given) ?? ''
@@ -45,29 +49,40 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
     const stripped = args.length < given.length ? GLOBAL_NOTE : ''
     // An install must not use programs that the agent has put on its PATH.
     const pnpmEnv = { ...env, PATH: programSearchPath({}) }
-    const plan = outsidePlan({ args, cwd, layout, sandboxMakesLinks: sandboxMakesLinks ?? mxcState() !== 'works' })
-    if (plan) {
-      const result = await installOutside({ chatId, env: pnpmEnv, plan, signal: context.signal })
-      return withNotes(result, stripped)
-    }
-    if (needsInstallFirst(args, projectFolder(cwd), chatTools(chatId).caches)) {
-      const reinstalled = await runPnpmCommand({
-        args: ['install'],
-        chatId,
-        cwd,
-        env: pnpmEnv,
-        ...(context.signal && { signal: context.signal }),
+    const runInside = (pnpmConfig: Record<string, string> = {}) =>
+      runAppPnpm(context, { args, chatId, cwd, env: pnpmEnv, pnpmConfig }, (result) => {
+        const { binaryStdout, exitCode, stderr, stdout } = result
+        const output = () => `${stderr}\n${binaryStdout ? Buffer.from(binaryStdout).toString('latin1') : stdout}`
+        const lacksLinks = exitCode !== 0 && installsPackages(args) && LINKS_REFUSED.test(output())
+        return withNotes(result, stripped + (lacksLinks ? LINKS_NOTE : ''))
       })
-      if (reinstalled.exitCode !== 0) return withNotes(reinstalled, stripped)
+    if (!changesModules(args)) return runInside()
+
+    const project = installFolder(pnpmFolderOf(args, cwd))
+    const change = async () => {
+      const pinned = pinnedPackagesSetting(project)
+      const makesLinks = sandboxMakesLinks ?? mxcState() !== 'works'
+      const isBuild = BUILD_SUBCOMMANDS.includes(subcommand)
+      const plan = outsidePlan({ args, cwd, layout, sandboxMakesLinks: makesLinks })
+      // What was installed outside the sandbox is also built with that store.
+      const store = plan || (isBuild && !makesLinks) ? installStore() : pnpmStore(chatTools(chatId))
+      const reason = reasonToLeave(project, store, layout)
+      if (reason) return { exitCode: 1, stdout: '', stderr: `${PNPM_COMMAND}: ${reason}\n` }
+      if (plan) return withNotes(await installOutside({ chatId, env: pnpmEnv, plan, settings: pinned, signal: context.signal }), stripped)
+      return withLentStore(project, store, (settings) =>
+        runInside({ ...pinned, ...settings, ...(isBuild && installedProjectConfig(project)) }),
+      )
     }
-    const pnpmConfig = BUILD_SUBCOMMANDS.includes(subcommand) ? installedProjectConfig(projectFolder(cwd)) : undefined
-    return runAppPnpm(context, { args, chatId, cwd, env: pnpmEnv, pnpmConfig }, (result) => {
-      const { binaryStdout, exitCode, stderr, stdout } = result
-      const output = () => `${stderr}\n${binaryStdout ? Buffer.from(binaryStdout).toString('latin1') : stdout}`
-      const lacksLinks = exitCode !== 0 && installsPackages(args) && LINKS_REFUSED.test(output())
-      return withNotes(result, stripped + (lacksLinks ? LINKS_NOTE : ''))
-    })
+    return aloneIn(project, change, context.signal)
   })
+
+/** Why pnpm must not touch a project's modules: it would delete all that it can't change. */
+function reasonToLeave(project: string, store: string, layout: Layout): string | undefined {
+  if (!usesOtherStore(project, store)) return undefined
+  if (!chatMayWrite(layout, project)) return `This chat may not change the packages of ${project}.`
+  const elsewhere = packagesElsewhere(project)
+  return elsewhere && `The packages of ${project} are in ${elsewhere}, which agents can’t change. Ask the person to run this command.`
+}
 
 /** Only for commands that install packages. In other commands, pnpm passes these words on to a script. */
 export function withoutGlobalFlags(args: readonly string[]): string[] {

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import { onTestFinished } from 'vitest'
 
-type ServedPackage = { name: string; manifest?: Record<string, unknown>; files: Record<string, string> }
+type ServedPackage = { name: string; manifest?: Record<string, unknown>; files: Record<string, string>; released?: Date }
 
 /** Serves version 1.0.0 of some packages from a registry on this computer, for one test. Returns its address. */
 export async function serveRegistry(
@@ -16,7 +16,8 @@ export async function serveRegistry(
 ): Promise<string> {
   const archives = new Map<string, Buffer>()
   const manifests = new Map<string, object>()
-  for (const { files, manifest, name } of packages) {
+  const times = new Map<string, string>()
+  for (const { files, manifest, name, released = new Date(2020, 0) } of packages) {
     const at = path.join(folder, name)
     const own = { name, version: '1.0.0', ...manifest }
     for (const [file, text] of Object.entries({ ...files, 'package.json': JSON.stringify(own) }))
@@ -24,6 +25,7 @@ export async function serveRegistry(
     spawnSync('tar', ['czf', 'package.tgz', 'package'], { cwd: at })
     const archive = readFileSync(path.join(at, 'package.tgz'))
     archives.set(`/${name}.tgz`, archive)
+    times.set(`/${name}`, released.toISOString())
     manifests.set(`/${name}`, { ...own, dist: { integrity: `sha512-${createHash('sha512').update(archive).digest('base64')}` } })
   }
   const server = createServer(({ headers, url = '' }, response) => {
@@ -32,7 +34,7 @@ export async function serveRegistry(
     const manifest = manifests.get(url)
     if (!manifest) return response.writeHead(404).end('{}')
     const version = { ...manifest, dist: { ...(manifest as { dist: object }).dist, tarball: `http://${headers.host}${url}.tgz` } }
-    const released = '2020-01-01T00:00:00.000Z'
+    const released = times.get(url)
     const time = { created: released, modified: released, '1.0.0': released }
     return response
       .setHeader('content-type', 'application/json')

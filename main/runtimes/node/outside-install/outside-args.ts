@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { isName, isRegistrySpec } from '../registry-packages.ts'
 
 // Decides by the command line which installs may run outside the sandbox.
@@ -17,6 +18,11 @@ const SUBCOMMANDS: Readonly<Record<string, Kind>> = {
   update: 'update',
   upgrade: 'update',
 }
+
+/** Further subcommands that change `node_modules`. */
+const OTHER_CHANGES = new Set(
+  'approve-builds ci clean-install dedupe dislink install-test it link ln patch-commit patch-remove prune rb rebuild unlink'.split(' '),
+)
 
 const FLAGS: Readonly<Record<Kind, readonly string[]>> = {
   add: ['-D', '-E', '-O', '--save-peer', '--offline'],
@@ -40,13 +46,21 @@ export function pnpmSubcommandOf(args: readonly string[]): string | undefined {
   return undefined
 }
 
+/** The folder in which pnpm runs. */
+export function pnpmFolderOf(args: readonly string[], cwd: string): string {
+  const at = args.findIndex((arg) => /^(?:-C|--dir)(?:=|$)/.test(arg))
+  if (at < 0) return cwd
+  const [, given = args[at + 1] ?? ''] = /^[^=]+=(.*)$/s.exec(args[at]) ?? []
+  return path.resolve(cwd, given)
+}
+
 /** Whether a command line of pnpm installs or removes packages. */
 export const installsPackages = (args: readonly string[]): boolean => kindOf(pnpmSubcommandOf(args)) !== undefined
 
-/** Whether it adds, updates or removes only some packages. */
-export function changesPackages(args: readonly string[]): boolean {
-  const kind = kindOf(pnpmSubcommandOf(args))
-  return kind !== undefined && kind !== 'install'
+/** Whether a command line of pnpm changes what is installed in the project. */
+export function changesModules(args: readonly string[]): boolean {
+  const subcommand = pnpmSubcommandOf(args)
+  return subcommand !== undefined && (kindOf(subcommand) !== undefined || OTHER_CHANGES.has(subcommand))
 }
 
 /** The arguments for running pnpm outside the sandbox; undefined if the install has to stay inside. */

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { createChatDisk, rule } from '../../../shell/file-system/chat-disk.fixture.ts'
 import { PNPM_SCRIPT } from '../../../shell/environment/pnpm-script.ts'
-import { modulesManifest } from './install-outside.ts'
+import { modulesRecord } from '../project/modules-record.ts'
 import { outsideArgs } from './outside-args.ts'
 import { outsidePlan } from './outside-plan.ts'
 import { projectReason } from './project-reason.ts'
@@ -161,7 +161,7 @@ test('an installation only runs outside if the sandbox cannot create links, and 
 
 test('pnpm’s information about the modules is read if it is simple enough', () => {
   const { project, put } = makeFolder()
-  expect(modulesManifest(project)).toEqual({ ignoredBuilds: [], pendingBuilds: [] })
+  expect(modulesRecord(project)).toEqual({ ignoredBuilds: [], pendingBuilds: [] })
   put('project/node_modules/.modules.yaml', '{"ignoredBuilds":["a@1",2],"storeDir":"/store"}')
-  expect(modulesManifest(project)).toEqual({ ignoredBuilds: ['a@1'], pendingBuilds: [], storeDir: '/store' })
+  expect(modulesRecord(project)).toEqual({ ignoredBuilds: ['a@1'], pendingBuilds: [], storeDir: '/store' })
 })

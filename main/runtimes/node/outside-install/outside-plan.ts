@@ -5,7 +5,7 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { classifyHostPath } from '../../../shell/paths/layout.ts'
 import { outsideArgs } from './outside-args.ts'
-import { projectReason } from './project-reason.ts'
+import { projectReason, workspaceAbove } from './project-reason.ts'
 
 /** An install that may run outside the sandbox. */
 export type OutsidePlan = { args: string[]; /** The project's real path. */ project: string }
@@ -28,13 +28,21 @@ export function outsidePlan({ args, cwd, layout, sandboxMakesLinks = true }: Wan
 }
 
 /** The folder that pnpm takes as the project when run in a working folder. */
-export function projectFolder(cwd: string): string {
+function projectFolder(cwd: string): string {
   for (let folder = cwd; folder !== path.dirname(folder); folder = path.dirname(folder))
     if (['package.json', 'node_modules', 'pnpm-workspace.yaml'].some((name) => existsSync(path.join(folder, name)))) return folder
   return cwd
 }
 
-function chatMayWrite(layout: Layout, project: string): boolean {
+/** The folder with the lockfile and the record of the modules: the project's own, or that of its workspace. */
+export function installFolder(cwd: string): string {
+  const project = realPath(projectFolder(cwd)) ?? cwd
+  const above = workspaceAbove(project)
+  return above === undefined ? project : path.dirname(above)
+}
+
+/** Whether the chat may change a project's packages. */
+export function chatMayWrite(layout: Layout, project: string): boolean {
   const held = classifyHostPath(layout, project)
   if (!held || held.escapes || held.mount.readOnly) return false
   const written = ['', 'node_modules', 'package.json', 'pnpm-lock.yaml'].map((name) => path.join(project, name))

@@ -174,7 +174,7 @@ function workspaceManifestReason(text: string): string | undefined {
 }
 
 /** The workspace above a project, searched for in the same way as pnpm does. */
-function workspaceAbove(project: string): string | undefined {
+export function workspaceAbove(project: string): string | undefined {
   if (kindAt(path.join(project, 'pnpm-workspace.yaml')) !== 'absent') return undefined
   for (let folder = path.dirname(project); folder !== path.dirname(folder); folder = path.dirname(folder)) {
     const misnamed = path.join(folder, 'pnpm-workspace.yml')

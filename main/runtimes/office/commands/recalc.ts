@@ -5,6 +5,8 @@ import { parseArgs } from './usage.ts'
 
 /** How many errors to list one by one. */
 const MAX_ERRORS = 30
+/** How many cells or ranges to name for each reason why they keep their values. */
+const MAX_KEPT = 20
 
 export async function recalc(run: OfficeRun, words: readonly string[]): Promise<void> {
   const { flags, operand } = parseArgs(words, { flags: ['--check'] })
@@ -24,13 +26,13 @@ export async function recalc(run: OfficeRun, words: readonly string[]): Promise<
   run.failed = outcome.errors.length > 0
 }
 
-function report(file: string, { changed, errors, formulas, unsupported }: WriteBackOutcome, isCheck: boolean): string[] {
+function report(file: string, { changed, errors, formulas, kept }: WriteBackOutcome, isCheck: boolean): string[] {
   const stale = changed > 0 ? `, ${counted(changed, 'cached value was', 'cached values were')} stale` : ''
   const written = isCheck ? 'nothing written (--check)' : 'values written'
   return [
     `✓ ${file}  ${counted(formulas, 'formula', 'formulas')} recalculated${stale}, ${written}`,
     ...errorLines(errors),
-    ...(unsupported.cells > 0 ? [unsupportedFunctionsNote(unsupported.cells, unsupported.functions)] : []),
+    ...keptLines(kept),
   ]
 }
 
@@ -47,5 +49,13 @@ function errorLines(errors: WriteBackOutcome['errors']): string[] {
   ]
 }
 
-const unsupportedFunctionsNote = (cells: number, functions: readonly string[]) =>
-  `! ${counted(cells, 'cell keeps its old value', 'cells keep their old values')}: LibreOffice cannot compute ${functions.join(', ')}. Excel does when it opens the file.`
+const keptLines = (kept: WriteBackOutcome['kept']) =>
+  kept.size === 0
+    ? []
+    : [
+        '! These cells keep the values that they had, until Excel computes them when it opens the file:',
+        ...Array.from(kept, ([why, cells]) => {
+          const more = cells.length > MAX_KEPT ? ` and ${cells.length - MAX_KEPT} more` : ''
+          return `  ${cells.slice(0, MAX_KEPT).join(', ')}${more}: ${why}`
+        }),
+      ]

@@ -22,12 +22,20 @@ function columnName(column: number): string {
 
 export const cellName = ({ column, row }: CellPosition): string => `${columnName(column)}${row}`
 
-/** The rectangle between two corners, given in any order. A single cell is both. */
+/** The rectangle between two corners, given in any order: a cell, a range, or whole columns or rows such as "C:D" and "3:5". */
 export function cellRange(written: string): CellRange | undefined {
   const [first = '', second = first] = written.split(':')
-  const [a, b] = [cellPosition(first), cellPosition(second)]
+  const corners = COLUMNS.test(written)
+    ? [`${first}1`, `${second}${MAX_ROW}`]
+    : ROWS.test(written)
+      ? [`A${first}`, `${columnName(MAX_COLUMN)}${second}`]
+      : [first, second]
+  const [a, b] = corners.map(cellPosition)
   return a && b ? rangeAround([a, b]) : undefined
 }
+
+const COLUMNS = /^\$?[A-Z]+:\$?[A-Z]+$/
+const ROWS = /^\$?\d+:\$?\d+$/
 
 /** The smallest rectangle that contains all positions. */
 export function rangeAround(positions: Iterable<CellPosition>): CellRange | undefined {
@@ -45,21 +53,3 @@ export function rangeAround(positions: Iterable<CellPosition>): CellRange | unde
 
 export const isInRange = ({ bottom, top }: CellRange, { column, row }: CellPosition): boolean =>
   column >= top.column && column <= bottom.column && row >= top.row && row <= bottom.row
-
-/** Removes text literals from a formula, since they may look like cells or functions. */
-export const withoutTexts = (formula: string): string => formula.replace(/"(?:[^"]|"")*"/g, '""')
-
-const CELL = String.raw`\$?[A-Z]{1,3}\$?\d+`
-/** The beginning makes sure that a match isn't a part of a longer name or a reference to another workbook. */
-const REFERENCE = new RegExp(
-  String.raw`(?<![\p{L}\p{N}_.$!\]'])(?:(?:'((?:[^']|'')+)'|([\p{L}_][\p{L}\p{N}_.]*))!)?(${CELL}(?::${CELL})?)(?![\p{L}\p{N}_(])`,
-  'gu',
-)
-
-/** The cells that a formula refers to. Leaves out whole columns and rows, and names that stand for cells. */
-export function referencedAreas(formula: string, ownSheet: string): Area[] {
-  return Array.from(withoutTexts(formula).matchAll(REFERENCE)).flatMap(([, quoted, bare, cells = '']) => {
-    const range = cellRange(cells)
-    return range ? [{ sheet: quoted?.replaceAll("''", "'") ?? bare ?? ownSheet, ...range }] : []
-  })
-}

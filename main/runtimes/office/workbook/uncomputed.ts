@@ -1,41 +1,46 @@
-import { cellPosition, referencedAreas, withoutTexts, type Area } from './cell-references.ts'
+import { cellPosition, cellRange, type Area } from './cell-references.ts'
 import type { Cell, Result } from './cells.ts'
+import { createFormulaReader, type NamedParts, type Reads } from './formula-reads.ts'
+import { missingFunctions } from './missing-functions.ts'
 
 /** A cell of a workbook with its result in LibreOffice's copy. */
 export type ComputedCell = { sheet: string; cell: Cell; result: Result; formula?: string }
 
+const USES_KEPT = 'they use such cells'
+
 /**
- * The cells whose values LibreOffice can't compute. Their formula calls a function that it lacks, or depends on such a cell, directly or
- * indirectly.
+ * The cells whose values LibreOffice can't compute, and why: those that need a function that it lacks or something from elsewhere, and all
+ * that may be computed from them.
  */
 export function findUncomputed(
   cells: readonly ComputedCell[],
-  { hasMacros }: { hasMacros: boolean },
-): { cells: ReadonlySet<ComputedCell>; functions: string[] } {
-  const functions = new Set<string>()
-  const found = new Set<ComputedCell>()
+  { hasMacros, parts }: { hasMacros: boolean; parts: NamedParts },
+): ReadonlyMap<ComputedCell, string> {
+  const found = new Map<ComputedCell, string>()
   const places = new CellPlaces()
-  const add = (each: ComputedCell) => {
-    found.add(each)
+  const add = (each: ComputedCell, why: string) => {
+    found.set(each, why)
     places.add(each.sheet, each.cell.ref)
   }
+  const readFormula = createFormulaReader(parts)
+  let rest: { each: ComputedCell; areas: readonly Area[] }[] = []
+  const unclear: ComputedCell[] = []
   for (const each of cells) {
-    const missing = missingFunctions(each, hasMacros)
-    if (missing.length === 0) continue
-    missing.forEach((name) => functions.add(name))
-    add(each)
+    const { areas, isUnclear, missing, readsElsewhere } = readsOf(each, readFormula)
+    const functions = new Set([...missingFunctions(each.result.formula ?? '', hasMacros), ...missing])
+    if (functions.size > 0) add(each, `LibreOffice cannot compute ${Array.from(functions).toSorted().join(', ')}`)
+    else if (readsElsewhere) add(each, 'they need another file or the network')
+    else if (isUnclear) unclear.push(each)
+    else if (areas.length > 0) rest.push({ each, areas })
   }
-  if (found.size === 0) return { cells: found, functions: [] }
+  if (found.size === 0) return found
+  for (const each of unclear) add(each, 'they may use such cells, which shows only when they are computed')
 
   // Formulas mostly come after the cells that they depend on, so one pass finds most. Passes in both directions find the others.
-  let rest = cells.flatMap((each) => {
-    const areas = found.has(each) ? [] : areasOf(each)
-    return areas.length > 0 ? [{ each, areas }] : []
-  })
   let looks = 0
   for (let known = -1; known !== found.size;) {
     if (looks > MAX_LOOKS) {
-      rest.forEach(({ each }) => found.add(each))
+      rest.forEach(({ each }) => found.set(each, USES_KEPT))
       break
     }
     known = found.size
@@ -43,12 +48,12 @@ export function findUncomputed(
       .filter(({ areas, each }) => {
         looks += areas.length
         if (!areas.some((area) => places.isAnyIn(area))) return true
-        add(each)
+        add(each, USES_KEPT)
         return false
       })
       .toReversed()
   }
-  return { cells: found, functions: Array.from(functions).toSorted() }
+  return found
 }
 
 /**
@@ -57,24 +62,12 @@ export function findUncomputed(
  */
 const MAX_LOOKS = 10_000_000
 
-/** Files mark Excel's newer functions with the first of these prefixes, and some with both. */
-const UNKNOWN_FUNCTION = /(?<![\p{L}\p{N}_.])(_xlfn\.)?(?:_xlws\.)?([a-z_][a-z\d_.]*)\(/gu
-
-/**
- * The functions that LibreOffice lacks. It writes known functions in capitals and unknown ones in lowercase. One that Excel doesn't have
- * either is a spelling mistake, unless the workbook's macros may define it.
- */
-function missingFunctions({ result }: ComputedCell, hasMacros: boolean): string[] {
-  const formula = withoutTexts(result.formula ?? '').replace(/'(?:[^']|'')*'/g, '')
-  return Array.from(formula.matchAll(UNKNOWN_FUNCTION)).flatMap(([, isExcels, name = '']) =>
-    isExcels || hasMacros ? [name.toUpperCase()] : [],
-  )
-}
-
-function areasOf({ cell, formula, sheet }: ComputedCell): Area[] {
-  if (formula !== undefined) return referencedAreas(formula, sheet)
-  const position = cellPosition(cell.filledFrom ?? '')
-  return position ? [{ sheet, top: position, bottom: position }] : []
+function readsOf({ cell, formula, sheet }: ComputedCell, read: ReturnType<typeof createFormulaReader>): Reads {
+  const source = cell.filledFrom === undefined ? undefined : cellRange(cell.filledFrom)
+  const areas = source ? [{ sheet, ...source }] : []
+  if (formula !== undefined) return read(formula, { sheet, row: cellPosition(cell.ref)?.row ?? 0 })
+  // A data table has no formula of its own.
+  return { areas, isUnclear: !source, readsElsewhere: false, missing: [] }
 }
 
 /** Cells by sheet and column, with each column's rows in order. */

@@ -6,18 +6,25 @@ import { relsOf, resolvePart, workbookPart, type ZipPackage } from './zip-packag
 
 type Sheet = { name: string; part: string }
 
+/** What a part refers to, by the ids that it uses. */
+export async function relationshipsOf(zip: ZipPackage, part: string): Promise<Map<string, { target: string; type: string }>> {
+  const found = new Map<string, { target: string; type: string }>()
+  for (const [, , attributes = ''] of ((await zip.text(relsOf(part))) ?? '').matchAll(startTags('Relationship', 'g'))) {
+    const id = attribute(attributes, 'Id')
+    const target = attribute(attributes, 'Target')
+    if (id !== undefined && target !== undefined)
+      found.set(id, { target: resolvePart(part, target), type: attribute(attributes, 'Type') ?? '' })
+  }
+  return found
+}
+
 /** The sheets in the order of their tabs. */
 export async function sheetsOf(zip: ZipPackage): Promise<Sheet[]> {
   const workbook = await workbookPart(zip)
-  const parts = new Map<string, string>()
-  for (const [, , attributes = ''] of ((await zip.text(relsOf(workbook))) ?? '').matchAll(startTags('Relationship', 'g'))) {
-    const id = attribute(attributes, 'Id')
-    const target = attribute(attributes, 'Target')
-    if (id !== undefined && target !== undefined) parts.set(id, resolvePart(workbook, target))
-  }
+  const parts = await relationshipsOf(zip, workbook)
   return Array.from(((await zip.text(workbook)) ?? '').matchAll(startTags('sheet', 'g'))).flatMap(([, , attributes = '']) => {
     const name = attribute(attributes, 'name')
-    const part = parts.get(attribute(attributes, String.raw`\w+:id`) ?? '')
+    const part = parts.get(attribute(attributes, String.raw`\w+:id`) ?? '')?.target
     return name && part && zip.has(part) ? [{ name, part }] : []
   })
 }

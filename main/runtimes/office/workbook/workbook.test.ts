@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { referencedAreas } from './cell-references.ts'
 import { cellsOf, withCachedValue } from './cells.ts'
+import { createFormulaReader, type NamedParts } from './formula-reads.ts'
 import { usedRanges, withFullCalcOnLoad } from './workbook-parts.ts'
 import { partsOf, SHEET_OPENS, workbookBytes } from './workbook.fixture.ts'
 import { writeBack } from './write-back.ts'
@@ -56,7 +56,7 @@ test('formulas get the values from the copy, and everything else in the workbook
     formulas: 6,
     changed: 3,
     errors: [{ cell: 'Data!F1', error: '#DIV/0!', formula: 'A1/0' }],
-    unsupported: { cells: 0, functions: [] },
+    kept: new Map(),
   })
   const before = await partsOf(input)
   const after = await partsOf(bytes)
@@ -99,9 +99,52 @@ test('formulas that LibreOffice does not support keep their value, and so does e
     formulas: 3,
     changed: 3,
     errors: [{ cell: 'Data!C1', error: '#NAME?', formula: 'SUMM(1)' }],
-    unsupported: { cells: 3, functions: ['FILTER'] },
+    kept: new Map([
+      ['LibreOffice cannot compute FILTER', ['Other!A1']],
+      ['they use such cells', ['Data!A1', 'Data!B1']],
+    ]),
   })
   expect((await partsOf(bytes))['xl/worksheets/sheet1.xml']).toContain(sheet({ ...computed, A1: old, B1: old }))
+})
+
+test('a value that LibreOffice lacks is not computed with either, however a formula refers to its cell', async () => {
+  const row = (formulas: readonly string[], value: number) =>
+    `<sheetData><row r="2">${formulas.map((formula, index) => `<c r="${String.fromCharCode(65 + index)}2"><f>${formula}</f><v>${value}</v></c>`).join('')}</row></sheetData>`
+  const formulas = [
+    'SUMIF(Other!A:A,1)',
+    'SUM(Costs)',
+    'SUM(Sales[net])',
+    'SUM(Sales[tax])',
+    'Best',
+    'INDIRECT("A1")',
+    '[1]Far!A1',
+    'Other!B2',
+  ]
+  const relationships = (type: string, target: string) =>
+    `<Relationships><Relationship Id="t" Type="x/${type}" Target="${target}"/></Relationships>`
+  const book = (other: string, best: string, value: number) =>
+    workbookBytes({
+      sheets: { Data: row(formulas, value), Other: row([other, '1'], value) },
+      settings: `<definedNames><definedName name="Costs">Other!$A$1:$A$3</definedName><definedName name="best">${best}</definedName></definedNames>`,
+      others: {
+        'xl/worksheets/_rels/sheet2.xml.rels': relationships('table', '../tables/table1.xml'),
+        'xl/tables/table1.xml':
+          '<table displayName="Sales" ref="A1:B2"><tableColumns><tableColumn name="Net"/><tableColumn name="Tax"/></tableColumns></table>',
+      },
+    })
+  const given = await book('_xlfn.TEXTSPLIT(1)', '_xlfn.XLOOKUP(1)', 8)
+  const { bytes, kept } = await writeBack(given, await book('_xlfn.textsplit(1)', '_xlfn.xlookup(1)', 0))
+  expect(kept).toEqual(
+    new Map([
+      ['LibreOffice cannot compute XLOOKUP', ['Data!E2']],
+      ['they need another file or the network', ['Data!G2']],
+      ['LibreOffice cannot compute TEXTSPLIT', ['Other!A2']],
+      ['they may use such cells, which shows only when they are computed', ['Data!F2']],
+      ['they use such cells', ['Data!A2', 'Data!B2', 'Data!C2']],
+    ]),
+  )
+  const values = (await partsOf(bytes))['xl/worksheets/sheet1.xml']?.match(/(?<=<v>)\d/g)?.join('')
+  expect(values).toBe('88808880')
 })
 
 test('a cell without a result loses its value, whatever its prefix', () => {
@@ -120,14 +163,39 @@ test.each([
   ['<other/>', '<other/>'],
 ])('%s is computed whenever it is opened', (workbook, marked) => expect(withFullCalcOnLoad(workbook)).toBe(marked))
 
+const TABLE = { sheet: 'Own', top: { column: 2, row: 1 }, bottom: { column: 4, row: 9 }, columns: ['a', 'b[1]', 'c'] }
+const name = (formula: string, ...missing: string[]) => ({ formula, missing })
+const PARTS: NamedParts = {
+  sheets: ['Own', 'Q1', 'Q2', 'Q3'],
+  tables: new Map([['sales', TABLE]]),
+  names: new Map([
+    ['tax', name('Q1!$B$2:$B$3+Q1!$D:$D')],
+    ['own!tax', name('Q2!$A$1')],
+    ['above', name('Own!A1')],
+    ['best', name('_xlfn.XLOOKUP(1,Q1!$A:$A,Q1!$B:$B)', 'XLOOKUP')],
+    ['loop', name('Loop+Q1!$A$1')],
+    ['far', name('[1]Data!$A$1')],
+  ]),
+}
+
 test.each([
   [`IF($B$2="A1",SUM('It''s here'!C9:$A3))`, ['Own!2,2:2,2', "It's here!1,3:3,9"]],
-  ['LOG10(5)+Été!B2+Tax2024+[1]Other!A1+A1x+my_B2', ['Été!2,2:2,2']],
-])('%s names the cells that it uses', (formula, areas) => {
-  const spelled = referencedAreas(formula, 'Own').map(
-    ({ bottom, sheet, top }) => `${sheet}!${top.column},${top.row}:${bottom.column},${bottom.row}`,
-  )
-  expect(spelled).toEqual(areas)
+  ['LOG10(5)+Été!B2+1E5+TRUE+#REF!+{1,"x";#N/A,2}', ['Été!2,2:2,2']],
+  ['SUMIF(C:$D,">0")+SUM(Q1!$3:4)', ['Own!3,1:4,1048576', 'Q1!1,3:16384,4']],
+  ["SUM(Q1:Q3!A1)+SUM('Q2:Q3'!B1)", ['Q1!1,1:1,1', 'Q2!1,1:1,1', 'Q3!1,1:1,1', 'Q2!2,1:2,1', 'Q3!2,1:2,1']],
+  ['Tax+Q1!Tax+[0]!Tax', ['Q2!1,1:1,1', 'Q1!2,2:2,3', 'Q1!4,1:4,1048576', 'Q2!1,1:1,1']],
+  ["Sales[c]+Sales[[#This Row],[b'[1']]]+Sales[[#All],[a]:[b'[1']]]+Sales[]", ['Own!4,1:4,9', 'Own!3,7:3,7', 'Own!2,1:3,9', 'Own!2,1:4,9']],
+  ['SUM(A1:INDEX(B1:B2,2))', ['Own!2,1:2,2', 'unclear']],
+  ['SUM(A1:Tax)+INDIRECT("C1")+Unknown+Above+Loop', ['Q1!1,1:1,1', 'unclear']],
+  ['[1]Data!A1', ['Data!1,1:1,1', 'elsewhere']],
+  ["'C:\\[Book.xlsx]Data'!A1", ['elsewhere', 'unclear']],
+  ['Far+_xlfn.WEBSERVICE("x")', ['elsewhere', 'Data!1,1:1,1']],
+  ['Best*2', ['Q1!1,1:1,1048576', 'Q1!2,1:2,1048576', 'XLOOKUP']],
+])('%s: what it reads is known', (formula, expected) => {
+  const { areas, isUnclear, missing, readsElsewhere } = createFormulaReader(PARTS)(formula, { sheet: 'Own', row: 7 })
+  const spelled = areas.map(({ bottom, sheet, top }) => `${sheet}!${top.column},${top.row}:${bottom.column},${bottom.row}`)
+  const told = [...spelled, ...missing, ...(isUnclear ? ['unclear'] : []), ...(readsElsewhere ? ['elsewhere'] : [])]
+  expect(told.toSorted()).toEqual(expected.toSorted())
 })
 
 test('a sheet with only formatted cells counts as empty', async () => {
@@ -142,7 +210,9 @@ test('a sheet with only formatted cells counts as empty', async () => {
 test('a workbook designed to block its reader is read like any other, or refused', async () => {
   const [start, quotes, blanks] = ['<c >', "'", ' '].map((each) => each.repeat(200_000))
   expect([...cellsOf(`<c r="A1"/><!--${start}-->`)].map(({ ref }) => ref)).toEqual(['A1'])
-  expect(referencedAreas(`${quotes}+B2`, 'Own')).toHaveLength(1)
+  const read = createFormulaReader(PARTS)
+  for (const start of [quotes, '"', '[', '[[', "['", 'A', 'A:', '$', '#', "'["].map((each) => each.repeat(200_000 / each.length)))
+    read(`${start}+B2`, { sheet: 'Own', row: 1 })
   expect(withCachedValue({ attributes: `${blanks}x="1"`, prefix: '', ref: 'A1', start: 0, end: 0, hasFormula: true }, undefined)).toMatch(
     /^<c /,
   )

@@ -1,4 +1,6 @@
+import { cellName, cellPosition } from './cell-references.ts'
 import { computedCells, cellResultOf, withCachedValue, type Cell, type Result } from './cells.ts'
+import { namedPartsOf } from './named-parts.ts'
 import { findUncomputed, type ComputedCell } from './uncomputed.ts'
 import { formulaResults, sharedStrings, sheetsOf, withFullCalcOnLoad } from './workbook-parts.ts'
 import { resolvePart, workbookPart, ZipPackage } from './zip-package.ts'
@@ -10,14 +12,15 @@ export type WriteBackOutcome = {
   /** How many formulas had another value in the file. */
   changed: number
   errors: { cell: string; error: string; formula: string }[]
-  /** Cells that keep their old value because LibreOffice lacks functions that they need. */
-  unsupported: { cells: number; functions: string[] }
+  /** Cells that keep their old value because LibreOffice can't compute them, by the reason. */
+  kept: ReadonlyMap<string, string[]>
 }
 
 /** Copies the values that LibreOffice computed in its copy into the original workbook. */
 export async function writeBack(input: Uint8Array, copy: Uint8Array): Promise<WriteBackOutcome> {
   const workbook = await ZipPackage.read(input)
-  const results = await formulaResults(await ZipPackage.read(copy))
+  const computedCopy = await ZipPackage.read(copy)
+  const results = await formulaResults(computedCopy)
   const sheets: { part: string; text: string; computed: ComputedCell[] }[] = []
   for (const { name, part } of await sheetsOf(workbook)) {
     const text = (await workbook.text(part)) ?? ''
@@ -26,7 +29,7 @@ export async function writeBack(input: Uint8Array, copy: Uint8Array): Promise<Wr
   const computed = sheets.flatMap((sheet) => sheet.computed)
   const main = await workbookPart(workbook)
   const hasMacros = workbook.has(resolvePart(main, 'vbaProject.bin'))
-  const { cells: uncomputed, functions } = findUncomputed(computed, { hasMacros })
+  const uncomputed = findUncomputed(computed, { hasMacros, parts: await namedPartsOf(workbook, computedCopy, hasMacros) })
   const strings = await sharedStrings(workbook)
 
   const texts = new Map<string, string>()
@@ -54,7 +57,12 @@ export async function writeBack(input: Uint8Array, copy: Uint8Array): Promise<Wr
     errors: formulas
       .filter(({ result }) => result.type === 'e')
       .map(({ cell, formula = '', result, sheet }) => ({ cell: cellLabel(sheet, cell.ref), error: result.value, formula })),
-    unsupported: { cells: uncomputed.size, functions },
+    kept: new Map(
+      Array.from(
+        Map.groupBy(uncomputed, ([, why]) => why),
+        ([why, cells]) => [why, rangeLabels(cells.map(([each]) => each))] as const,
+      ),
+    ),
   }
 }
 
@@ -76,3 +84,21 @@ function isSameValue(a: Result, b: Result): boolean {
 
 const cellLabel = (sheet: string, ref: string) =>
   `${/^[\p{L}_][\p{L}\p{N}_.]*$/u.test(sheet) ? sheet : `'${sheet.replaceAll("'", "''")}'`}!${ref}`
+
+/** Names cells, and as ranges those that follow each other in a column. */
+function rangeLabels(cells: readonly ComputedCell[]): string[] {
+  const runs: { sheet: string; column: number; first: number; last: number }[] = []
+  const at = (each: ComputedCell) => cellPosition(each.cell.ref) ?? { column: 0, row: 0 }
+  const ordered = cells.toSorted((one, other) => at(one).column - at(other).column || at(one).row - at(other).row)
+  for (const [sheet, ofSheet] of Map.groupBy(ordered, (each) => each.sheet))
+    for (const each of ofSheet) {
+      const { column, row } = at(each)
+      const run = runs.at(-1)
+      if (run?.sheet === sheet && run.column === column && run.last === row - 1) run.last = row
+      else runs.push({ sheet, column, first: row, last: row })
+    }
+  return runs.map(({ column, first, last, sheet }) => {
+    const label = cellLabel(sheet, cellName({ column, row: first }))
+    return first === last ? label : `${label}:${cellName({ column, row: last })}`
+  })
+}

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { runnerImport, type Plugin } from 'vite'
 
-const SOURCE = path.resolve(import.meta.dirname, '../src/client/components/window/first-frame.tsx')
+const SOURCE = path.resolve(import.meta.dirname, '../src/client/window/frame/first-frame.tsx')
 const PLACE = '<!--first-frame-->'
 
 /** Writes the window's frame into its page, so that the browser draws it while the scripts are still loading. */

@@ -11,7 +11,7 @@ import type { ProcedureContext } from '../main/base/procedures.ts'
 import { createGuestProcedures } from '../main/guests/procedures.ts'
 import { createBrowserViewManager, type GuestKeeper } from '../main/guests/view-manager.ts'
 
-const POOL = `import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')}/init-browser-pool.ts'
+const POOL = `import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../src/client/common/pages')}/init-browser-pool.ts'
 initBrowserPool()`
 
 /** Three screens tall, with a different shade every hundred pixels. */

@@ -31,7 +31,7 @@ import { startBridge } from '../main/agent-browser/cdp-bridge/two-chats.fixture.
 
 /** The window's part, like in the app's own page. */
 const POOL = `
-  import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')}/init-browser-pool.ts'
+  import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../src/client/common/pages')}/init-browser-pool.ts'
   initBrowserPool()
 `
 const TITLE_AFTER_MS = 400

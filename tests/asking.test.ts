@@ -4,7 +4,7 @@ import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { draftFilesIn } from '../main/draft-files/draft-folders.ts'
-import { wordFile, wordParagraph } from '../src/client/components/document-viewers/office-file.fixture.ts'
+import { wordFile, wordParagraph } from '../src/client/features/documents/viewers/office-file.fixture.ts'
 import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 

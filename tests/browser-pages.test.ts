@@ -8,7 +8,7 @@ import type { ProcedureContext } from '../main/base/procedures.ts'
 import { createGuestProcedures } from '../main/guests/procedures.ts'
 import { createBrowserViewManager } from '../main/guests/view-manager.ts'
 
-const LIB = path.resolve(import.meta.dirname, '../src/client/lib/guest-pool')
+const LIB = path.resolve(import.meta.dirname, '../src/client/common/pages')
 /** The window's part, like in the app's own page. */
 const POOL = `
   import { initBrowserPool } from '${LIB}/init-browser-pool.ts'

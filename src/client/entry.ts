@@ -1,7 +1,7 @@
 import '@tesselwick/desktop/page/trusted-types.ts'
 import './style.css'
-import { initExceptionCapture } from './lib/exception-capture/init-exception-capture.ts'
-import { watchOpenOverlays } from './lib/watch-open-overlays.ts'
+import { initExceptionCapture } from './common/base/init-exception-capture.ts'
+import { watchOpenOverlays } from './kit/tools/watch-open-overlays.ts'
 import { start } from './start.tsx'
 
 initExceptionCapture()

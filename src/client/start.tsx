@@ -3,15 +3,15 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { createRoot, type Root } from 'react-dom/client'
 import { provideAppFilesBase } from '../shared/app-files.ts'
 import { currentOs } from '../shared/os-conventions.ts'
-import { toast, provideToastServices } from './components/ui/toast/index.ts'
-import { AppWindow } from './components/window/app-window.tsx'
-import { readAhead } from './components/window/read-ahead.ts'
-import { App } from './components/window/router-window.tsx'
-import { api } from './lib/bridge-api.ts'
-import { logger, recordWindowAction } from './lib/window-logger.ts'
-import { connectionLost } from './rpc/client.ts'
-import { CLOSED_PORT_TO_REPORT_KEY } from './rpc/closed-port.ts'
-import { captureException } from './lib/exception-capture/capture.ts'
+import { toast, provideToastServices } from './kit/ui/toast/index.ts'
+import { AppWindow } from './window/app-window.tsx'
+import { readAhead } from './window/read-ahead/read-ahead.ts'
+import { App } from './window/router-window.tsx'
+import { api } from './common/base/bridge-api.ts'
+import { logger, recordWindowAction } from './common/base/window-logger.ts'
+import { connectionLost } from './common/base/rpc/client.ts'
+import { CLOSED_PORT_TO_REPORT_KEY } from './common/base/rpc/closed-port.ts'
+import { captureException } from './common/base/capture.ts'
 
 declare global {
   /** Kept when modules are reloaded during development, so that the page has only one root. */
@@ -36,7 +36,7 @@ export async function start(): Promise<void> {
   })
   globalThis.__ostrelRoot.render(isAppWindow ? <AppWindow /> : <App />)
   if (!isAppWindow) return
-  reportClosedRPCPort(async (error) => (await import('./lib/problem-reports/automatic.ts')).sendIfWanted(error, 'window-error')).catch(
+  reportClosedRPCPort(async (error) => (await import('./common/problem-reports/automatic.ts')).sendIfWanted(error, 'window-error')).catch(
     () => {}, // An error is reported at most once.
   )
   void connectionLost.then(() =>

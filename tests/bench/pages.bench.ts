@@ -34,7 +34,7 @@ const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`
 const pool = path.join(folder, 'pool.ts')
 writeFileSync(
   pool,
-  `import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../../src/client/lib/guest-pool/init-browser-pool.ts')}'\ninitBrowserPool()`,
+  `import { initBrowserPool } from '${path.resolve(import.meta.dirname, '../../src/client/common/pages/init-browser-pool.ts')}'\ninitBrowserPool()`,
 )
 writeFileSync(path.join(folder, 'pool.js'), await bundleScript(pool))
 writeFileSync(

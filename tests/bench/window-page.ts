@@ -1,6 +1,6 @@
 // Runs inside the window that window.bench.ts opens, and returns how long each of these takes there, in milliseconds.
 import { openPort } from '@tesselwick/desktop/page/port.ts'
-import { rpcClient } from '../../src/client/rpc/client.ts'
+import { rpcClient } from '../../src/client/common/base/rpc/client.ts'
 
 const echo = openPort()
 const isOpen = new Promise((resolve) => echo.addEventListener('open', resolve, { once: true }))

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { openScene } from './open-scene.ts'
 
 /** The scenes of this test contain the chats. */
-const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
+const SCREEN_TEST = new URL('../../src/client/features/chat/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
 
 export async function openLongChat(scene = 'LongChat', open = openScene) {
   const page = await open(SCREEN_TEST, scene, { isNameRead: true })

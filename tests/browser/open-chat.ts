@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { openScene, type SceneOptions } from './open-scene.ts'
 
 /** The scenes of this test contain the chats. */
-const SCREEN_TEST = new URL('../../src/client/components/transcript/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
+const SCREEN_TEST = new URL('../../src/client/features/chat/chat-screen/chat-screen.browser.test.ts', import.meta.url).href
 
 /** Opens a short chat or another scene, with the focus in its reply box. */
 export async function openChat(scene = 'Chat', options: SceneOptions = {}) {

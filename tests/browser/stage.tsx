@@ -1,6 +1,6 @@
 // The page that draws one scene: /scene?file=<path from the root>&name=<export>&theme=light|dark
 import '@tesselwick/desktop/page/trusted-types.ts'
-import '../../src/client/lib/without-generated-code.ts'
+import '../../src/client/kit/tools/without-generated-code.ts'
 import '../../src/client/style.css'
 import type { ComponentType } from 'react'
 import { createRoot } from 'react-dom/client'

@@ -2,12 +2,12 @@
 import { EditorState, Text, type ChangeSpec } from '@codemirror/state'
 import { createTanstackQueryUtils } from '@orpc/tanstack-query'
 import { vi } from 'vitest'
-import type { LiveText } from '../../src/client/components/code-editor/live-text.ts'
-import type { SaveStatus } from '../../src/client/lib/live-files/save-queue.ts'
-import type { EditKeeper, UnsavedEdits } from '../../src/client/lib/live-files/unsaved-edits.ts'
-import type { PageNow } from '../../src/client/components/files-page/actions/page-now.ts'
-import type { ListingEntry } from '../../src/client/components/file-system/contracts.ts'
-import type { ClashAnswer } from '../../src/client/components/files-page/placing/answer-clashes.ts'
+import type { LiveText } from '../../src/client/features/documents/code-editor/live-text.ts'
+import type { SaveStatus } from '../../src/client/common/files/live/save-queue.ts'
+import type { EditKeeper, UnsavedEdits } from '../../src/client/common/files/live/unsaved-edits.ts'
+import type { PageNow } from '../../src/client/features/files/actions/page-now.ts'
+import type { ListingEntry } from '../../src/client/features/files/listing/contracts.ts'
+import type { ClashAnswer } from '../../src/client/features/files/page/placing/answer-clashes.ts'
 import { joinHostPath, relativeHostPath } from '../../src/shared/host-path.ts'
 import { textForm } from '../../src/shared/text-merge/text-form.ts'
 import type { openTestApp } from './open-app.ts'
@@ -38,13 +38,13 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
   const notices: string[] = []
   const say = (message: string, { description = '' }: { description?: string } = {}) => void notices.push(`${message}: ${description}`)
   const toast = Object.assign(say, { error: say, success: say, dismiss() {} })
-  vi.doMock('../../src/client/rpc/client.ts', () => ({
+  vi.doMock('../../src/client/common/base/rpc/client.ts', () => ({
     get rpcClient() {
       return connection.rpcClient
     },
   }))
-  vi.doMock('../../src/client/components/ui/toast/index.ts', () => ({ toast }))
-  vi.doMock('../../src/client/lib/window-logger.ts', () => ({ logger: { error() {} } }))
+  vi.doMock('../../src/client/kit/ui/toast/index.ts', () => ({ toast }))
+  vi.doMock('../../src/client/common/base/window-logger.ts', () => ({ logger: { error() {} } }))
   const [
     { createLiveText },
     { createFileChanges },
@@ -55,14 +55,14 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     { textFiles },
     own,
   ] = await Promise.all([
-    import('../../src/client/components/code-editor/live-text.ts'),
-    import('../../src/client/components/files-page/actions/change-files.ts'),
-    import('../../src/client/components/files-page/actions/place-files.ts'),
-    import('../../src/client/components/files-page/actions/undo.ts'),
-    import('../../src/client/components/files-page/folders/follow-missing.ts'),
-    import('../../src/client/lib/live-files/open-editors.ts'),
-    import('../../src/client/lib/live-files/text-files.ts'),
-    import('../../src/client/lib/live-files/own-writes.ts'),
+    import('../../src/client/features/documents/code-editor/live-text.ts'),
+    import('../../src/client/features/files/actions/change-files.ts'),
+    import('../../src/client/features/files/actions/place-files.ts'),
+    import('../../src/client/features/files/actions/undo.ts'),
+    import('../../src/client/features/files/page/folders/follow-missing.ts'),
+    import('../../src/client/common/files/live/open-editors.ts'),
+    import('../../src/client/common/files/live/text-files.ts'),
+    import('../../src/client/common/files/live/own-writes.ts'),
   ])
   own.followOwnWrites()
 

@@ -1,7 +1,7 @@
 /** An address that matches the path of a kind. */
 export type AddressAt = { parameters: Readonly<Record<string, string>>; pathname: string; search: URLSearchParams }
 
-/** What windows and the main process must agree on for a kind of screen. `src/client/routes/screens` has what a window renders for it. */
+/** What windows and the main process must agree on for a kind of screen. `src/client/common/screen-names` has what a window renders for it. */
 export type ScreenKind<Shown extends { kind: string }> = {
   /** The path of its address. A segment that begins with a dollar sign is a parameter. */
   path: string

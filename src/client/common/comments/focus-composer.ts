@@ -1,0 +1,18 @@
+import { getDefaultStore } from 'jotai'
+import { focusComposerWhenDrawn } from '../../kit/keyboard-focus/keyboard-hold.ts'
+import { composeGroupsAtom } from '../tabs/compose-state.ts'
+
+/**
+ * Focuses a conversation's composer, with the caret at the end. Uses the conversation's small window if it has one, otherwise the screen in
+ * front.
+ */
+export function focusComposerAtEnd(group?: string): void {
+  const isSmall = group !== undefined && getDefaultStore().get(composeGroupsAtom).has(group)
+  const onFocused = (words: HTMLElement) => {
+    if (!words.isContentEditable) return
+    const selection = getSelection()
+    selection?.selectAllChildren(words)
+    selection?.collapseToEnd()
+  }
+  focusComposerWhenDrawn({ onFocused, ...(isSmall && { screen: `[data-compose-window="${group}"]` }) })
+}

@@ -1,0 +1,26 @@
+import { useQuery } from '@tanstack/react-query'
+import { rpcClient } from '../../base/rpc/client.ts'
+import { lastSaves } from './open-editors.ts'
+
+/**
+ * Reads the text with which an editor of a file begins. Each editor reads the file again, because what another one read may be outdated. From
+ * then on, the editor follows the file itself.
+ */
+export function useFirstText(hostPath: string, { mostChars }: { mostChars?: number } = {}) {
+  const reading = rpcClient.files.read.queryOptions({
+    input: { path: hostPath, ...(mostChars !== undefined && { mostChars }) },
+    gcTime: 0,
+    refetchOnMount: 'always',
+    refetchOnReconnect: false,
+    refetchOnWindowFocus: false,
+    staleTime: Infinity,
+    structuralSharing: false,
+  })
+  return useQuery({
+    ...reading,
+    async queryFn(context) {
+      await lastSaves(hostPath)
+      return reading.queryFn(context)
+    },
+  })
+}

@@ -1,0 +1,66 @@
+import { compareNames } from '../../../../shared/name-order.ts'
+import { fuzzyMatch } from '../../../kit/find/fuzzy-match.ts'
+
+// What a field suggests for the text typed so far, always in the same order of preference.
+
+type Entry = { name: string; kind: 'folder' | 'file'; hidden?: boolean }
+type Page = { url: string; title?: string }
+
+const isHidden = ({ hidden, name }: Entry) => hidden === true || name.startsWith('.')
+
+/** Returns the entries of a folder that match the beginning of a name, best first. */
+export function matchEntries<Listed extends Entry>(prefix: string, entries: readonly Listed[]): Listed[] {
+  const wanted = prefix.toLowerCase()
+  const shown = prefix.startsWith('.') ? entries : entries.filter((entry) => !isHidden(entry))
+  const inOrder = (found: readonly Listed[]) =>
+    found.toSorted((one, other) => (one.kind === other.kind ? compareNames(one.name, other.name) : one.kind === 'folder' ? -1 : 1))
+  const at = (entry: Listed) => entry.name.toLowerCase().indexOf(wanted)
+  return [...inOrder(shown.filter((entry) => at(entry) === 0)), ...inOrder(shown.filter((entry) => at(entry) > 0))]
+}
+
+/** Returns an address in the form in which rows show it. */
+export const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
+
+/**
+ * Returns the pages whose address begins with the text, followed by those that contain every word. Both keep their order, which is newest
+ * first.
+ */
+export function matchPages<Visited extends Page>(typed: string, pages: readonly Visited[]): Visited[] {
+  const words = typed.trim().toLowerCase()
+  if (!words) return []
+  const begun: Visited[] = []
+  const found: Visited[] = []
+  const terms = words.split(/\s+/)
+  for (const page of pages) {
+    const address = bareAddress(page.url).toLowerCase()
+    const text = `${page.title ?? ''} ${address}`.toLowerCase()
+    if (address.startsWith(words)) begun.push(page)
+    else if (terms.every((term) => text.includes(term))) found.push(page)
+  }
+  return [...begun, ...found]
+}
+
+/** Returns the items whose names match: at the start, at the start of a word, anywhere, or letter by letter. */
+export function matchNames<Item extends object>(typed: string, items: readonly Item[], nameOf: (item: Item) => string): Item[] {
+  const words = typed.trim().toLowerCase()
+  if (!words) return []
+  const near = new Set(fuzzyMatch(items, (item) => [nameOf(item)], words).map(({ item }) => item))
+  const rankOf = (item: Item) => {
+    const name = nameOf(item).toLowerCase()
+    if (name.startsWith(words)) return 0
+    if (name.split(/[\s\-_./]+/).some((word) => word.startsWith(words))) return 1
+    return name.includes(words) ? 2 : near.has(item) ? 3 : 4
+  }
+  const ranked = items.map((item) => ({ item, rank: rankOf(item) })).filter(({ rank }) => rank < 4)
+  return ranked.toSorted((one, other) => one.rank - other.rank).map(({ item }) => item)
+}
+
+/** Returns what the field adds after the typed text. It completes the name of a site before that of a page on it. */
+export function addressCompletion(typed: string, pages: readonly Page[]): string {
+  const words = /\s/.test(typed) ? '' : typed.toLowerCase().replace(/^www\./, '')
+  if (!words) return ''
+  const addresses = pages.map(({ url }) => bareAddress(url))
+  const begins = (text: string) => text.toLowerCase().startsWith(words)
+  const found = addresses.map((address) => address.split('/', 1)[0]).find(begins) ?? addresses.find(begins)
+  return found?.slice(words.length) ?? ''
+}

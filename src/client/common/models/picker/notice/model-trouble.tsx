@@ -1,0 +1,69 @@
+import { useQuery } from '@tanstack/react-query'
+import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { useAtom } from 'jotai'
+import { atomWithStorage } from 'jotai/utils'
+import { useImperativeHandle, useState, type Ref } from 'react'
+import { noticeFor, type ModelStatus } from '../../notice/model-notice.ts'
+import { readModelStatus } from '../../notice/model-status.ts'
+import { rpcClient } from '../../../base/rpc/client.ts'
+import { Delayed } from '../../../../kit/ui/delayed.tsx'
+import { useCatalog } from '../use-catalog.ts'
+import { ModelNoticeRow } from './model-notice-row.tsx'
+import { useNoticeActions } from './use-notice-actions.ts'
+
+/** After a connection is removed, the default model changes first. Wait for that before saying anything about the old one. */
+const SETTLED_AFTER_MS = 1_000
+
+/** New model versions that the person has declined, for all chats on this computer. */
+const declinedReleasesAtom = atomWithStorage<readonly string[]>('declined-model-releases', [], undefined, { getOnInit: true })
+
+/** States in which a message certainly can't be answered. For all others, the main process finds out. */
+const REFUSED: ReadonlySet<ModelStatus['kind']> = new Set(['gone', 'movable', 'no-models', 'none-chosen', 'provider-failed'])
+
+export type ModelTroubleHandle = {
+  /** Returns whether messages can't be answered now. If so, the note that says why lights up. */
+  refusesSend: () => boolean
+}
+
+type ModelTroubleProps = {
+  chooseModel?: (() => void) | undefined
+  isNewChat?: boolean
+  /** The chat's model: null where none is chosen, absent until that is known. */
+  modelURI: AIGatewayModelURI | null | undefined
+  onChoose: (modelURI: AIGatewayModelURI) => void
+  ref?: Ref<ModelTroubleHandle>
+}
+
+/** Warns if the chat's model can't be used, before a message fails because of it. Also says when there is a newer version. */
+export function ModelTrouble({ chooseModel, isNewChat, modelURI, onChoose, ref }: ModelTroubleProps) {
+  const { catalog, hasFailed } = useCatalog()
+  const [declined, setDeclined] = useAtom(declinedReleasesAtom)
+  const [nudge, setNudge] = useState(0)
+  const { act, asItStands } = useNoticeActions({ chooseModel, onChoose })
+
+  const status = readModelStatus({ catalog, hasFailed, isNewChat, modelURI })
+  // If the keyring is locked, connections are only temporarily unavailable.
+  const mayBeLocked = status.kind === 'gone' || status.kind === 'movable' || status.kind === 'no-models'
+  const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: mayBeLocked }))
+  const isDeclined = status.kind === 'newer' && declined.includes(status.newer.canonicalId)
+  const notice = isDeclined || (mayBeLocked && locked.data !== null) ? undefined : noticeFor(status)
+
+  useImperativeHandle(ref, () => ({
+    refusesSend() {
+      const refuses = notice !== undefined && (REFUSED.has(status.kind) || !modelURI)
+      if (refuses) setNudge((count) => count + 1)
+      return refuses
+    },
+  }))
+  if (!notice) return null
+  return (
+    <Delayed key={notice.text} ms={nudge ? 0 : SETTLED_AFTER_MS}>
+      <ModelNoticeRow
+        notice={asItStands(notice)}
+        nudge={nudge}
+        onAction={act}
+        onDismiss={() => status.kind === 'newer' && setDeclined([...declined, status.newer.canonicalId])}
+      />
+    </Delayed>
+  )
+}

@@ -1,0 +1,51 @@
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { atom } from 'jotai'
+import { z } from 'zod'
+import { COMPOSE_KEY, WINDOW_KEPT_FILE } from '../../../shared/kept-files.ts'
+import { draftGroupOf } from '../../../shared/tab-groups.ts'
+import { keptAtom } from '../base/kept-state.ts'
+
+const ComposeEntrySchema = z.discriminatedUnion('kind', [
+  /** A message that is being written. If `isDown`, it is minimised to a bar at the bottom of the window. */
+  z.object({ kind: z.literal('draft'), draftId: z.string().min(1), isDown: z.boolean().optional() }),
+  z.object({ kind: z.literal('chat'), chatId: ChatIdSchema }),
+])
+/** A small window above the screens of this window. */
+export type ComposeEntry = z.infer<typeof ComposeEntrySchema>
+type Entries = readonly ComposeEntry[]
+
+const readEntries = (kept: unknown): Entries =>
+  Array.isArray(kept) ? kept.flatMap((entry) => ComposeEntrySchema.safeParse(entry).data ?? []) : []
+
+/** The small windows in this window, newest last. */
+export const composeAtom = keptAtom<Entries>(WINDOW_KEPT_FILE, COMPOSE_KEY, [], readEntries)
+
+/** The tab group that identifies an entry: that of its draft or chat. */
+export const groupOfEntry = (entry: ComposeEntry): string => (entry.kind === 'chat' ? entry.chatId : draftGroupOf(entry.draftId))
+
+/** The drafts that are open in small windows, read from the saved state of all windows. */
+export const floatingDrafts = (windows: readonly unknown[]): ReadonlySet<string> =>
+  new Set(windows.flatMap(readEntries).flatMap((entry) => (entry.kind === 'draft' ? entry.draftId : [])))
+
+export const composeGroupsAtom = atom((get): ReadonlySet<string> => new Set(get(composeAtom).map(groupOfEntry)))
+
+/** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */
+export const raise = (entries: Entries, entry: ComposeEntry): Entries => [...remove(entries, groupOfEntry(entry)), entry]
+
+export function remove(entries: Entries, group: string): Entries {
+  const next = entries.filter((entry) => groupOfEntry(entry) !== group)
+  return next.length === entries.length ? entries : next
+}
+
+const replace = (entries: Entries, group: string, next: ComposeEntry): Entries =>
+  entries.map((entry) => (groupOfEntry(entry) === group ? next : entry))
+
+export const minimizeDraft = (entries: Entries, draftId: string): Entries =>
+  replace(entries, draftGroupOf(draftId), { kind: 'draft', draftId, isDown: true })
+
+/** When a draft is sent, its chat takes the draft's place. */
+export const becomeChat = (entries: Entries, draftId: string, chatId: ChatId): Entries =>
+  replace(entries, draftGroupOf(draftId), { kind: 'chat', chatId })
+/** Restores the draft when its message couldn't be saved. */
+export const becomeDraft = (entries: Entries, chatId: ChatId, draftId: string): Entries =>
+  replace(entries, chatId, { kind: 'draft', draftId })

@@ -1,6 +1,0 @@
-export { FocusReplyBoxContext } from './dock-focus.ts'
-export type { QuestionOnShow } from './question-card.tsx'
-export { QuestionDock } from './question-dock.tsx'
-export { useKeepFilledIn } from './use-filled-in.ts'
-export { ReplyNote } from './reply-note.tsx'
-export { ReplyNoteButton } from './reply-note-button.tsx'

@@ -1,9 +1,0 @@
-import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { getDefaultStore } from 'jotai'
-import { ostrelModalAtom } from '../../../../atoms/ostrel-modal.ts'
-
-type Asked = Pick<ChatListRow, 'archived' | 'id' | 'title'>
-
-/** The chat whose deletion the person is asked to confirm. */
-export const deleteChatModalAtom = ostrelModalAtom<Asked>()
-export const askToDeleteChat = ({ archived, id, title }: Asked): void => getDefaultStore().set(deleteChatModalAtom, { archived, id, title })

@@ -1,0 +1,105 @@
+import { Ellipsis } from 'lucide-react'
+import { memo, useState, type ReactNode } from 'react'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { cn } from '../../../kit/tools/cn.ts'
+import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
+import { Button } from '../../../kit/ui/button.tsx'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../kit/ui/dropdown-menu.tsx'
+import { dropdownMenuComponents } from '../../../kit/ui/menu-components.ts'
+import { focusQuietly } from '../../../kit/keyboard-focus/focus-quietly.ts'
+import { EntryIcon, TurnContext } from '../marks.tsx'
+import { actionText } from '../row-words.ts'
+import type { ListedEntry } from '../timeline/timeline.ts'
+import { turnParts, type ModelName } from '../timeline/turn-row.ts'
+import { RowMenu, type RowMenuItem } from './menus.tsx'
+
+export const focusActivityRow = (list: HTMLElement | null) =>
+  list?.querySelector<HTMLElement>('[data-place][tabindex="0"]')?.focus({ preventScroll: true })
+
+type EntryRowProps = {
+  entry: ListedEntry
+  menuOf: (entry: ListedEntry) => readonly RowMenuItem[]
+  modelName: ModelName
+  isOpen: boolean
+  isReached: boolean
+  onOpen: (entry: ListedEntry) => void
+  place: number
+}
+
+/** Memoized so that rows that stay on screen don't render again while the list scrolls. */
+export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuOf, modelName, onOpen, place }: EntryRowProps) {
+  const [wasPointedAt, setPointedAt] = useState(false)
+  const { context, title } = rowOf(entry, modelName)
+  const tabIndex = isReached ? 0 : -1
+  return (
+    <div
+      className={cn('group flex size-full items-center rounded-md', isOpen ? 'bg-brand-soft' : 'hover:bg-accent')}
+      onPointerEnter={() => setPointedAt(true)}
+    >
+      <button
+        aria-expanded={isOpen}
+        className="flex h-full min-w-0 flex-1 items-center gap-3 rounded-md pl-2 text-left -outline-offset-3"
+        data-place={place}
+        onClick={({ currentTarget }) => {
+          // A click doesn't move the focus here by itself, but the arrow keys should continue from this row.
+          if (document.activeElement !== currentTarget) focusQuietly(currentTarget)
+          onOpen(entry)
+        }}
+        tabIndex={tabIndex}
+        type="button"
+      >
+        <span className="grid w-5 shrink-0 place-items-center text-muted-foreground">
+          <EntryIcon entry={entry} />
+        </span>
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium" dir="auto">
+            {title}
+          </span>
+          <span className={cn('block truncate text-xs tabular-nums', isOpen ? 'text-soft-foreground' : 'text-muted-foreground')}>
+            {context}
+            {entry.repeats && `${context ? ' · ' : ''}${entry.repeats.length + 1} times`}
+          </span>
+        </span>
+      </button>
+      <span className="relative flex h-full w-18 shrink-0 items-center justify-end pr-2">
+        <time
+          className={cn(
+            'text-xs tabular-nums group-has-focus-visible:invisible group-hover:invisible group-has-data-[state=open]:invisible',
+            isOpen ? 'text-soft-foreground' : 'text-muted-foreground',
+          )}
+        >
+          {CLOCK_TIME.format(entry.at)}
+        </time>
+        {(isReached || wasPointedAt) && <MoreButton entry={entry} menuOf={menuOf} tabIndex={tabIndex} title={title} />}
+      </span>
+    </div>
+  )
+})
+
+type MoreButtonProps = Pick<EntryRowProps, 'entry' | 'menuOf'> & { tabIndex: number; title: string }
+
+const MoreButton = ({ entry, menuOf, tabIndex, title }: MoreButtonProps) => (
+  <DropdownMenu>
+    <DropdownMenuTrigger asChild>
+      <Button
+        aria-label={`More for ${title}`}
+        className="absolute right-1 opacity-0 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100"
+        size="icon"
+        tabIndex={tabIndex}
+        type="button"
+        variant="ghost"
+      >
+        <Ellipsis size={16} />
+      </Button>
+    </DropdownMenuTrigger>
+    <DropdownMenuContent align="end">
+      <RowMenu {...dropdownMenuComponents} items={menuOf(entry)} />
+    </DropdownMenuContent>
+  </DropdownMenu>
+)
+
+function rowOf(entry: ListedEntry, modelName: ModelName): { context: ReactNode; title: string } {
+  if (entry.kind === 'action') return actionText(entry.action, osConventions())
+  const parts = turnParts(entry.turn, modelName)
+  return { context: <TurnContext parts={parts} />, title: parts.title }
+}

@@ -1,0 +1,76 @@
+import { useStore } from 'jotai'
+import { useEffect, useEffectEvent, useRef } from 'react'
+import type { TabNews } from '../../../shared/browser/asked-tabs.ts'
+import type { DownloadEnd } from '../../../shared/browser/downloads.ts'
+import { nameOf } from '../../../shared/host-path.ts'
+import { fileHref } from '../../../shared/screen-routes.ts'
+import { isSiteGroup, ownerOfHostGroup, pageHrefOf } from '../../../shared/tab-groups.ts'
+import { rpcClient } from '../../common/base/rpc/client.ts'
+import { followStream } from '../../common/base/rpc/follow-stream.ts'
+import { toast } from '../../kit/ui/toast/index.ts'
+import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
+import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
+import { isPersonWriting } from '../../kit/keyboard-focus/person-writes.ts'
+import type { Openers } from '../../common/tabs/openers/openers.ts'
+import { reopenedToAsk } from './hosted-page/hosted-pages.ts'
+import { pageBecameDownload, tabsIn } from '../../common/tabs/model/group-model.ts'
+import { newScreenId } from '../../common/tabs/model/window-tab.ts'
+import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
+import { windowTabsAtom } from '../../common/tabs/window-tabs/window-tabs-atom.ts'
+
+/** Does what pages ask of the window's tabs, such as opening and closing them. Also reports finished downloads. */
+export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAskedPage' | 'openScreen'>): void {
+  const { apply, close } = useWindowTabActions()
+  const appTabs = useStripActions()
+  const store = useStore()
+  const opened = useRef(new Set<string>())
+  /** If the page has a strip tab of its own, that tab closes too. */
+  function closeTab(id: string) {
+    const state = store.get(windowTabsAtom)
+    const group = state.tabs.find((tab) => tab.id === id)?.group
+    const owner = group === undefined ? undefined : ownerOfHostGroup(group)
+    // The page of an HTML file can't close its tab, unless the person was closing that and now agrees.
+    if (owner !== undefined && !reopenedToAsk.delete(id)) return
+    const href = group !== undefined && isSiteGroup(group) && tabsIn(state, group).length === 1 ? pageHrefOf(group) : undefined
+    const inStrip = store.get(appTabsAtom).tabs.find((tab) => tab.id === owner || tab.pathname === href)
+    if (inStrip) appTabs.close(inStrip.id)
+    else close(owner ?? id)
+  }
+  const take = useEffectEvent((news: TabNews) => {
+    switch (news.type) {
+      case 'open':
+        if (news.tabId !== undefined) opened.current.add(news.tabId)
+        // By the time the page has opened it, the person may be writing elsewhere.
+        return openAskedPage({ ...news, background: news.background || isPersonWriting() })
+      case 'close':
+        return closeTab(news.targetId)
+      case 'becameDownload':
+        // Close a tab that was opened only for the download.
+        if (opened.current.has(news.targetId)) return closeTab(news.targetId)
+        return apply((state) => pageBecameDownload(state, news.targetId, newScreenId()))
+      case 'downloadEnded':
+        return tellDownloadEnd(news, (path) => openScreen(fileHref(path), { newTab: true }))
+    }
+  })
+  useEffect(() => {
+    const closed = new AbortController()
+    void followStream({
+      subscribe: (signal) => rpcClient.browser.events.tabs.call(undefined, { signal }),
+      take: (news: TabNews) => take(news),
+      signal: closed.signal,
+    })
+    return () => closed.abort()
+  }, [])
+}
+
+/** Reports the end of a download. A short one is over before anybody sees its progress, and not every page has the downloads button. */
+function tellDownloadEnd({ filename, isRefused, path }: DownloadEnd, open: (path: string) => void): void {
+  if (path === undefined) {
+    const description = isRefused
+      ? `“${filename}” couldn’t be saved in your downloads folder. You may not have access to it, or the disk may be full.`
+      : filename
+    return void toast.error('Couldn’t finish downloading', { description })
+  }
+  // The fixed id keeps one toast, because a page may start any number of downloads.
+  toast('Downloaded', { id: 'downloaded', description: nameOf(path), action: { label: 'Open', onClick: () => open(path) } })
+}

@@ -1,0 +1,39 @@
+import type { WorkElsewhere } from '../use-work-elsewhere.ts'
+import {
+  AlertDialog,
+  AlertDialogAction,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '../../../kit/ui/alert-dialog.tsx'
+import { Button } from '../../../kit/ui/button.tsx'
+
+/** Shown under a chat whose last turn is unfinished on another computer. Only an interrupted one offers to go on here. */
+export const ElsewhereNote = ({ isAtWork, onGoOn, words }: WorkElsewhere & { onGoOn: (() => void) | undefined }) => (
+  <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground" data-slot="elsewhere" role="status">
+    {words}
+    {!isAtWork && onGoOn && (
+      <Button onClick={({ detail: clicks }) => clicks < 2 && onGoOn()} size="sm" type="button">
+        Go on
+      </Button>
+    )}
+  </div>
+)
+
+export const GoOnQuestion = ({ computer, onClose, send }: { computer: string; onClose: () => void; send: () => void }) => (
+  <AlertDialog onOpenChange={(isOpen) => !isOpen && onClose()} open>
+    <AlertDialogContent>
+      <AlertDialogHeader>
+        <AlertDialogTitle>Go on here?</AlertDialogTitle>
+        <AlertDialogDescription>The agent is still at work on {computer}. Here, it may do the same work again.</AlertDialogDescription>
+      </AlertDialogHeader>
+      <AlertDialogFooter>
+        <AlertDialogCancel>Cancel</AlertDialogCancel>
+        <AlertDialogAction onClick={send}>Go on here</AlertDialogAction>
+      </AlertDialogFooter>
+    </AlertDialogContent>
+  </AlertDialog>
+)

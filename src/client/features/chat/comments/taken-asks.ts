@@ -1,0 +1,40 @@
+import { getDefaultStore } from 'jotai'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import type { TakenAsks } from '../transcript/sending/use-conversation-sends.ts'
+import { type AskDestination, isFor, leavingAsksAtom, type StagedAsk, stagedAsksAtom } from '../../../common/comments/staged-asks.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+
+/** Takes the asks for the message that a composer is sending now. Returns undefined if there are none. */
+export function takeAsks(destination: AskDestination, store = getDefaultStore()): TakenAsks | undefined {
+  const taken = store.get(stagedAsksAtom).filter((ask) => isFor(ask, destination) && !store.get(leavingAsksAtom).has(ask.id))
+  const part = asksPart(taken)?.asks
+  if (!part) return undefined
+  const ids = new Set(taken.map(({ id }) => id))
+  const land = () => store.set(leavingAsksAtom, (leaving) => leaving.difference(ids))
+  store.set(leavingAsksAtom, (leaving) => leaving.union(ids))
+  return {
+    part,
+    done() {
+      store.set(stagedAsksAtom, (asks) => asks.filter(({ id }) => !ids.has(id)))
+      land()
+    },
+    giveBack: land,
+  }
+}
+
+/**
+ * The part of a message that lists its asks, in order, or undefined if there are none. The main process adds how the agent can reach each
+ * file.
+ */
+function asksPart(asks: readonly StagedAsk[]): DataParts['asks'] | undefined {
+  if (!asks.length) return undefined
+  return {
+    asks: asks.map(({ context, excerpt, instruction, path, target }) => ({
+      file: { name: nameOf(path), path },
+      target,
+      instruction: instruction.trim(),
+      ...(excerpt && { excerpt }),
+      ...(context && { context }),
+    })),
+  }
+}

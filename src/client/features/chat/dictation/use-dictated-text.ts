@@ -1,0 +1,22 @@
+import { formatNumber } from '../../../kit/tools/format-number.ts'
+import { toast } from '../../../kit/ui/toast/index.ts'
+import { appendDictatedText, appendDictatedTextWithin } from './dictated-text.ts'
+import { useDictation, type DictationSession } from './session/use-dictation.ts'
+
+type DictatedText = { value: string; onChange: (value: string) => void; surface: string; maxLength?: number }
+
+/** Dictation into a plain text field. The words are added to the end of its current text. */
+export const useDictatedText = ({ maxLength, onChange, surface, value }: DictatedText): DictationSession =>
+  useDictation({
+    surface,
+    onText(words, instead) {
+      const whole = appendDictatedText(value, words, instead)
+      if (maxLength === undefined || whole.length <= maxLength) return onChange(whole)
+      const { text, trimmed } = appendDictatedTextWithin(value, words, maxLength)
+      onChange(text)
+      if (trimmed)
+        toast.info('Some of what you said didn’t fit', {
+          description: `This box holds up to ${formatNumber(maxLength)} characters, so the rest was left out.`,
+        })
+    },
+  })

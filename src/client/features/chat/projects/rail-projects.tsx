@@ -1,0 +1,37 @@
+import { useQuery } from '@tanstack/react-query'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { useAtomValue } from 'jotai'
+import { chatListOptions } from '../../../common/chats/chat-list-options.ts'
+import { cn } from '../../../kit/tools/cn.ts'
+import { projectColor, projectTint } from './state/project-colors.ts'
+import { byNewestChat, inUse, useProjects } from './state/projects-query.ts'
+import { chatFiltersAtom } from '../list/filters.ts'
+import { ProjectMark } from './mark/project-mark.tsx'
+import { useProjectPlaces } from './open-project.ts'
+
+const MOST_SHOWN = 5
+const NONE: ChatListRow[] = []
+
+/** The active projects, in the order in which they were created, so that icons don't move while the person works. */
+export function RailProjects() {
+  const projects = useProjects()
+  const { data: chats = NONE } = useQuery(chatListOptions)
+  const { project: current } = useAtomValue(chatFiltersAtom)
+  const { openProject } = useProjectPlaces()
+  return byNewestChat(inUse(projects), chats)
+    .slice(0, MOST_SHOWN)
+    .toSorted((one, other) => one.created - other.created)
+    .map((project) => (
+      <button
+        aria-label={project.name}
+        aria-pressed={project.id === current}
+        className={cn('tint rounded-md', project.id === current && 'ring-2 ring-tint')}
+        key={project.id}
+        onClick={() => openProject(project.id)}
+        style={projectTint(projectColor(project))}
+        type="button"
+      >
+        <ProjectMark project={project} size="rail" />
+      </button>
+    ))
+}

@@ -1,0 +1,6 @@
+export { FocusReplyBoxContext } from './dock-focus.ts'
+export type { QuestionOnShow } from './question-card.tsx'
+export { QuestionDock } from './question-dock.tsx'
+export { useKeepFilledIn } from './use-filled-in.ts'
+export { ReplyNote } from '../../../../kit/ui/reply-note.tsx'
+export { ReplyNoteButton } from '../../../../kit/ui/reply-note-button.tsx'

@@ -1,0 +1,206 @@
+import { ORPCError } from '@orpc/client'
+import { useMutation } from '@tanstack/react-query'
+import { File, Folder } from 'lucide-react'
+import { useContext, useEffect, useRef, type KeyboardEvent } from 'react'
+import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
+import { displayPath } from '../../../../../shared/host-path.ts'
+import { api } from '../../../../common/base/bridge-api.ts'
+import { cn } from '../../../../kit/tools/cn.ts'
+import { useQuestionGuard } from '../../../../kit/tools/question-guard.ts'
+import { quotedReason } from '../../../../kit/tools/quoted-reason.ts'
+import { rpcClient } from '../../../../common/base/rpc/client.ts'
+import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
+import { toast } from '../../../../kit/ui/toast/index.ts'
+import { useTaskTitlesOf } from '../../../../common/chats/tasks-query.ts'
+import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
+import { AnswerButton } from './answer-button.tsx'
+import { askingTasks, cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
+import { MacAppIcon } from './mac-app-icon.tsx'
+
+type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
+const NOT_NOW: Answer = { decision: 'declined', label: 'Not now', variant: 'ghost' }
+const ANSWERS: Answer[] = [
+  { decision: 'allowed', label: 'Allow', variant: 'brand' },
+  { decision: 'always', label: 'Always allow', variant: 'outline' },
+  NOT_NOW,
+]
+/** A page asks the person to do something themselves, such as signing in. */
+const PAGE_ANSWERS: Answer[] = [
+  { decision: 'allowed', label: 'Done', variant: 'brand' },
+  { decision: 'declined', label: 'Skip', variant: 'ghost' },
+]
+
+/**
+ * While the card has the focus, its buttons show the number keys that press them. The numbers aren't part of the buttons' accessible names.
+ */
+const NUMBERED =
+  "[counter-reset:answer] [&>button]:[counter-increment:answer] group-focus-within/ask:[&>button]:before:mr-0.5 group-focus-within/ask:[&>button]:before:text-xs group-focus-within/ask:[&>button]:before:opacity-70 group-focus-within/ask:[&>button]:before:content-[counter(answer)_/_'']"
+
+const NOT_SAVED = 'Couldn’t save your answer'
+/** The ask was already answered elsewhere. Its card disappears, and can't show an error itself. */
+const isAnswered = (error: Error) => error instanceof ORPCError && (error.code === 'NOT_FOUND' || error.code === 'CONFLICT')
+
+export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; chatId: ChatId; place?: string }) {
+  const { away, answerable, failed, kind, status, target } = ask
+  const onError = (error: Error) => {
+    if (isAnswered(error)) toast.error(NOT_SAVED, { description: error.message, cause: error })
+  }
+  const answering = useMutation(rpcClient.workspace.asks.answerPermission.mutationOptions({ onError }))
+  const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
+  const refused = [answering.error, looking.error].find((error) => error && !isAnswered(error))
+  const trouble = failed?.message ?? (refused && (reasonOf(refused) || `${NOT_SAVED}.`))
+  // Until the answer has been carried out, show which one was given. Then the card disappears, or says what the system does or what failed.
+  const given =
+    answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered && !failed)
+      ? answering.variables?.decision
+      : undefined
+  const folder = kind === 'folder' ? folderPlace(target, api?.homeDir) : undefined
+  const FolderOrFile = ask.isFile ? File : Folder
+  const where = folder ? folder.trail : ask.page?.url
+  const title = (kind === 'page' && ask.askers.find((asker) => asker.title)?.title) || cardTitle(ask, folder?.name ?? target)
+  const answers = kind === 'page' ? PAGE_ANSWERS : status === 'open' ? ANSWERS : [NOT_NOW]
+  const reason = status === 'open' ? quotedReason(ask.askers.findLast((asker) => asker.reason?.trim())?.reason) : ''
+  const tasks = useTaskTitlesOf(ask.askers.map(({ sessionId }) => ({ chat: chatId, task: sessionId })))
+  const asking = askingTasks(ask.askers.flatMap(({ sessionId }) => tasks[sessionId] ?? []))
+  const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
+
+  const { buttons, onKeyDown } = useAnswersByKey()
+  const card = useRef<HTMLDivElement>(null)
+  useQuestionGuard(card, status)
+
+  return (
+    <div
+      aria-label={title}
+      className="group/ask flex min-h-0 flex-col"
+      data-slot="permission-ask"
+      onKeyDown={onKeyDown}
+      ref={card}
+      role="group"
+    >
+      {/* Only this part scrolls, so that the buttons stay visible. */}
+      <div className="min-h-12 overflow-y-auto overscroll-contain">
+        <div className="flex items-baseline gap-2">
+          <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
+          {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
+        </div>
+        {asking && <p className="mt-0.5 text-xs wrap-anywhere text-muted-foreground">{asking}</p>}
+        <div className="mt-3 flex min-w-0 items-center gap-2.5">
+          {folder ? (
+            <FolderOrFile
+              absoluteStrokeWidth
+              aria-hidden
+              className="shrink-0 fill-current/22 text-(--fs-file-icon-teal)"
+              size={28}
+              strokeWidth={1.5}
+            />
+          ) : (
+            kind === 'app' && <MacAppIcon app={target} />
+          )}
+          <div className="min-w-0">
+            <div className="truncate text-sm font-medium">{folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target)}</div>
+            {where && (
+              <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
+                {where}
+              </div>
+            )}
+            {ask.leadsTo && (
+              <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {displayPath(ask.leadsTo, api?.homeDir)}</div>
+            )}
+          </div>
+        </div>
+        {reason && <p className="mt-3 text-sm text-pretty wrap-anywhere">{reason}</p>}
+        {line && <p className="mt-3 text-sm text-pretty text-soft-foreground">{line}</p>}
+        {ask.programs?.length ? (
+          <p className="mt-1 text-sm text-soft-foreground">
+            It blocked {ask.programs.join(', ')}. When you allow that, Windows asks you once more.
+          </p>
+        ) : null}
+        {away && (
+          <p className="mt-2 text-xs text-muted-foreground">
+            You answered from {away.by} while {ask.here ? 'this computer' : ask.computer} was away, so it’s asking again.
+          </p>
+        )}
+        {trouble && (
+          <p className="mt-2 text-sm wrap-anywhere text-destructive-ink" role="alert">
+            {trouble}
+          </p>
+        )}
+      </div>
+      {answerable ? (
+        <div className={cn('mt-3.5 flex shrink-0 flex-wrap items-center gap-2', NUMBERED)} ref={buttons}>
+          {status !== 'open' && status !== 'macos-asking' && (
+            <AnswerButton onClick={() => looking.mutate({ id: chatId, askId: ask.id })} pending={looking.isPending}>
+              {status === 'windows-blocked' ? 'Allow' : 'Check again'}
+            </AnswerButton>
+          )}
+          {answers.map(({ decision, label, variant }) => (
+            <AnswerButton
+              className={variant === 'ghost' ? 'ml-auto' : undefined}
+              held={given !== undefined}
+              key={decision}
+              onClick={() => answering.mutate({ id: chatId, askId: ask.id, decision })}
+              pending={given === decision}
+              variant={variant}
+            >
+              {label}
+            </AnswerButton>
+          ))}
+        </div>
+      ) : (
+        <div className="mt-3 flex shrink-0 items-center gap-2 text-sm text-muted-foreground" ref={buttons}>
+          <p className="grow">{elsewhereLine(ask)}</p>
+          {status === 'open' && !ask.answered && (
+            <AnswerButton
+              onClick={() => answering.mutate({ id: chatId, askId: ask.id, decision: 'declined' })}
+              pending={given !== undefined}
+              variant="ghost"
+            >
+              Not now
+            </AnswerButton>
+          )}
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** A number may also be the start of a reply. It counts as an answer only if nothing else is typed within this time. */
+const ANSWERS_AFTER_MS = 600
+
+/**
+ * Keys answer the card only while it has the focus: a number presses its button. Any other text is meant for the agent, and goes to the
+ * reply box.
+ */
+function useAnswersByKey() {
+  const buttons = useRef<HTMLDivElement>(null)
+  const focusReplyBox = useContext(FocusReplyBoxContext)
+  const held = useRef<{ number: string; timer: ReturnType<typeof setTimeout> }>(undefined)
+  const letGo = () => {
+    const number = held.current?.number
+    clearTimeout(held.current?.timer)
+    held.current = undefined
+    return number
+  }
+  useEffect(() => () => clearTimeout(held.current?.timer), [])
+  const onKeyDown = ({ altKey, ctrlKey, key, metaKey, repeat }: KeyboardEvent) => {
+    if (repeat || key === 'Shift') return
+    const number = letGo()
+    if (altKey || ctrlKey || metaKey || Array.from(key).length !== 1 || (key === ' ' && number === undefined)) return
+    if (number === undefined && /^[1-9]$/.test(key)) {
+      const button = buttons.current?.querySelectorAll('button')[Number(key) - 1]
+      button?.focus()
+      const press = () => {
+        letGo()
+        button?.click()
+      }
+      held.current = { number: key, timer: setTimeout(press, ANSWERS_AFTER_MS) }
+      return
+    }
+    // Focus the reply box first, so that this key types into it.
+    focusReplyBox()
+    if (number !== undefined) queueMicrotask(() => document.execCommand('insertText', false, number))
+  }
+  return { buttons, onKeyDown }
+}

@@ -1,0 +1,71 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
+import { isTypingTarget } from '../../../../kit/tools/is-typing-target.ts'
+import { selectSurface } from '../../../../kit/tools/select-surface.ts'
+import { toast } from '../../../../kit/ui/toast/index.ts'
+import { useScrollOwner } from '../message-scroller/index.ts'
+import { selectedTurns, selectedText, type SelectedTurns } from './selected-turns.ts'
+import type { PlacedTurn } from './transcript-layout.ts'
+
+type WholeCopiesOptions = {
+  hasOlder: boolean
+  /** Loads all turns from a message on. */
+  loadThrough: (messageId: string) => Promise<unknown>
+  turns: readonly PlacedTurn[]
+}
+
+/** Lets the person select and copy all or part of a transcript, although only few of its turns are drawn. */
+export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOptions): void {
+  const owner = useScrollOwner()
+  /** A selection to copy once all older turns have loaded. */
+  const awaited = useRef<SelectedTurns>(undefined)
+
+  const words = (selected: SelectedTurns) => {
+    const { content } = owner.elements()
+    const rowOf = (id: string) => content?.querySelector(`[data-message-id="${CSS.escape(id)}"]`)
+    const isFoldOpen = (id: string) => Boolean(content?.querySelector(`[data-transcript-row="worked:${CSS.escape(id)}"] > [data-open]`))
+    // The messages that a task received from its chat may be folded away as a whole.
+    const shown = turns.flatMap(({ turn }) => (!turn.inherited || rowOf(turn.id) ? turn : []))
+    return selectedText(selected, shown, isFoldOpen)
+  }
+  const copy = useEffectEvent((event: ClipboardEvent) => {
+    const { content } = owner.elements()
+    if (!content || isTypingTarget(event.target)) return
+    const selection = getSelection()
+    const gaps = Array.from(content.querySelectorAll(':scope > [data-turn-gap]'))
+    const isDrawn = !gaps.some((gap) => selection?.containsNode(gap, true))
+    const selected = selectedTurns(content)
+    const isAwaited = hasOlder && selected !== undefined && selected.after === undefined
+    if (!selected || (isDrawn && !isAwaited)) return
+    event.preventDefault()
+    if (!isAwaited) return event.clipboardData?.setData('text/plain', words(selected))
+    awaited.current = selected
+    loadThrough('').catch((cause: unknown) => {
+      awaited.current = undefined
+      failed(cause)
+    })
+  })
+  const copyAwaited = useEffectEvent(() => {
+    if (awaited.current) navigator.clipboard.writeText(words(awaited.current)).catch(failed)
+    awaited.current = undefined
+  })
+  useEffect(() => {
+    if (!hasOlder) copyAwaited()
+  }, [hasOlder])
+
+  useEffect(() => {
+    const { viewport } = owner.elements()
+    const onKeyDown = (event: KeyboardEvent) => {
+      const isSelectAll = commandKeyHeld(event) && event.key.toLowerCase() === 'a' && !event.shiftKey && !event.altKey
+      if (isSelectAll && !isTypingTarget(event.target) && selectSurface()) event.preventDefault()
+    }
+    viewport?.addEventListener('copy', copy)
+    viewport?.addEventListener('keydown', onKeyDown)
+    return () => {
+      viewport?.removeEventListener('copy', copy)
+      viewport?.removeEventListener('keydown', onKeyDown)
+    }
+  }, [owner])
+}
+
+const failed = (cause: unknown) => toast.error('Couldn’t copy the chat', { description: 'Nothing was copied. Try again.', cause })

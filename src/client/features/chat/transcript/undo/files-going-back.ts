@@ -1,0 +1,72 @@
+import { formatNumber } from '../../../../kit/tools/format-number.ts'
+import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
+
+type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
+type Stays = { name: string; reason: string; opens?: string }
+type Replied = { back: readonly GoesBack[]; isUndone: boolean; meanwhile?: readonly GoesBack[]; stay: readonly Stays[] }
+
+/** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
+export function filesGoingBack(replies: readonly Replied[]) {
+  const back = whole(replies.flatMap((reply) => reply.back))
+  // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
+  const names = new Set(back.map(({ file }) => nameOf(file)))
+  const stay = Map.groupBy(
+    replies.flatMap((reply) => reply.stay).filter(({ name }) => !names.has(name)),
+    ({ reason }) => reason,
+  )
+  return {
+    back,
+    /** What may be somebody else's doing. */
+    meanwhile: whole(replies.flatMap((reply) => reply.meanwhile ?? [])),
+    isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
+    stay: Array.from(stay, ([reason, files]) => ({
+      reason,
+      files: Array.from(new Map(files.map(({ name, opens }) => [opens ?? name, { name, ...(opens !== undefined && { opens }) }])).values()),
+    })),
+  }
+}
+
+function whole(all: readonly GoesBack[]): GoesBack[] {
+  // If several replies changed a file, it returns to its state before the earliest one.
+  const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
+  const folders = new Set(each.map(({ file }) => folderOf(file)))
+  // A new folder is removed together with its content.
+  const byName = (one: string, other: string) => one.localeCompare(other, undefined, { numeric: true })
+  return each
+    .filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
+    .toSorted((one, other) => byName(folderOf(one.file), folderOf(other.file)) || byName(nameOf(one.file), nameOf(other.file)))
+}
+
+export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
+  if (isUndone) return 'Changes undone'
+  if (!back.length) return 'Undo changes'
+  const folders = back.filter(({ isFolder }) => isFolder).length
+  const things = folders === 0 ? 'file' : folders === back.length ? 'folder' : 'item'
+  return `Undo ${formatNumber(back.length)} ${things}${back.length === 1 ? '' : 's'}`
+}
+
+type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }
+
+/** Undoes the changes of several replies, one after the other. A failure doesn't stop the rest. If all fail, throws the first error. */
+export async function undoEach<Reply extends Replied>(
+  replies: readonly Reply[],
+  { reasonOf, undo }: { reasonOf: (cause: unknown) => string; undo: (reply: Reply) => Promise<Undone> },
+): Promise<Undone> {
+  const all: Undone = { refused: [], restored: [], trashed: [] }
+  const failures: unknown[] = []
+  for (const reply of replies) {
+    try {
+      const { refused, restored, trashed } = await undo(reply)
+      all.refused.push(...refused)
+      all.trashed.push(...trashed)
+      // Several replies may have changed the same file, which is then restored step by step.
+      all.restored.push(...restored.filter((name) => !all.restored.includes(name)))
+    } catch (cause) {
+      failures.push(cause)
+      const reason = reasonOf(cause) || 'It couldn’t be put back.'
+      all.refused.push(...reply.back.map(({ file }) => ({ name: nameOf(file), reason })))
+    }
+  }
+  if (failures.length && !all.restored.length && !all.trashed.length) throw failures[0]
+  return all
+}

@@ -1,0 +1,84 @@
+import { useEffect, useRef } from 'react'
+import { cn } from '../../kit/tools/cn.ts'
+import { Delayed } from '../../kit/ui/delayed.tsx'
+import { FuzzyHighlight } from '../../kit/ui/fuzzy-highlight.tsx'
+import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
+import type { CommandMenuSelection } from './menu-selection.ts'
+
+/** Shorter words find nothing yet when searching on a site. */
+const SHORTEST_BANG_WORDS = 3
+
+type CommandMenuListProps = {
+  className?: string
+  /** Set when the words are for a site's own search. */
+  isBang?: boolean
+  itemClassName?: string
+  listId: string
+  rows: readonly CommandMenuRow[]
+  selection: CommandMenuSelection
+  words: string
+}
+
+/** The command menu's results. The list always fills its space, so that nothing jumps while the person types. */
+export function CommandMenuList(props: CommandMenuListProps) {
+  const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
+  const list = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
+  }, [selection.id])
+  const saysNothing = !rows.length && !(isBang && words.length < SHORTEST_BANG_WORDS)
+  return (
+    <div
+      aria-label="Suggestions"
+      className={cn('h-80 min-h-0 scroll-py-1 overflow-x-hidden overflow-y-auto overscroll-contain p-1', className)}
+      id={listId}
+      ref={list}
+      role="listbox"
+    >
+      {saysNothing && (
+        <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">
+          {words ? `Nothing matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>}
+        </p>
+      )}
+      <div key={words} role="presentation">
+        {rows.map((row, index) =>
+          row.type === 'heading' ? (
+            <div className="px-2 pt-2.5 pb-1 text-xs font-medium text-muted-foreground first:pt-1.5" key={row.id} role="presentation">
+              {row.label}
+            </div>
+          ) : (
+            <ItemRow className={itemClassName} id={`${listId}-${index}`} item={row} key={row.id} selection={selection} />
+          ),
+        )}
+      </div>
+    </div>
+  )
+}
+
+type ItemRowProps = { className?: string; id: string; item: CommandMenuItem; selection: CommandMenuSelection }
+
+const ItemRow = ({ className, id, item, selection }: ItemRowProps) => (
+  <div
+    aria-selected={item.id === selection.id}
+    className={cn(
+      'flex h-7 cursor-default items-center gap-2 rounded-sm px-2 select-none aria-selected:bg-accent [&_svg]:shrink-0 [&>svg]:text-muted-foreground',
+      className,
+    )}
+    id={id}
+    onClick={() => selection.choose(item)}
+    // Keep the focus in the field.
+    onMouseDown={(event) => event.preventDefault()}
+    // Pointer movement rather than entering, so that a row doesn't get selected by scrolling under a resting pointer.
+    onPointerMove={() => item.id !== selection.id && selection.select(item.id)}
+    role="option"
+  >
+    {item.icon}
+    {/* A long path is shortened before the name is. */}
+    <span className={cn('truncate', item.detail ? 'max-w-7/10 shrink-0' : 'min-w-0')}>
+      <FuzzyHighlight ranges={item.ranges} text={item.label} />
+    </span>
+    {item.detail && <span className="min-w-0 truncate text-xs text-muted-foreground">{item.detail}</span>}
+    {item.dot}
+    {item.trailing && <span className="ml-auto flex shrink-0 items-center gap-1.5">{item.trailing}</span>}
+  </div>
+)

@@ -1,0 +1,44 @@
+import { useEffect, useId, useRef, useState } from 'react'
+import { cn } from '../../kit/tools/cn.ts'
+import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
+import { CommandMenuList } from './command-menu-list.tsx'
+import { registerInPageCommandMenu } from './command-menu-open.ts'
+import { useMenuSelection } from './menu-selection.ts'
+import { useInbox } from '../chat/inbox.ts'
+import { useCommandMenuRows } from './use-command-menu-rows.tsx'
+
+/** The command menu, as part of a new tab. Whatever is chosen replaces the tab. */
+export function NewTabPage({ className }: { className?: string }) {
+  const listId = useId()
+  const [words, setWords] = useState('')
+  const field = useRef<HTMLInputElement>(null)
+  const { rows } = useCommandMenuRows(words, (open) => open(), { hasChatsBeside: useInbox().isOpen })
+  const selection = useMenuSelection(rows, words, ({ run }) => run())
+  // Don't highlight a row while the person is writing to a chat.
+  const [isUsed, setUsed] = useState(false)
+  const shown = isUsed ? selection : { ...selection, id: undefined }
+  useEffect(() => registerInPageCommandMenu({ element: () => field.current, focus: () => field.current?.select() }), [])
+  return (
+    <section
+      aria-label={COMMAND_MENU_PLACEHOLDER}
+      className={cn('overflow-clip rounded-xl bg-card text-sm shadow-sm', className)}
+      data-slot="new-tab-page"
+      onBlur={() => setUsed(false)}
+      onFocus={() => setUsed(true)}
+      onPointerEnter={() => setUsed(true)}
+      onPointerLeave={({ currentTarget }) => setUsed(currentTarget.contains(document.activeElement))}
+    >
+      <CommandMenuField
+        containerClassName="border-b border-border"
+        listId={listId}
+        onValueChange={setWords}
+        placeholder={COMMAND_MENU_PLACEHOLDER}
+        ref={field}
+        rows={rows}
+        selection={shown}
+        value={words}
+      />
+      <CommandMenuList className="h-50" listId={listId} rows={rows} selection={shown} words={words} />
+    </section>
+  )
+}

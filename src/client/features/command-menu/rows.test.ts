@@ -1,0 +1,106 @@
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { Folder, Globe } from 'lucide-react'
+import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
+import { expect, test } from 'vitest'
+import { SETTINGS_INDEX } from '../../common/settings/settings-index.ts'
+import { settingsNamed } from '../settings/search/other-words.ts'
+import { isItem } from './menu-row.ts'
+import { menuRows, type MenuSources } from './rows.tsx'
+import { settingsTabsFor } from '../settings/use-settings-tabs.ts'
+
+const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
+const actions = { clearBrowsingData() {}, goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {}, runCommand() {} }
+const sources: MenuSources = {
+  chats: [
+    chat('Travel plans', { working: true, unread: true }),
+    chat('Old travel plans', { archived: true, starred: true }),
+    chat('Sort the files', { project: 'home', unread: true }),
+  ],
+  places: [
+    { id: 'files', label: 'Files', icon: Folder },
+    { id: 'browser', label: 'Browser', icon: Globe },
+  ],
+  pages: [{ url: 'https://www.rail.example/plans/', title: 'Train times' }, { url: 'https://plans.example/' }],
+  apps: [{ slug: 'plans', name: 'Floor plans' }],
+  screens: [{ href: '/activity', title: 'Activity', icon: null }],
+  settingsTabs: settingsTabsFor(false).map((name) => ({ name })),
+  files: [
+    { path: '/srv/choir/Floor.pdf', name: 'Floor.pdf' },
+    { path: '/srv/.tesselwick/chats/Travel plans/attachments/Ticket.pdf', name: 'Ticket.pdf' },
+    { path: '/srv/.tesselwick/drafts/2027-01-12/Map.pdf', name: 'Map.pdf' },
+  ],
+  commands: [{ id: 'Help/Keyboard Shortcuts', label: 'Keyboard Shortcuts' }],
+  findSettings: (words) => settingsNamed(SETTINGS_INDEX, words),
+}
+const found = (words: string) => menuRows(words, sources, actions).filter(isItem)
+
+test('each kind of result is found by what it shows, and pages also by their address', () => {
+  expect(found('plans').map(({ detail, id, label }) => [id, label, detail])).toEqual([
+    ['chat:Travel plans', 'Travel plans', undefined],
+    ['chat:Old travel plans', 'Old travel plans', 'Archived'],
+    ['page:https://plans.example/', 'plans.example', undefined],
+    ['page:https://www.rail.example/plans/', 'Train times', 'rail.example/plans'],
+    ['app:plans', 'Floor plans', undefined],
+  ])
+  // For a working chat, only the title shows its state.
+  expect(found('plans').map(({ dot, trailing }) => [Boolean(dot), Boolean(trailing)])).toContainEqual([false, true])
+  expect(found('sort')[0].dot).toBeTruthy()
+  expect(found('travel')[0].dot).toBeUndefined()
+  expect([found('sort')[0].trailing, found('travel')[0].trailing].map(Boolean)).toEqual([true, false])
+})
+
+test('a place whose name is being typed comes before chats that only contain the word', () => {
+  expect(found('files').map(({ id }) => id)).toEqual(['place:files', 'chat:Sort the files', 'settings:Permissions:place:appFiles'])
+  expect(found('providers').map(({ detail, id }) => [id, detail])).toEqual([['settings:Providers', 'Settings']])
+  expect(settingsTabsFor(false)).not.toContain('Developer')
+  expect(found('browsing').map(({ label }) => label)).toEqual(['Clear browsing data'])
+  expect(
+    found('activity')
+      .map(({ id }) => id)
+      .slice(0, 2),
+  ).toEqual(['screen:/activity', 'settings:Activity'])
+})
+
+test.each([
+  ['choir.example/tour', ['site:https://choir.example/tour']],
+  ['https://plans.example', ['site:https://plans.example/']],
+  ['plans.example', ['page:https://plans.example/']],
+  ['3.5', []],
+  ['file:///home/notes', []],
+])('a typed web address opens, even if it was never visited: %s', (words, ids) => {
+  expect(found(words).map(({ id }) => id)).toEqual(ids)
+})
+
+test.each([
+  ['floor.', 'Floor.pdf', '/srv/choir'],
+  ['ticket', 'Ticket.pdf', 'Chat › Travel plans'],
+  ['map.', 'Map.pdf', 'Not sent yet'],
+  ['dark', 'Theme', 'Settings › General'],
+  ['shortcuts', 'Keyboard Shortcuts', undefined],
+])('%j finds a file, a single setting or a command', (words, label, detail) => {
+  expect(found(words).map((row) => [row.label, row.detail])).toContainEqual([label, detail])
+})
+
+test('next to the inbox, the menu lists files and pages instead of the same chats', () => {
+  const rows = menuRows('', { ...sources, hasChatsBeside: true }, actions).filter(isItem)
+  expect(rows.map(({ label }) => label)).toEqual(['Floor.pdf', 'Ticket.pdf', 'Map.pdf', 'Train times', 'plans.example'])
+})
+
+test('before anything is typed, recent chats are listed', () => {
+  expect(found(' ').map(({ label }) => label)).toEqual(['Travel plans', 'Sort the files'])
+})
+
+test('one of 10,000 chats is found in less than half a frame, whatever part of its name was typed', () => {
+  const titles = ['Letter to the landlord', 'Choir tour budget', 'Soup for eleven people', 'Train to Gothenburg']
+  const many = { ...sources, chats: Array.from({ length: 10_000 }, (_, number) => chat(`${titles[number % 4]}, number ${number}`)) }
+  const typed = Array.from('choir number 9877', (_, end) => 'choir number 9877'.slice(0, end + 1))
+  const once = (words: string) => {
+    const began = workedMs()
+    menuRows(words, many, actions)
+    return workedMs() - began
+  }
+  // The fastest of several runs, because other programs on the computer don't matter here.
+  const slowest = Math.max(...typed.map((words) => Math.min(...Array.from({ length: 9 }, () => once(words)))))
+  expect(menuRows('choir number 9877', many, actions).filter(isItem)[0].label).toBe('Choir tour budget, number 9877')
+  expect(slowest).toBeLessThan(1000 / 60 / 2)
+})

@@ -1,0 +1,302 @@
+import { AppWindow, Bug, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ReactNode } from 'react'
+import { displayPath, folderOf } from '../../../shared/host-path.ts'
+import type { MenuCommand } from '../../../shared/menus.ts'
+import { chatHref, fileHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { api } from '../../common/base/bridge-api.ts'
+import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../kit/find/fuzzy-match.ts'
+import { formatAccelerator } from '../../kit/tools/format-accelerator.ts'
+import type { SettingsEntry } from '../../common/settings/settings-index.ts'
+import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
+import { siteFromWords } from '../../common/links/site-from-words.ts'
+import { whenDrawn } from '../../kit/ui/late.tsx'
+import { Favicon } from '../../common/links/site-icon.tsx'
+import { chatDotOf } from '../chat/list/row/row-marks.tsx'
+import { RowProject } from '../chat/projects/late-projects.ts'
+import type { Place } from '../../common/screen-names/places.ts'
+import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
+import type { MenuApp, MenuDebugPage, MenuFile, MenuPage } from './services.ts'
+
+const MOST_CHATS = 12
+const MOST_PAGES = 5
+const MOST_APPS = 5
+const MOST_FILES = 5
+const MOST_SETTINGS = 4
+const MOST_COMMANDS = 4
+const RECENT_CHATS = 8
+const RECENT_FILES = 4
+const RECENT_PAGES = 4
+
+const FileTypeIcon = whenDrawn(async () => (await import('../../common/file-visuals/file-type-icon.tsx')).FileTypeIcon)
+
+/** A screen that has no place in the rail. */
+type MenuScreen = { href: string; title: string; icon: ReactNode }
+
+export type MenuActions = {
+  clearBrowsingData: () => void
+  goToPlace: (place: Place) => void
+  openPage: (url: string) => void
+  openScreen: (href: string) => void
+  /** Opens a page of Settings, or one of its rows. */
+  openSettings: (tab: SettingsTab, mark?: string) => void
+  runCommand: (id: string) => void
+}
+
+export type MenuSources = {
+  /** Newest first. */
+  chats: readonly ChatListRow[]
+  places: readonly { id: Place; label: string; icon: LucideIcon }[]
+  apps?: readonly MenuApp[]
+  commands?: readonly MenuCommand[]
+  debugPages?: readonly MenuDebugPage[]
+  files?: readonly MenuFile[]
+  /** Finds single settings by the words. */
+  findSettings?: (words: string) => readonly SettingsEntry[]
+  /** Set when recent chats are already shown next to the menu. */
+  hasChatsBeside?: boolean
+  pages?: readonly MenuPage[]
+  screens?: readonly MenuScreen[]
+  settingsTabs?: readonly { name: SettingsTab }[]
+}
+
+/** The rows that the menu finds for the words. Without words, it offers recent chats. */
+export function menuRows(words: string, sources: MenuSources, actions: MenuActions): CommandMenuRow[] {
+  const { apps = [], chats, commands = [], debugPages = [], files = [], pages = [], places, screens = [], settingsTabs = [] } = sources
+  if (!words.trim() && sources.hasChatsBeside) {
+    return [
+      ...group(
+        'Recent files',
+        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, { actions, chats })),
+      ),
+      ...group(
+        'Recent pages',
+        pages.slice(0, RECENT_PAGES).map((item) => pageRow({ item }, actions)),
+      ),
+    ]
+  }
+  if (!words.trim()) {
+    const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
+    return group(
+      'Recent chats',
+      recent.map((item) => chatRow({ item }, actions)),
+    )
+  }
+  const goTo = [
+    ...nameMatch(places, labelOf, words).map((match) => placeRow(match, actions)),
+    ...nameMatch(screens, titleOf, words).map((match) => screenRow(match, actions)),
+    ...nameMatch(settingsTabs, nameOf, words).map((match) => settingsRow(match, actions)),
+  ]
+  const shownPlaces = group('Go to', goTo)
+  const found = [
+    ...group(
+      'Chats',
+      nameMatch(chats, titleOf, words, MOST_CHATS).map((match) => chatRow(match, actions)),
+    ),
+    ...group(
+      'Files',
+      nameMatch(files, nameOf, words, MOST_FILES).map((match) => fileRow(match, { actions, chats })),
+    ),
+    ...group(
+      'Pages',
+      fuzzyMatch(pages, pageFields, words, MOST_PAGES).map((match) => pageRow(match, actions)),
+    ),
+    ...group(
+      'Apps',
+      nameMatch(apps, nameOf, words, MOST_APPS).map((match) => appRow(match, actions)),
+    ),
+    ...group(
+      'Debug pages',
+      nameMatch(debugPages, labelOf, words).map((match) => debugRow(match, actions)),
+    ),
+  ]
+  const settings = (sources.findSettings?.(words) ?? []).slice(0, MOST_SETTINGS)
+  const does = [
+    ...group(
+      'Settings',
+      settings.map((entry) => settingRow(entry, actions)),
+    ),
+    ...group(
+      'Commands',
+      nameMatch(commands, labelOf, words, MOST_COMMANDS).map((match) => commandRow(match, actions)),
+    ),
+  ]
+  // If the words begin a place's name, the place comes first. If they only match somewhere in it, the person's own things come first.
+  const isNamed = goTo.some(({ label }) => label.toLowerCase().startsWith(words.trim().toLowerCase()))
+  const clearing = group(
+    'Browser',
+    nameMatch(CLEARING, labelOf, words).map((match) => clearingRow(match, actions)),
+  )
+  const rows = isNamed ? [...shownPlaces, ...found, ...does, ...clearing] : [...found, ...shownPlaces, ...does, ...clearing]
+  return [...rows, ...typedSite(words.trim(), rows, actions)]
+}
+
+const CLEARING = [{ label: 'Clear browsing data' }]
+
+const group = (label: string, items: CommandMenuItem[]): CommandMenuRow[] =>
+  items.length ? [{ type: 'heading', id: `heading:${label}`, label }, ...items] : []
+
+// Defined once each, because the search caches a list's texts by the function that returns them.
+const titleOf = ({ title }: { title: string }) => [title]
+const nameOf = ({ name }: { name: string }) => [name]
+const labelOf = ({ label }: { label: string }) => [label]
+const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(url)] : [bareAddress(url)])
+
+/** An address as rows show it. */
+const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
+
+function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
+  const mark = chatDotOf(chat, 'one')
+  return {
+    type: 'item',
+    id: `chat:${chat.id}`,
+    label: chat.title,
+    ranges,
+    icon: <MessageCircle size={16} />,
+    ...(chat.archived && { detail: 'Archived' }),
+    ...(mark && mark !== 'working' && { dot: <Dot mark={mark} /> }),
+    ...((chat.project !== undefined || chat.starred) && { trailing: <ChatMarks chat={chat} /> }),
+    run: () => openScreen(chatHref(chat.id)),
+  }
+}
+
+const ChatMarks = ({ chat: { project, starred } }: { chat: ChatListRow }) => (
+  <>
+    {project !== undefined && <RowProject isNamed project={project} />}
+    {starred && <Star aria-label="Starred" className="fill-current text-muted-foreground" role="img" size={14} />}
+  </>
+)
+
+/** The page at a typed address, unless it was already found. Comes last, because a file's name can look like an address. */
+function typedSite(words: string, found: readonly CommandMenuRow[], { openPage }: MenuActions): CommandMenuItem[] {
+  const url = Number.isNaN(Number(words)) ? siteFromWords(words)?.url : undefined
+  if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []
+  return [
+    {
+      type: 'item',
+      id: `site:${url}`,
+      label: bareAddress(url),
+      detail: 'On the web',
+      icon: <Globe size={16} />,
+      run: () => openPage(url),
+    },
+  ]
+}
+
+function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pick<MenuActions, 'openPage'>): CommandMenuItem {
+  const address = bareAddress(page.url)
+  return {
+    type: 'item',
+    id: `page:${page.url}`,
+    label: page.title || address,
+    ranges,
+    icon: <Favicon fallback={<Globe size={16} />} hasTooltip={false} url={page.url} />,
+    ...(page.title && { detail: address }),
+    run: () => openPage(page.url),
+  }
+}
+
+type FileRowServices = { actions: Pick<MenuActions, 'openScreen'>; chats: readonly ChatListRow[] }
+
+const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actions, chats }: FileRowServices): CommandMenuItem => ({
+  type: 'item',
+  id: `file:${path}`,
+  label: name,
+  ranges,
+  detail: placeOfFile(path, chats),
+  icon: <FileTypeIcon fileName={name} />,
+  run: () => actions.openScreen(fileHref(path)),
+})
+
+/** Where a file is. The app's own folders mean nothing to the person, so a file of a chat or a draft is described by that. */
+function placeOfFile(path: string, chats: readonly ChatListRow[]): string {
+  const folder = folderOf(path)
+  const names = new Set(folder.split(/[\\/]/))
+  const chat = chats.find(({ id }) => names.has(id))
+  if (chat) return `Chat › ${chat.title}`
+  return /[\\/]\.tesselwick[\\/]drafts[\\/]/.test(folder) ? 'Not sent yet' : displayPath(folder, api?.homeDir)
+}
+
+const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({
+  type: 'item',
+  id: `app:${app.slug}`,
+  label: app.name,
+  ranges,
+  icon: app.icon ?? <AppWindow size={16} />,
+  run: () => openScreen(pathOf(SCREEN_ROUTES.app, { slug: app.slug })),
+})
+
+const debugRow = ({ item: { label, to }, ranges }: FuzzyMatch<MenuDebugPage>, { openScreen }: MenuActions): CommandMenuItem => ({
+  type: 'item',
+  id: `debug:${to}`,
+  label,
+  ranges,
+  icon: <Bug size={16} />,
+  run: () => openScreen(to),
+})
+
+const placeRow = ({ item: { icon: Icon, id, label }, ranges }: FuzzyMatch<MenuSources['places'][number]>, { goToPlace }: MenuActions) => ({
+  type: 'item' as const,
+  id: `place:${id}`,
+  label,
+  ranges,
+  icon: <Icon size={16} />,
+  run: () => goToPlace(id),
+})
+
+const screenRow = ({ item: { href, icon, title }, ranges }: FuzzyMatch<MenuScreen>, { openScreen }: MenuActions) => ({
+  type: 'item' as const,
+  id: `screen:${href}`,
+  label: title,
+  ranges,
+  icon,
+  run: () => openScreen(href),
+})
+
+const settingsRow = ({ item: { name }, ranges }: FuzzyMatch<{ name: SettingsTab }>, { openSettings }: MenuActions) => ({
+  type: 'item' as const,
+  id: `settings:${name}`,
+  label: name,
+  ranges,
+  detail: 'Settings',
+  icon: <Settings size={16} />,
+  run: () => openSettings(name),
+})
+
+const settingRow = (entry: SettingsEntry, { openSettings }: MenuActions) => ({
+  type: 'item' as const,
+  id: `settings:${entry.tab}:${entry.id}`,
+  label: entry.title,
+  detail: `Settings › ${entry.tab}`,
+  icon: <Settings size={16} />,
+  run: () => openSettings(entry.tab, entry.mark ?? entry.id),
+})
+
+const commandRow = ({ item: { accelerator, id, label }, ranges }: FuzzyMatch<MenuCommand>, { runCommand }: MenuActions) => ({
+  type: 'item' as const,
+  // The `dialog:` prefix says that the command takes the focus itself.
+  id: `dialog:command:${id}`,
+  label,
+  ranges,
+  icon: <SquareChevronRight size={16} />,
+  ...(accelerator && { trailing: <span className="text-xs text-muted-foreground">{formatAccelerator(accelerator).join(' ')}</span> }),
+  run: () => runCommand(id),
+})
+
+const clearingRow = ({ item: { label }, ranges }: FuzzyMatch<{ label: string }>, { clearBrowsingData }: MenuActions) => ({
+  type: 'item' as const,
+  id: 'dialog:clear-browsing-data',
+  label,
+  ranges,
+  icon: <Globe size={16} />,
+  run: clearBrowsingData,
+})
+
+const DOTS = {
+  unread: { words: 'Unread', look: 'bg-presence' },
+  waiting: { words: 'Waiting for your answer', look: 'bg-muted-foreground' },
+}
+
+const Dot = ({ mark }: { mark: keyof typeof DOTS }) => (
+  <span aria-label={DOTS[mark].words} className={`size-1.75 shrink-0 rounded-full ${DOTS[mark].look}`} role="img" />
+)

@@ -1,0 +1,137 @@
+import { useQuery } from '@tanstack/react-query'
+import { FolderSearch } from 'lucide-react'
+import { useContext, useEffect, useMemo, useState } from 'react'
+import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import { fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { openClearBrowsingData } from '../../common/modals/clear-browsing-data-modal.ts'
+import { openSettings } from '../../common/modals/settings-modal.ts'
+import { usePlatform } from '../../common/providers/use-platform.ts'
+import { api } from '../../common/base/bridge-api.ts'
+import { chatListOptions } from '../../common/chats/chat-list-options.ts'
+import { onDemand } from '../../kit/tools/on-demand.ts'
+import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
+import { type TypedPath, typedPathOf } from '../../common/files/typed-path/typed-path.ts'
+import { screenPresentation } from '../../common/screen-names/window-screens.tsx'
+import { PLACES } from '../../window/rail/app-rail.tsx'
+import { useWindow } from '../../common/tabs/context.ts'
+import { useShell } from '../../common/tabs/shell-context.ts'
+import type { CommandMenuRow } from './menu-row.ts'
+import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
+import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
+import { useSettingsTabs } from '../settings/use-settings-tabs.ts'
+
+const newestFirst = (chats: readonly ChatListRow[]) =>
+  chats.filter(({ isBlank }) => !isBlank).toSorted((one, other) => other.updatedAt - one.updatedAt)
+const newestChats = { ...chatListOptions, select: newestFirst }
+
+const otherScreens = () => [SCREEN_ROUTES.activity, SCREEN_ROUTES.extensions].map((href) => ({ href, ...screenPresentation(href) }))
+
+const NONE: readonly never[] = []
+const useNone = () => NONE
+
+/** The command menu's rows for the words typed. `leaveTo` closes the menu and opens what was found at a typed path. */
+export function useCommandMenuRows(
+  words: string,
+  leaveTo: (open: () => void) => void,
+  { hasChatsBeside = false }: Pick<MenuSources, 'hasChatsBeside'> = {},
+): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
+  const services = useContext(CommandMenuServicesContext)
+  const { apps, debugPages, locatePath, runCommand, useCommands = useNone, useFiles = useNone, usePages = useNone } = services
+  const isLooking = hasChatsBeside || words.trim() !== ''
+  const pages = usePages(isLooking)
+  const files = useFiles(isLooking)
+  const commands = useCommands()
+  const { openPage, openScreen } = useWindow()
+  const { goToPlace } = useShell()
+  const { data: chats } = useQuery(newestChats)
+  const [screens] = useState(otherScreens)
+  const tabs = useSettingsTabs()
+  const settingsTabs = useMemo(() => tabs.map((name) => ({ name })), [tabs])
+  const actions = useMemo(
+    (): MenuActions => ({
+      clearBrowsingData: openClearBrowsingData,
+      goToPlace,
+      openPage,
+      openScreen,
+      openSettings: (tab, mark) => openSettings(mark === undefined ? { kind: 'page', tab } : { kind: 'row', mark, tab }),
+      runCommand: (id) => runCommand?.(id),
+    }),
+    [goToPlace, openPage, openScreen, runCommand],
+  )
+  const findSettings = useFindSettings(tabs)
+  const found = useMemo(() => {
+    const sources = { apps, chats: chats ?? [], commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs }
+    return menuRows(words, { ...sources, places: PLACES }, actions)
+  }, [actions, apps, chats, commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs, words])
+
+  const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
+  const [note, setNote] = useState<TypedPathNote>()
+  const opener = useMemo(() => locatePath && createTypedPathOpener({ locate: locatePath, tell: setNote }), [locatePath])
+  const typed = typedPath?.typed
+  // A slow disk may answer when the person has closed the menu or wants something else.
+  useEffect(() => () => opener?.cancel(), [opener, typed])
+  const openTypedPath = () =>
+    void opener?.open(typedPath, ({ isFile, path }) => leaveTo(() => openScreen(isFile ? fileHref(path) : folderHref(path))))
+  if (!typedPath) return { rows: found, openTypedPath }
+  const own = note?.typed === typedPath.typed ? note : undefined
+  const row: CommandMenuRow = {
+    type: 'item',
+    id: `path:${typedPath.typed}`,
+    label: typedPath.shown,
+    icon: <FolderSearch size={16} />,
+    detail: own ? (own.notice ?? 'Looking…') : 'On this computer',
+    run: openTypedPath,
+  }
+  return { rows: [row, ...found], openTypedPath }
+}
+
+const useSettingsSearch = onDemand(async () => {
+  const [{ SETTINGS_INDEX }, { settingsNamed }] = await Promise.all([
+    import('../../common/settings/settings-index.ts'),
+    import('../settings/search/other-words.ts'),
+  ])
+  return { entries: SETTINGS_INDEX, settingsNamed }
+})
+
+/** Searches the fixed rows of the pages of Settings. Loaded once the menu has been opened. */
+function useFindSettings(tabs: readonly SettingsTab[]) {
+  const search = useSettingsSearch(true)
+  const { hasAccounts } = usePlatform()
+  return useMemo(() => {
+    if (!search) return undefined
+    const there = search.entries.filter(({ needsPlatform, tab }) => tabs.includes(tab) && (!needsPlatform || hasAccounts))
+    return (words: string) => search.settingsNamed(there, words)
+  }, [hasAccounts, search, tabs])
+}
+
+/** What the menu says about a typed path: that it is being checked, or why nothing opened. */
+type TypedPathNote = { typed: string; notice?: string }
+
+type Services = {
+  locate: (path: TypedPath, onSlow: () => void) => Promise<LocatedPath>
+  tell: (note: TypedPathNote | undefined) => void
+}
+
+/** Opens typed paths. The same path is never checked twice at once. */
+function createTypedPathOpener({ locate, tell }: Services) {
+  let looking: string | undefined
+  async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
+    if (!path || looking === path.typed) return
+    const { typed } = path
+    looking = typed
+    const isCurrent = () => looking === typed
+    const located = await locate(path, () => isCurrent() && tell({ typed })).catch((): LocatedPath => ({
+      kind: 'failed',
+      notice: `Couldn’t search for “${path.shown}”.`,
+    }))
+    // The person has typed something else meanwhile.
+    if (!isCurrent()) return
+    looking = undefined
+    if ('notice' in located) tell({ typed, notice: located.notice })
+    else {
+      tell(undefined)
+      finish({ isFile: located.kind === 'file', path: located.path })
+    }
+  }
+  return { open, cancel: () => void (looking = undefined) }
+}

@@ -1,0 +1,89 @@
+import { useEffect, useEffectEvent, useReducer, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../../../kit/ui/dropdown-menu.tsx'
+import type { DocumentPartProps } from '../../editor-part.ts'
+import { followEditor } from '../follow-editor.ts'
+import { scaleOf } from '../placement.ts'
+import { changeTable, enterCell, tablePlace } from './change-table.ts'
+import { ColumnMenuRows, RowMenuRows } from './table-rows.tsx'
+
+const GRIP =
+  'absolute z-10 m-0! grid place-items-center outline-none after:rounded-full after:bg-input hover:after:bg-brand aria-expanded:after:bg-brand'
+
+/** Buttons at the edges of the table under the pointer, which open the menus of its row and its column. */
+export function TableGrips({ host: { root }, session }: DocumentPartProps) {
+  const { view } = session
+  const [cell, setCell] = useState<HTMLElement>()
+  const [open, setOpen] = useState<'row' | 'column'>()
+  const point = useEffectEvent(({ buttons, target }: PointerEvent) => {
+    if (open || buttons || !(target instanceof Element) || target.closest('.md-table-grip')) return
+    const found = target.closest<HTMLElement>('td, th')
+    setCell(found && view.dom.contains(found) && !found.closest('[contenteditable=false]') ? found : undefined)
+  })
+  useEffect(() => {
+    root.addEventListener('pointermove', point)
+    root.addEventListener('pointerleave', point)
+    return () => {
+      root.removeEventListener('pointermove', point)
+      root.removeEventListener('pointerleave', point)
+    }
+  }, [root])
+  // Typing can move the table's edges.
+  const [, drawAgain] = useReducer((count: number) => count + 1, 0)
+  useEffect(() => (cell ? followEditor(view, drawAgain) : undefined), [cell, view])
+
+  const table = cell?.closest('table')
+  const frame = table?.parentElement
+  if (!cell?.isConnected || !table || !frame) return null
+  const scale = scaleOf(root)
+  const [box, within, all, row] = [root, cell, frame, cell.parentElement ?? cell].map((element) => element.getBoundingClientRect())
+  const left = Math.max(within.left, all.left)
+  const places = {
+    column: {
+      left: (left - box.left) / scale,
+      top: (all.top - box.top) / scale - 8,
+      width: (Math.min(within.right, all.right) - left) / scale,
+    },
+    row: { left: (all.left - box.left) / scale - 12, top: (row.top - box.top) / scale, height: row.height / scale },
+  }
+  const Rows = { column: ColumnMenuRows, row: RowMenuRows }
+  return createPortal(
+    (['column', 'row'] as const).map((which) => {
+      const MenuRows = Rows[which]
+      return (
+        <DropdownMenu
+          key={which}
+          onOpenChange={(isOpen) => {
+            if (!isOpen) return
+            enterCell(view, cell)
+            setOpen(which)
+          }}
+          onOpenChangeComplete={(isOpen) => !isOpen && setOpen(undefined)}
+        >
+          <DropdownMenuTrigger
+            aria-label={which === 'row' ? 'Row' : 'Column'}
+            className={`md-table-grip ${GRIP} ${which === 'row' ? 'w-2.5 after:h-5 after:w-1' : 'h-2.5 after:h-1 after:w-5'}`}
+            style={places[which]}
+          />
+          <DropdownMenuContent
+            align="start"
+            className="w-54"
+            onCloseAutoFocus={(event) => {
+              event.preventDefault()
+              view.focus()
+            }}
+          >
+            <TableMenu MenuRows={MenuRows} session={session} />
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )
+    }),
+    root,
+  )
+}
+
+/** Reads the position once, when the menu opens with the caret in the cell. */
+function TableMenu({ MenuRows, session }: Pick<DocumentPartProps, 'session'> & { MenuRows: typeof RowMenuRows }) {
+  const [place] = useState(() => tablePlace(session.view))
+  return place && <MenuRows onAct={(act) => changeTable(session, act)} place={place} />
+}

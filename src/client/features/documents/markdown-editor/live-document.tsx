@@ -1,0 +1,242 @@
+import { TextSelection } from '@milkdown/kit/prose/state'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { useGesturesFor } from '../../../common/files/open/use-gestures-for.ts'
+import { useElement } from '../../../kit/hooks/use-element.ts'
+import { scrollingAncestorOf } from '../../../kit/hooks/use-near-viewport.ts'
+import { registerCaret, takeCaret } from '../../../common/files/live/moved-files.ts'
+import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
+import type { ReadText } from '../../../common/files/live/text-files.ts'
+import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
+import { linesLabel } from '../code-editor/ask-tooltip.ts'
+import { LeftText } from '../code-editor/left-text.tsx'
+import { useAskMarks } from '../viewers/asks/use-ask-marks.ts'
+import { SaveFailedPill } from '../viewers/states/editor-notes.tsx'
+import { FileLoading } from '../../../common/pictures/file-loading.tsx'
+import { tellUnsaved } from '../viewers/states/tell-unsaved.ts'
+import { Prose } from '../../../common/markdown/prose.tsx'
+import { toast } from '../../../kit/ui/toast/index.ts'
+import { useAskCard } from '../../../common/comments/use-ask-card.tsx'
+import { useMoveAsks } from '../../../common/comments/use-move-asks.ts'
+import { fencesOf } from './code-and-html/fence-records.ts'
+import type { EditorHost, EditorSession } from './editor-part.ts'
+import { EDITOR_PARTS } from './editor-parts.ts'
+import { resolveImageSrc } from './insertions/resolve-image-src.ts'
+import { createEditorSession, type AskRequest, type ExternalChange } from './session/editor-session.ts'
+import './markdown-editor.css'
+import { UpdatedPill } from '../viewers/asks/updated-pill.tsx'
+
+type LiveDocumentProps = {
+  hostPath: string
+  /** The file as it was first read: from then on, the document follows it itself. */
+  initial: ReadText
+  /** Called when the editor couldn't be created. */
+  onFailed: () => void
+  /** Called when the file turns out to have an encoding that can't be written back. */
+  onUnsaveable: () => void
+  /** Called after another writer's change was applied. */
+  onUpdated: () => void
+}
+type Live = { host: EditorHost; session: EditorSession }
+
+/** A Markdown file that is edited as a formatted page. It scrolls in its container. */
+export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpdated }: LiveDocumentProps) {
+  const [root, setRoot] = useElement()
+  const [live, setLive] = useState<Live>()
+  const [isUnsaved, setUnsaved] = useState(false)
+  const [changed, setChanged] = useState<ExternalChange>()
+  const [frontMatter, setFrontMatter] = useState(() => ({ text: splitFrontMatter(initial.content).fm, revision: 0 }))
+  const gesturesFor = useGesturesFor()
+  const session = live?.session
+  const { ask, card } = useAsk(hostPath, session)
+
+  const hearAsk = useEffectEvent((asked: AskRequest) => ask?.(asked))
+  const told = useRef<string>(undefined)
+  const begin = useEffectEvent((into: HTMLElement) => {
+    const folder = hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1)
+    return createEditorSession({
+      hostPath,
+      initial,
+      root: into,
+      ...(ask && { onAsk: (asked) => hearAsk(asked) }),
+      onExternalChange(change) {
+        setChanged(change)
+        if (change.keptYours) toast.message('Kept your version', { id: `kept-yours:${hostPath}`, description: sentence(change.result) })
+        onUpdated()
+      },
+      onFrontMatter: (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 })),
+      onOpenLink(target, inNewTab) {
+        const { primary, separate } = gesturesFor(target)
+        ;(inNewTab ? separate : primary)?.run()
+      },
+      onStatus(next, detail) {
+        // Only failures cause a render, because a React render while typing makes React check the whole text.
+        if (next === 'saved') setUnsaved(false)
+        else if (next === 'error') setUnsaved(true)
+        // Tell the person once, however often saving is tried again.
+        if (next === 'saved') told.current = undefined
+        if (next !== 'error' || told.current === detail) return
+        told.current = detail
+        tellUnsaved(detail)
+      },
+      onUnsaveable,
+      renderFence: fencesOf(into).render,
+      resolveSrc: (address) => resolveImageSrc(address, folder),
+    })
+  })
+  const fail = useEffectEvent(() => onFailed())
+  useEffect(() => {
+    if (!root) return undefined
+    let isGone = false
+    let end = () => {}
+    begin(root).then(
+      (begun) => {
+        const { view } = begun.session
+        const unregister = registerFileFlush(hostPath, begun.session.flush)
+        const forgetCaret = registerCaret(hostPath, () => (view.hasFocus() ? caretOf(view) : undefined))
+        end = () => {
+          unregister()
+          forgetCaret()
+          void begun.session.destroy()
+        }
+        if (isGone) end()
+        else {
+          setLive(begun)
+          const caret = takeCaret(hostPath)
+          if (caret) writeOnAt(view, caret)
+        }
+      },
+      (cause: unknown) => {
+        if (isGone) return
+        toast.error('Couldn’t open the editor', { cause })
+        fail()
+      },
+    )
+    return () => {
+      isGone = true
+      end()
+    }
+  }, [hostPath, root])
+  usePullOnDiskChange(hostPath, session)
+
+  const props = live && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
+  const scroller = useMemo(() => root && scrollingAncestorOf(root), [root])
+  return (
+    <div className="relative flex min-h-full flex-col">
+      <div className="sticky top-0 z-10">{session && <LeftText hostPath={hostPath} session={session} />}</div>
+      {!live && <FileLoading />}
+      <div className="grow cursor-text px-14 pt-8 pb-24" onMouseDown={(event) => session && writeAtEnd(session.view, event)}>
+        <div className="mx-auto max-w-148 cursor-auto">
+          {props && EDITOR_PARTS.map(({ Above }, index) => Above && <Above {...props} key={index} />)}
+          <Prose className="relative" data-live-markdown="" headings="document" ref={setRoot} size="md" />
+          {props && EDITOR_PARTS.map(({ Beside }, index) => Beside && <Beside {...props} key={index} />)}
+        </div>
+      </div>
+      <div className="sticky bottom-0 z-10">
+        {isUnsaved ? (
+          <SaveFailedPill
+            onRetry={() => {
+              // If the person tries again, show the result even if the reason is the same.
+              told.current = undefined
+              session?.saveAgain()
+            }}
+          />
+        ) : (
+          changed?.element && scroller && <OffscreenChange element={changed.element} scroller={scroller} />
+        )}
+      </div>
+      {card}
+    </div>
+  )
+}
+
+const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
+
+type Caret = { anchor: number; head: number; spaces?: string }
+
+/** Returns the selection. Markdown has no spaces at the end of a paragraph, so those before the caret are separate. */
+function caretOf({ state: { selection } }: EditorView): Caret {
+  const { $head, anchor, empty, head } = selection
+  const isAtEnd = empty && $head.parentOffset === $head.parent.content.size
+  const [spaces] = (isAtEnd && /[ \t]*$/.exec($head.parent.textContent)) || ['']
+  return { anchor: anchor - spaces.length, head: head - spaces.length, spaces }
+}
+
+function writeOnAt(view: EditorView, { anchor, head, spaces }: Caret) {
+  const { doc, tr } = view.state
+  const [from, to] = [anchor, head].map((at) => doc.resolve(Math.min(at, doc.content.size)))
+  tr.setSelection(TextSelection.between(from, to))
+  if (spaces) tr.insertText(spaces)
+  view.dispatch(tr.scrollIntoView())
+  view.focus()
+}
+
+/** A click below the text puts the caret at its end, in a new paragraph if necessary. */
+function writeAtEnd(view: EditorView, event: MouseEvent) {
+  if (event.target !== event.currentTarget || event.button !== 0 || event.clientY < view.dom.getBoundingClientRect().bottom) return
+  event.preventDefault()
+  const { doc, schema, tr } = view.state
+  if (doc.lastChild?.type !== schema.nodes.paragraph) tr.insert(doc.content.size, schema.nodes.paragraph.create())
+  view.dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView())
+  view.focus()
+}
+
+/** Opens the card to ask about a selection, and marks its words. Returns no `ask` if no composer can take it. */
+function useAsk(hostPath: string, session: EditorSession | undefined) {
+  const { begin, card } = useAskCard(hostPath)
+  const { mark, markAsked } = useAskMarks(hostPath, session)
+  const { canMove } = useMoveAsks()
+  const ask = ({ block, from, lines, quote, rect, to }: AskRequest) => {
+    const where = lines ? linesLabel(lines) : 'selected text'
+    markAsked({ from, quote, to })
+    begin({
+      excerpt: quote,
+      onCancel: () => markAsked(),
+      onStaged: (id) => mark(id, { from, quote, to }),
+      reference: { getBoundingClientRect: rect, ...(session && { contextElement: session.view.dom }) },
+      target: block === undefined ? where : `${block} · ${where}`,
+    })
+  }
+  return { ask: canMove ? ask : undefined, card }
+}
+
+type Side = 'above' | 'below'
+
+/** A block that shows less than this at an edge counts as out of view. */
+const EDGE_PX = 24
+
+/** Says that another writer changed a block out of view, and scrolls there when clicked. */
+function OffscreenChange({ element, scroller }: { element: HTMLElement; scroller: HTMLElement }) {
+  const [side, setSide] = useState<Side>()
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setSide(sideOf(element, scroller)))
+    // Once any part of the change has been in view, the notice stays away.
+    const look = () => setSide((before) => before && (isSeen(element, scroller) ? undefined : before))
+    scroller.addEventListener('scroll', look, { passive: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      scroller.removeEventListener('scroll', look)
+    }
+  }, [element, scroller])
+  if (!side) return null
+  const show = () => element.scrollIntoView({ behavior: 'instant', block: 'center' })
+  return (
+    <div className="pointer-events-none absolute inset-x-0 bottom-4 flex justify-center">
+      <UpdatedPill direction={side} onClick={show} />
+    </div>
+  )
+}
+
+function sideOf(element: HTMLElement, scroller: HTMLElement): Side | undefined {
+  if (!element.isConnected) return undefined
+  const [block, view] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  if (block.top > view.bottom - EDGE_PX) return 'below'
+  return block.bottom < view.top + EDGE_PX ? 'above' : undefined
+}
+
+function isSeen(element: HTMLElement, scroller: HTMLElement): boolean {
+  if (!element.isConnected) return true
+  const [block, view] = [element.getBoundingClientRect(), scroller.getBoundingClientRect()]
+  return block.bottom > view.top && block.top < view.bottom
+}

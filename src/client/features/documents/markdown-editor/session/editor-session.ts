@@ -1,0 +1,224 @@
+import { CrepeBuilder } from '@milkdown/crepe/builder'
+import { editorStateOptionsCtx, editorViewCtx } from '@milkdown/kit/core'
+import { listener } from '@milkdown/kit/plugin/listener'
+import { trailing } from '@milkdown/kit/plugin/trailing'
+import { insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
+import { keymap } from '@milkdown/kit/prose/keymap'
+import { Plugin } from '@milkdown/kit/prose/state'
+import type { EditorView } from '@milkdown/kit/prose/view'
+import { $prose } from '@milkdown/kit/utils'
+import type { Node } from '@milkdown/kit/prose/model'
+import { nameOf } from '../../../../../shared/host-path.ts'
+import { flushOnLeave } from '../../../../common/files/live/flush-on-leave.ts'
+import { followOwnWrites } from '../../../../common/files/live/own-writes.ts'
+import type { OnSaveStatus } from '../../../../common/files/live/save-queue.ts'
+import { textFiles, type ReadText } from '../../../../common/files/live/text-files.ts'
+import { createEditKeeper } from '../../../../common/files/live/unsaved-edits.ts'
+import type { OpenTarget } from '../../../../kit/tools/open-gestures.ts'
+import type { EditorHost, EditorSession } from '../editor-part.ts'
+import { EDITOR_PARTS } from '../editor-parts.ts'
+import { changeFrontMatter, frontMatterSteps } from '../insertions/front-matter-steps.ts'
+import { createDocSync, type DocSync } from '../sync/doc-sync.ts'
+import type { DiskState } from '../sync/disk-state.ts'
+import type { DocRange } from '../sync/merge.ts'
+import { flushTyping, syncEditorOf } from '../sync/sync-editor.ts'
+import { askMarkHostOf, askMarks } from './ask-marks.ts'
+import { textBetweenPositions } from './doc-text.ts'
+import { agentFlashes, tagFlashes } from './flashes.ts'
+import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
+
+export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'result'> {
+  /** The first changed block on the page; the editor's root when only the front matter changed. */
+  element: HTMLElement | undefined
+}
+
+/** A selection that the person asks about. */
+export interface AskRequest {
+  from: number
+  to: number
+  quote: string
+  /** Returns the selection's current bounds on screen. */
+  rect: () => DOMRect
+  /** Undefined for text that hasn't been saved. */
+  lines: { first: number; last: number } | undefined
+  /** The kind of block in which the selection starts, such as "Heading". */
+  block: string | undefined
+}
+
+interface EditorSessionOptions {
+  hostPath: string
+  initial: ReadText
+  root: HTMLElement
+  /** Without it, the person can't ask about a selection. */
+  onAsk?: (asked: AskRequest) => void
+  onExternalChange: (change: ExternalChange) => void
+  onFrontMatter: (frontMatter: string) => void
+  onOpenLink: (target: OpenTarget, inNewTab: boolean) => void
+  onStatus: OnSaveStatus
+  onUnsaveable: () => void
+  renderFence: EditorHost['renderFence']
+  resolveSrc: EditorHost['resolveSrc']
+}
+
+/** How long the editor takes to finish composing a character. */
+const COMPOSED_AFTER_MS = 60
+
+/** Opens a Markdown file as an editable document. It saves while the person types, and follows what others write. */
+export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
+  const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
+  const crepe = new CrepeBuilder({ root })
+  // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last one would let text typed
+  // after a horizontal line replace that line.
+  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule].flat())
+  const host: EditorHost = {
+    hostPath,
+    folder: hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1),
+    root,
+    ask: onAsk && ask,
+    openLink: onOpenLink,
+    renderFence,
+    resolveSrc,
+  }
+  let live: LiveMarkdown | undefined
+  const askKey = $prose(() => keymap({ 'Mod-Shift-a': (state) => !!onAsk && !state.selection.empty && (ask(), true) }))
+  const named = $prose(() => new Plugin({ props: { attributes: { 'aria-label': nameOf(hostPath), 'aria-multiline': 'true' } } }))
+  const movedByKey = $prose(() => new Plugin({ props: { handleDOMEvents: { keydown: trustCaret } } }))
+  const changes = $prose(
+    () =>
+      new Plugin({
+        view: () => ({
+          update(view, before) {
+            if (view.state.doc !== before.doc) live?.edited()
+          },
+        }),
+      }),
+  )
+  for (const part of EDITOR_PARTS) part.add?.(crepe, host)
+  const properties = frontMatterSteps({
+    now: () => live?.frontMatter() ?? '',
+    set(frontMatter, { isShown }) {
+      live?.setFrontMatter(frontMatter)
+      if (!isShown) options.onFrontMatter(frontMatter)
+    },
+  })
+  crepe.editor.use([agentFlashes, askKey, askMarks, changes, movedByKey, named, properties])
+
+  let begun: { disk: DiskState; sync: DocSync } | undefined
+  crepe.editor.config((ctx) => {
+    ctx.set(editorStateOptionsCtx, (state) => {
+      const sync = createDocSync(syncEditorOf(ctx))
+      begun = { disk: sync.loadDisk(initial.content, initial.version), sync }
+      return { ...state, doc: sync.documentOf(begun.disk) }
+    })
+  })
+  await crepe.create()
+  const { ctx } = crepe.editor
+  const view = ctx.get(editorViewCtx)
+  if (!begun) throw new Error('The editor began without its file')
+  const { disk, sync } = begun
+
+  live = createLiveMarkdown({
+    disk,
+    files: textFiles,
+    hostPath,
+    keeper: createEditKeeper(hostPath),
+    onExternalChange: ({ flashes, hasNewFrontMatter, keptYours, result }) =>
+      onExternalChange({
+        element: blockAt(view, flashes.toSorted((one, other) => one.from - other.from)[0]) ?? (hasNewFrontMatter ? root : undefined),
+        keptYours,
+        result,
+      }),
+    onFrontMatter: options.onFrontMatter,
+    onStatus: options.onStatus,
+    onUnsaveable: options.onUnsaveable,
+    screen: {
+      doc: () => view.state.doc,
+      flushTyping: () => flushTyping(view),
+      isComposing: () => view.composing && view.dom.isConnected,
+      async composed() {
+        while (view.composing && view.dom.isConnected) await new Promise((resolve) => setTimeout(resolve, COMPOSED_AFTER_MS))
+      },
+      tag: tagFlashes,
+    },
+    sync,
+  })
+  followOwnWrites()
+  const stopLeaving = flushOnLeave(live.flush, root)
+  const ends = EDITOR_PARTS.flatMap((part) => part.begin?.({ ctx, view }, host) ?? [])
+
+  function ask() {
+    flushTyping(view)
+    const { doc, selection } = view.state
+    const { $from, empty, from, to } = selection
+    if (empty || !live) return
+    const quote = textBetweenPositions(doc, from, to)
+    const block = $from.depth ? $from.node(1) : doc.nodeAt(from)
+    onAsk?.({
+      from,
+      to,
+      quote,
+      block: block ? blockName(block) : undefined,
+      lines: sync.sourceLines(doc, live.disk(), from, to, quote),
+      rect: () => boxOf(view, from, to),
+    })
+  }
+
+  const { destroy, disk: _disk, edited: _edited, frontMatter, setFrontMatter: _set, ...file } = live
+  return {
+    host,
+    session: {
+      ...askMarkHostOf(view),
+      ...file,
+      ctx,
+      view,
+      setFrontMatter: (to, group) => changeFrontMatter(view, { from: frontMatter(), to, group }),
+      async destroy() {
+        stopLeaving()
+        // They may still change the document.
+        for (const end of ends.toReversed()) end()
+        await destroy()
+        await crepe.destroy()
+      },
+    },
+  }
+}
+
+/**
+ * If the caret reaches the start of the document right after the editor got the focus, ProseMirror takes that for a browser's mistake, and puts
+ * the caret back. After a key, the person moved it there, and what they press next must start from it.
+ */
+function trustCaret(view: EditorView): boolean {
+  ;(view as unknown as { input: { lastFocus: number } }).input.lastFocus = 0
+  return false
+}
+
+/** The element of the top-level block in which a changed range starts. */
+function blockAt(view: EditorView, range: DocRange | undefined): HTMLElement | undefined {
+  if (!range) return undefined
+  const { doc } = view.state
+  const place = doc.resolve(Math.min(range.from, doc.content.size))
+  const before = place.depth ? place.before(1) : place.nodeAfter ? place.pos : place.pos - (place.nodeBefore?.nodeSize ?? 0)
+  const element = view.nodeDOM(before)
+  return element instanceof HTMLElement ? element : undefined
+}
+
+function boxOf(view: EditorView, from: number, to: number): DOMRect {
+  const { size } = view.state.doc.content
+  const [start, end] = [view.coordsAtPos(Math.min(from, size)), view.coordsAtPos(Math.min(to, size))]
+  const left = Math.min(start.left, end.left)
+  return new DOMRect(left, start.top, Math.max(start.right, end.right) - left, end.bottom - start.top)
+}
+
+const NAMES: Partial<Record<string, string>> = {
+  blockquote: 'Quote',
+  bullet_list: 'List',
+  code_block: 'Code',
+  heading: 'Heading',
+  hr: 'Line',
+  html: 'HTML',
+  ordered_list: 'List',
+  paragraph: 'Paragraph',
+  table: 'Table',
+}
+
+const blockName = ({ type }: Node): string | undefined => NAMES[type.name]

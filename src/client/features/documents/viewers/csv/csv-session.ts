@@ -1,0 +1,241 @@
+import { changedStretch } from '../../../../../shared/text-edits.ts'
+import { changedCells } from '../../../../kit/delimited-text/changed-cells.ts'
+import {
+  applyEdit,
+  followRecords,
+  insertedRecord,
+  noNotes,
+  refOf,
+  replayEdits,
+  type ReplayNotes,
+  type TableEdit,
+} from '../../../../kit/delimited-text/edits.ts'
+import { parseAfter } from '../../../../kit/delimited-text/parse-after.ts'
+import { recordKey, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { encodeRow } from '../../../../kit/delimited-text/splices.ts'
+import { withoutOthersChanges, undoOf } from '../../../../kit/delimited-text/undo-of.ts'
+import { createFileSession, type FileSession, type FileSessionOptions } from '../../../../common/files/live/file-session.ts'
+import { mayBeCut } from '../../../../common/files/live/read-whole.ts'
+import type { ReadText } from '../../../../common/files/live/text-files.ts'
+
+type CsvSessionOptions = FileSessionOptions & {
+  doc: ParsedCsv
+  initial: Pick<ReadText, 'version'>
+  /** Called with the table to show, and with the cells to highlight because another writer changed them. */
+  onChange: (doc: ParsedCsv, lit?: ReadonlySet<string>) => void
+  /** Reports what happened to the person's edits when another writer changed the file. */
+  onNotes: (notes: ReplayNotes) => void
+  /** Called when an undo leaves cells as they are, because somebody has changed them since or moved them among identical rows. */
+  onStayed: () => void
+}
+
+export type CsvSession = Omit<FileSession, 'edited' | 'keep'> & {
+  /** Makes an edit. `seen` is the version whose record numbers the edit uses. Returns the number of a row that was added. */
+  edit: (edit: TableEdit, seen?: ParsedCsv) => number | undefined
+  /**
+   * Writes a pasted block into cells of the version `seen`, as one step of undo. What has no record or column gets new ones at the end of the
+   * table. Returns the numbers of the new rows.
+   */
+  paste: (block: PastedBlock, seen: ParsedCsv) => number[]
+  /** Keeps a cell that is still being typed, in case the app ends before it becomes an edit. */
+  draft: (edit: TableEdit | undefined) => void
+  /** Whether edits would change anything. */
+  lacks: (edits: readonly TableEdit[]) => boolean
+  /** Restores edits that an earlier editor left unsaved. */
+  putBack: (edits: readonly TableEdit[]) => void
+  redo: () => void
+  undo: () => void
+}
+
+type PastedBlock = { lines: readonly (readonly string[])[]; records: readonly number[]; columns: readonly number[] }
+
+/** A save: the table before it, and the edits that it added. */
+type Saved = { before: ParsedCsv; edits: TableEdit[] }
+
+const MAX_UNDO = 200
+
+/** Keeps a table and its file in sync while the person edits the table and others write the file. */
+export function createCsvSession({ initial, onChange, onNotes, onStayed, ...options }: CsvSessionOptions): CsvSession {
+  /** The table on screen: the version on disk plus the unsaved edits. */
+  let doc = options.doc
+  let disk = { doc, version: initial.version }
+  let unsaved: TableEdit[] = []
+  let draft: TableEdit | undefined
+  /** Each step is a list of edits that are applied together, in this order. */
+  let undos: TableEdit[][] = []
+  let redos: TableEdit[][] = []
+
+  const { edited, keep, ...session } = createFileSession<Saved>(
+    {
+      version: () => disk.version,
+      whole: () => doc.text,
+      isCut: (content) => mayBeCut(content, { text: () => disk.doc.text, end: (chars) => disk.doc.text.slice(-chars) }),
+      isUnsaved: () => unsaved.length > 0,
+      hasDraft: () => draft !== undefined,
+      unsavedEdits: ({ hasFailed }) => ({
+        baseVersion: disk.version,
+        edits: draft ? [...unsaved, draft] : unsaved,
+        ...(hasFailed && !draft && { base: disk.doc.text, content: [changedStretch(disk.doc.text, doc.text)] }),
+      }),
+      nextSave() {
+        const [saved, before, count] = [doc, disk.doc, unsaved.length]
+        if (saved.text === before.text) {
+          unsaved = []
+          return undefined
+        }
+        return {
+          content: [changedStretch(before.text, saved.text)],
+          written(version) {
+            disk = { doc: saved, version }
+            const edits = unsaved.slice(0, count)
+            unsaved = unsaved.slice(count)
+            return { before, edits }
+          },
+        }
+      },
+      takeIn({ content, version }, unread) {
+        const theirs = parseAfter(disk.doc, content)
+        const shown = doc
+        const { base, edits } = unreadEdits(theirs, unread())
+        const replayed = replayEdits(theirs, [...edits, ...unsaved], base)
+        doc = replayed.doc
+        disk = { doc: theirs, version }
+        unsaved = doc.text === theirs.text ? [] : replayed.edits
+        onChange(doc, changedCells(shown, doc))
+        onNotes(replayed.notes)
+      },
+    },
+    options,
+  )
+
+  /** Returns the edit as it was applied and the edit that undoes it, or undefined if nothing changed. */
+  function make(edit: TableEdit, seen = doc): { edit: TableEdit; undo: TableEdit } | undefined {
+    const notes = noNotes()
+    const before = doc
+    const made = applyEdit(before, edit, notes, seen === before ? undefined : followRecords(seen, before).find)
+    // Another writer changed the table before this edit was applied.
+    if (notes.keptYours || notes.byPosition || notes.lost) onNotes(notes)
+    if (!made || made.text === before.text) return undefined
+    doc = parseAfter(before, made.text)
+    unsaved = [...unsaved, made.edit]
+    onChange(doc)
+    edited()
+    return { edit: made.edit, undo: undoOf(made.edit, before, doc) }
+  }
+  function edit(given: TableEdit, seen?: ParsedCsv) {
+    const made = make(given, seen)
+    if (!made) return undefined
+    addStep([made.undo])
+    return made.edit.kind === 'insertRow' ? doc.rowRecords.indexOf(insertedRecord(made.edit)) : undefined
+  }
+
+  function addStep(undo: TableEdit[]) {
+    undos = [...undos, undo].slice(-MAX_UNDO)
+    redos = []
+  }
+
+  /** Applies a step of undo or redo. Returns the one that reverts it. */
+  function takeBack(step: readonly TableEdit[] = []): TableEdit[] {
+    const back = step.flatMap((edit) => {
+      const own = withoutOthersChanges(doc, edit)
+      if (edit.kind === 'cells' && own.kind === 'cells' && own.cells.length < edit.cells.length) onStayed()
+      return make(own)?.undo ?? []
+    })
+    return back.toReversed()
+  }
+
+  function paste({ columns, lines, records }: PastedBlock, seen: ParsedCsv): number[] {
+    const find = seen === doc ? undefined : followRecords(seen, doc).find
+    const places = records.map((record) => (find ? find(doc, refOf(seen, record))?.record : record))
+    const undo: TableEdit[] = []
+    const apply = (edit: TableEdit) => {
+      const made = make(edit)
+      if (made) undo.unshift(made.undo)
+    }
+
+    // Empty cells at the edge of the block need no new columns.
+    const width = Math.max(0, ...lines.map((line) => line.findLastIndex(Boolean) + 1))
+    const columnOf = [...columns]
+    while (columnOf.length < width) {
+      columnOf.push(widthOf(doc))
+      apply({ kind: 'addColumn', name: `Column ${widthOf(doc) + 1}` })
+    }
+    const header = doc.values[doc.headerRecord] ?? []
+    const cells = lines.flatMap((line, index) => {
+      const record = places[index]
+      if (record === undefined) return []
+      return line.slice(0, columnOf.length).map((value, at) => {
+        const column = columnOf[at] ?? 0
+        return { ref: refOf(doc, record), column, header: header[column] ?? '', before: doc.values[record]?.[column] ?? '', value }
+      })
+    })
+    if (cells.length) apply({ kind: 'cells', cells })
+
+    const added = lines.filter((_, index) => places[index] === undefined)
+    if (added.length) {
+      const rows = added.map((line) => {
+        const values = Array.from({ length: widthOf(doc) }, () => '')
+        for (const [at, column] of columnOf.entries()) values[column] = line[at] ?? ''
+        return encodeRow(doc, values)
+      })
+      apply({ kind: 'restoreRows', runs: [{ above: refOf(doc, doc.values.length - 1), rows }] })
+    }
+    if (undo.length) addStep(undo)
+    return added.map((_, index) => doc.rowRecords.length - added.length + index)
+  }
+
+  /** Finds the saved edits that the other writer hadn't read. Its text is then closer to an earlier version of the file. */
+  function unreadEdits(theirs: ParsedCsv, recent: readonly Saved[]): { base: ParsedCsv; edits: TableEdit[] } {
+    if (!recent.length) return { base: disk.doc, edits: [] }
+    const written = countRecords(theirs)
+    let nearest = { index: recent.length, difference: differenceOf(written, disk.doc) }
+    for (let index = recent.length - 1; index >= 0; index--) {
+      const difference = differenceOf(written, recent[index]?.before ?? disk.doc)
+      if (difference < nearest.difference) nearest = { index, difference }
+    }
+    return { base: recent[nearest.index]?.before ?? disk.doc, edits: recent.slice(nearest.index).flatMap(({ edits }) => edits) }
+  }
+
+  return {
+    ...session,
+    edit,
+    paste,
+    draft(next) {
+      draft = next
+      keep()
+    },
+    lacks: (edits) => replayEdits(doc, edits).doc.text !== doc.text,
+    putBack: (edits) => edits.forEach((left) => edit(left)),
+    redo() {
+      const made = takeBack(redos.pop())
+      if (made.length) undos = [...undos, made]
+    },
+    undo() {
+      const made = takeBack(undos.pop())
+      if (made.length) redos = [...redos, made]
+    },
+  }
+}
+
+function countRecords(doc: ParsedCsv): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const record of doc.values.keys()) {
+    const key = recordKey(doc, record)
+    counts.set(key, (counts.get(key) ?? 0) + 1)
+  }
+  return counts
+}
+
+/** Counts the records that only one of the two has. */
+function differenceOf(written: ReadonlyMap<string, number>, doc: ParsedCsv): number {
+  const left = new Map(written)
+  let difference = 0
+  for (const record of doc.values.keys()) {
+    const key = recordKey(doc, record)
+    const count = left.get(key) ?? 0
+    if (count) left.set(key, count - 1)
+    else difference++
+  }
+  for (const count of left.values()) difference += count
+  return difference
+}

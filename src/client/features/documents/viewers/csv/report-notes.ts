@@ -1,0 +1,32 @@
+import type { ReplayNotes } from '../../../../kit/delimited-text/edits.ts'
+import { toast } from '../../../../kit/ui/toast/index.ts'
+import { tellLostWords } from '../../../../common/files/tell-lost-words.ts'
+
+/** Tells the person what happened to their edits when another writer changed the file. */
+export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNotes): void {
+  if (keptYours)
+    toast.info('Kept your version', {
+      id: 'table-kept-yours',
+      description:
+        keptYours === 1
+          ? 'Tesselwick also changed a cell you edited, and your version was kept.'
+          : `Tesselwick also changed ${keptYours} cells you edited, and your versions were kept.`,
+    })
+  if (byPosition)
+    toast.info('Your edits were matched by row and column', {
+      id: 'table-by-position',
+      description: 'Tesselwick changed the rows or columns you edited, so check that your edits are where you expect.',
+    })
+  if (!lost) return
+  const title = 'Some edits were not applied'
+  const reason = 'Tesselwick removed or changed rows you edited or deleted before your change was saved.'
+  if (!lostWords.length) return void toast.info(title, { id: 'table-lost', description: reason })
+  tellLostWords(title, reason, lostWords.join('\n'))
+}
+
+export function reportStayed(): void {
+  toast.info('Some cells weren’t changed', {
+    id: 'table-stayed',
+    description: 'They’ve changed since, or can’t be told apart from identical rows.',
+  })
+}

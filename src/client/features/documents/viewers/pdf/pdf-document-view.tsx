@@ -1,0 +1,221 @@
+import { GlobalPointerProvider, PagePointerProvider } from '@embedpdf/plugin-interaction-manager/react'
+import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
+import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
+import { Viewport } from '@embedpdf/plugin-viewport/react'
+import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
+import { type KeyboardEvent, type RefObject, useCallback, useEffect, useState } from 'react'
+import { RenderLayer } from '@embedpdf/plugin-render/react'
+import { SearchLayer } from '@embedpdf/plugin-search/react'
+import { TilingLayer } from '@embedpdf/plugin-tiling/react'
+import { ThumbImg, ThumbnailsPane, type ThumbMeta } from '@embedpdf/plugin-thumbnail/react'
+import { useDocumentPermissions, useDocumentState, useRegistry } from '@embedpdf/core/react'
+import { stripPdfUnwantedMarkers } from '@embedpdf/models'
+import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
+import { useCopyShortcut } from '../../../../kit/hooks/use-copy-shortcut.ts'
+import { toast } from '../../../../kit/ui/toast/index.ts'
+import { ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
+import { PdfFind } from './pdf-find.tsx'
+import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
+import { ACTIVE_MATCH_COLOR, MATCH_COLOR } from '../../../../kit/find/find-highlights.ts'
+import { cn } from '../../../../kit/tools/cn.ts'
+import { useAskPlaces, useAskSelection } from '../asks/ask-selection-context.ts'
+import { firstPageOf, pagesLabel } from '../asks/locate-in-markup.ts'
+import { releasePoint } from '../asks/release-point.ts'
+
+/** The framework keeps the letters of only this many pages. Selecting all of a longer document doesn't go through the framework. */
+const MAX_SELECTED_PAGES = 50
+
+type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
+
+/** An open document: its toolbar, its thumbnails and its pages. */
+export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) {
+  const [isRailOpen, setRailOpen] = useState(false)
+  const [pages, setPages] = useState<HTMLElement | null>(null)
+  const { state: scroll } = useScroll(documentId)
+  const { provides: zoom, state: zoomState } = useZoom(documentId)
+  const { provides: selection } = useSelectionCapability()
+  const [isWhole, setWhole] = useState(false)
+  const wholeText = useWholeText(documentId)
+  const { canCopyContents } = useDocumentPermissions(documentId)
+  const canCopy = useCallback(() => isWhole || Boolean(selection?.getState(documentId).selection), [documentId, isWhole, selection])
+  const onCopy = useCallback(() => {
+    if (!canCopy()) return false
+    if (!canCopyContents) toast.info('This PDF doesn’t allow copying', { description: 'The clipboard is unchanged.' })
+    else if (isWhole)
+      // The text of a long document takes a while to read. The browser accepts it that late only as a promise made during the key press.
+      navigator.clipboard
+        .write([new ClipboardItem({ 'text/plain': wholeText() })])
+        .catch((cause: unknown) => toast.error('Couldn’t copy from this PDF', { cause }))
+    else selection?.copyToClipboard(documentId)
+    return true
+  }, [canCopy, canCopyContents, documentId, isWhole, selection, wholeText])
+  useCopyShortcut({ canCopy, container: pages, onCopy })
+  const selectAll = (event: KeyboardEvent) => {
+    if (!commandKeyHeld(event) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'a') return
+    event.preventDefault()
+    if (scroll.totalPages > MAX_SELECTED_PAGES) {
+      selection?.clear(documentId)
+      setWhole(true)
+      return
+    }
+    // The framework shortens this to the last letter of the last page.
+    const end = { page: scroll.totalPages - 1, index: Number.MAX_SAFE_INTEGER }
+    selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
+  }
+  useReadingPlace({ documentId, placeRef })
+  usePdfAsks(documentId, pages)
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
+        <ViewerPageControl count={scroll.totalPages} page={scroll.currentPage} />
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          isFit={zoomState.zoomLevel === ZoomMode.FitWidth}
+          onFit={() => zoom?.requestZoom(ZoomMode.FitWidth)}
+          onZoomChange={(level) => zoom?.requestZoom(level)}
+          zoom={zoomState.currentZoomLevel}
+        />
+        <PdfFind documentId={documentId} />
+      </ViewerToolbar>
+      <div className="flex min-h-0 flex-1 bg-shell">
+        {isRailOpen && <PdfThumbnailRail documentId={documentId} />}
+        <div
+          aria-label="Pages"
+          className="group/pages relative min-w-0 flex-1 outline-none"
+          data-whole={isWhole || undefined}
+          onKeyDown={selectAll}
+          onPointerDownCapture={(event) => {
+            event.currentTarget.focus({ preventScroll: true })
+            // On a right click the framework would clear the selection that the menu is for.
+            if (event.button === 2) event.stopPropagation()
+            else setWhole(false)
+          }}
+          ref={setPages}
+          role="region"
+          tabIndex={-1}
+        >
+          <GlobalPointerProvider documentId={documentId}>
+            <Viewport documentId={documentId} tabIndex={0}>
+              <ZoomGestureWrapper documentId={documentId}>
+                <Scroller documentId={documentId} renderPage={(page) => <PdfPage documentId={documentId} page={page} />} />
+              </ZoomGestureWrapper>
+            </Viewport>
+          </GlobalPointerProvider>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+type PdfPageProps = { documentId: string; page: Pick<PageLayout, 'height' | 'pageIndex' | 'width'> }
+
+const SELECTION = { background: 'var(--selection)' }
+
+/** One page: its picture, sharper tiles over it when it is enlarged, and the marks of search results and of the selection. */
+const PdfPage = ({ documentId, page: { height, pageIndex, width } }: PdfPageProps) => (
+  <div className="bg-white shadow-sm dark:brightness-[0.88]" data-pdf-page-index={pageIndex} style={{ height, width }}>
+    <PagePointerProvider className="relative" documentId={documentId} pageIndex={pageIndex} style={{ height, width }}>
+      <RenderLayer className="pointer-events-none" documentId={documentId} pageIndex={pageIndex} scale={1} />
+      <TilingLayer className="pointer-events-none" documentId={documentId} pageIndex={pageIndex} />
+      <SearchLayer activeHighlightColor={ACTIVE_MATCH_COLOR} documentId={documentId} highlightColor={MATCH_COLOR} pageIndex={pageIndex} />
+      <SelectionLayer textStyle={SELECTION} documentId={documentId} pageIndex={pageIndex} />
+      <div className="pointer-events-none absolute inset-0 hidden bg-(--selection) mix-blend-multiply group-data-whole/pages:block" />
+    </PagePointerProvider>
+  </div>
+)
+
+/** The column of page thumbnails. Only visible ones are drawn. */
+function PdfThumbnailRail({ documentId }: { documentId: string }) {
+  const { provides: scroll, state } = useScroll(documentId)
+  return (
+    <ThumbnailsPane className="border-r border-border" documentId={documentId} style={{ flex: 'none', width: 124 }}>
+      {(meta: ThumbMeta) => {
+        const number = meta.pageIndex + 1
+        const isCurrent = state.currentPage === number
+        return (
+          <button
+            aria-current={isCurrent ? 'page' : undefined}
+            aria-label={`Page ${number}`}
+            className={cn(
+              'absolute inset-x-2 flex flex-col items-center rounded-sm text-2xs text-muted-foreground tabular-nums outline-none focus-visible:ring-3 focus-visible:ring-ring/50 focus-visible:ring-inset',
+              isCurrent ? 'bg-accent text-foreground' : 'hover:bg-muted',
+            )}
+            key={meta.pageIndex}
+            onClick={() => scroll?.scrollToPage({ pageNumber: number })}
+            style={{ height: meta.wrapperHeight, paddingTop: meta.padding, top: meta.top }}
+            type="button"
+          >
+            <span
+              aria-hidden
+              className="flex-none bg-white shadow-sm dark:brightness-[0.88]"
+              style={{ height: meta.height, width: meta.width }}
+            >
+              <ThumbImg documentId={documentId} meta={meta} style={{ height: '100%', width: '100%' }} />
+            </span>
+            <span style={{ lineHeight: `${meta.labelHeight}px` }}>{number}</span>
+          </button>
+        )
+      }}
+    </ThumbnailsPane>
+  )
+}
+
+/** Lets the person ask about what they select in the pages, and scrolls back to the page that an ask names. */
+function usePdfAsks(documentId: string, pages: HTMLElement | null): void {
+  const present = useAskSelection()?.present
+  const { provides: selection } = useSelectionCapability()
+  const { provides: scroll } = useScroll(documentId)
+  useAskPlaces({
+    show(location) {
+      const pageNumber = firstPageOf(location)
+      if (pageNumber !== undefined) scroll?.scrollToPage({ behavior: 'instant', pageNumber })
+    },
+  })
+  useEffect(() => {
+    if (!pages || !present || !selection) return undefined
+    const released = releasePoint(pages)
+    const stops = [
+      released.stop,
+      selection.onBeginSelection((event) => event.documentId === documentId && present()),
+      selection.onSelectionChange((event) => event.documentId === documentId && !event.selection && present()),
+      selection.onEndSelection((event) => {
+        if (event.documentId !== documentId) return
+        const numbers = selection.getFormattedSelection(documentId).map(({ pageIndex }) => pageIndex + 1)
+        const reference = released.reference()
+        if (!numbers.length || !reference) return present()
+        const quote = selection.getSelectedText(documentId).toPromise()
+        present({
+          location: pagesLabel('page', Math.min(...numbers), Math.max(...numbers)),
+          quote: quote.then((texts) => texts.join('\n')),
+          reference,
+        })
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+      present()
+    }
+  }, [documentId, pages, present, selection])
+}
+
+/** For a page without text the engine may still return a few stray letters. */
+const STRAY_LETTERS = 16
+
+/** Returns a function that reads the text of all pages. */
+function useWholeText(documentId: string): () => Promise<string> {
+  const { registry } = useRegistry()
+  const document = useDocumentState(documentId)?.document
+  return useCallback(async () => {
+    if (!registry || !document) throw new Error('The document is closed')
+    const engine = registry.getEngine()
+    const texts: string[] = []
+    for (const page of document.pages) {
+      const text = await engine.extractText(document, [page.index]).toPromise()
+      const isEmpty = text.length < STRAY_LETTERS && !(await engine.getPageGeometry(document, page).toPromise()).runs.length
+      if (!isEmpty) texts.push(stripPdfUnwantedMarkers(text))
+    }
+    return texts.join('\n')
+  }, [document, registry])
+}

@@ -1,0 +1,113 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../../tests/browser/open-scene.ts'
+import { pdfOf, UNCOPYABLE_PDF } from './pdf-file.fixture.ts'
+
+test('a PDF is drawn and searched with only the app’s own files, and its next version opens on the same page', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const outside: string[] = []
+  page.on('request', (request) => {
+    if (!/^(?:blob:|data:|http:\/\/127\.0\.0\.1)/.test(request.url())) outside.push(new URL(request.url()).host)
+  })
+  const lines = Array.from({ length: 60 }, (_, index) => `This is leaf ${index + 1}`)
+  await page.route('https://files.test/*', (route) =>
+    route.fulfill({ body: pdfOf(lines), contentType: 'application/pdf', headers: { 'access-control-allow-origin': '*' } }),
+  )
+  const open = (name: string) =>
+    page.evaluate((url) => (window as unknown as { openPdf(url: string): void }).openPdf(url), `https://files.test/${name}`)
+  await open('one.pdf')
+  await page.getByText('Page 1 of 60').waitFor()
+  await page.getByRole('button', { name: 'Find' }).click()
+  await page.getByLabel('Find in this document').fill('leaf 41')
+  await page.getByText('1 of 1', { exact: true }).waitFor()
+  await page.getByText('Page 41 of 60').waitFor()
+
+  // Copies the whole text, however long it is.
+  await page.evaluate(() => {
+    const copies = Object.assign(window, { copies: [] as string[] }).copies
+    Object.defineProperty(navigator, 'clipboard', {
+      value: { write: async ([item]: ClipboardItem[]) => void copies.push(await (await item.getType('text/plain')).text()) },
+    })
+  })
+  await page.locator('[data-pdf-page-index="40"]').click()
+  await page.keyboard.press('Control+a')
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+c')
+      return page.evaluate(() => (window as unknown as { copies: string[] }).copies.at(-1)?.split('\n'))
+    })
+    .toEqual(lines)
+
+  lines.pop()
+  await open('two.pdf')
+  await page.getByText('Page 41 of 59').waitFor()
+  expect(new Set(outside)).toEqual(new Set(['files.test']))
+})
+
+test('after a page that is too large to draw, the next PDF opens normally, and a right-click keeps the selection', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const open = (lines: string[], size?: string) =>
+    page.evaluate(
+      (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+      `data:application/pdf;base64,${btoa(pdfOf(lines, { size }))}`,
+    )
+  await open(['As wide as a town'], '2000000 2000000')
+  await page.getByText('Page 1 of 1').waitFor()
+  await page.locator('[data-pdf-page-index]').waitFor()
+  await open(['one', 'two'])
+  await page.getByText('Page 1 of 2').waitFor()
+  await expect.poll(() => page.locator('[data-pdf-page-index="1"] img').count()).toBeGreaterThan(0)
+
+  // The context menu is about the selection, which doesn't change.
+  const leaf = page.locator('[data-pdf-page-index="0"]')
+  const canCopy = () => leaf.evaluate((element) => !element.dispatchEvent(new Event('beforecopy', { bubbles: true, cancelable: true })))
+  expect(await canCopy()).toBe(false)
+  await leaf.click()
+  await page.keyboard.press('Control+a')
+  await expect.poll(canCopy).toBe(true)
+  await leaf.click({ button: 'right' })
+  expect(await canCopy()).toBe(true)
+})
+
+test.each(['Square', 'Widget'] as const)('a %s that lies over a page, as notes and filled-in fields do, is drawn', async (kind) => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  const file = pdfOf(['Name:'], { over: { kind, drawing: '1 0 0 rg 0 0 600 400 re f' } })
+  await page.evaluate(
+    (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+    `data:application/pdf;base64,${btoa(file)}`,
+  )
+  const colorAtFoot = () =>
+    page.evaluate(async () => {
+      const image = document.querySelector<HTMLImageElement>('[data-pdf-page-index="0"] img')
+      if (!image?.naturalWidth) return undefined
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!
+      context.drawImage(image, image.naturalWidth / 2, image.naturalHeight - 9, 1, 1, 0, 0, 1, 1)
+      return Array.from(context.getImageData(0, 0, 1, 1).data)
+    })
+  await expect.poll(colorAtFoot).toEqual([255, 0, 0, 255])
+})
+
+test('a PDF that forbids copying says so', async () => {
+  const page = await openScene(import.meta.url, 'Pdfs')
+  await page.evaluate(
+    (url) => (window as unknown as { openPdf(url: string): void }).openPdf(url),
+    `data:application/pdf;base64,${UNCOPYABLE_PDF}`,
+  )
+  await page.locator('[data-pdf-page-index="0"]').click()
+  await page.keyboard.press('Control+a')
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Control+c')
+      return page.getByText('This PDF doesn’t allow copying').count()
+    })
+    .toBeGreaterThan(0)
+})
+
+test.each([
+  ['no PDF', 'nothing'],
+  ['a PDF without pages', pdfOf([])],
+])('%s shows an explanation', async (_name, file) => {
+  const page = await openScene(import.meta.url, 'Pdfs', { expectedErrors: /PdfOpenError|could not be opened/ })
+  const url = `data:application/pdf;base64,${btoa(file)}`
+  await page.evaluate((address) => (window as unknown as { openPdf(url: string): void }).openPdf(address), url)
+  expect(await page.getByRole('alert').textContent()).toBe('Preview unavailable in Tesselwick')
+})

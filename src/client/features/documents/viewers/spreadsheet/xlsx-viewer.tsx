@@ -1,0 +1,179 @@
+import {
+  useXlsxViewerController,
+  type XlsxCellStyleContext,
+  XlsxViewer as XlsxSheets,
+  type XlsxViewerController,
+  type XlsxWorkbookTab,
+} from '@extend-ai/react-xlsx'
+import { useCallback, useRef, useState, type RefObject } from 'react'
+import { useCopyShortcut } from '../../../../kit/hooks/use-copy-shortcut.ts'
+import { editEach, readOfficePackage } from '../../../../common/files/archive-member-edits.ts'
+import { MATCH_COLOR } from '../../../../kit/find/find-highlights.ts'
+import { formatNumber } from '../../../../kit/tools/format-number.ts'
+import { toClipboard } from '../../../../kit/data-grid/clipboard-text.ts'
+import { showError, toast } from '../../../../kit/ui/toast/index.ts'
+import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
+import { ReadOnlyNote } from '../states/editor-notes.tsx'
+import { WholeDocument } from '../states/whole-document.tsx'
+import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
+import { readRange, selectedRange, type CellRange } from './cell-range.ts'
+import { showsWords } from './find-in-sheets.ts'
+import { alignNumbers, useWholeNumbers } from './numbers.ts'
+import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
+import { relativeTargets } from './relative-targets.ts'
+import { SheetFind } from './sheet-find.tsx'
+import { useSheetAsks } from './use-sheet-asks.ts'
+import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
+import { cn } from '../../../../kit/tools/cn.ts'
+
+/** Parsing a sheet's XML blocks the window for half a second per megabyte. */
+const MAX_SHEET_XML_BYTES = 1024 * 1024
+const MAX_FILE_BYTES = 300 * 1024 * 1024
+/** Copying more cells would block the window for too long. */
+const MAX_COPIED_CELLS = 100_000
+
+export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
+  const placeRef = useRef<SheetPlace>(undefined)
+  return (
+    <WholeDocument drawn="canvas" kind="xlsx-file" read={readWorkbook} url={url}>
+      {(workbook) => <XlsxWorkbook filename={filename} placeRef={placeRef} {...workbook} />}
+    </WholeDocument>
+  )
+}
+
+const withRelativeTargets = editEach(/\.rels$/, relativeTargets)
+
+type Workbook = {
+  file: ArrayBuffer
+  isLarge: boolean
+  /** Says what isn't drawn. */
+  note: string | undefined
+}
+
+async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook> {
+  let leftOut: LeftOut | undefined
+  const { bytes, sizes } = await readOfficePackage({
+    async edit(parts) {
+      leftOut = await findLeftOut(parts)
+      return withRelativeTargets(parts)
+    },
+    mainPart: /^xl\/workbook\.(?:xml|bin)$/,
+    signal,
+    url,
+  })
+  const isLarge = Array.from(sizes).some(
+    ([name, size]) => /^xl\/(?:worksheets\/[^/]+|styles)\.xml$/.test(name) && size > MAX_SHEET_XML_BYTES,
+  )
+  return {
+    file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength),
+    isLarge,
+    note: leftOut && tellLeftOut(leftOut, isLarge),
+  }
+}
+
+async function copyRange(controller: XlsxViewerController, range: CellRange): Promise<void> {
+  const cells = (range.lastRow - range.firstRow + 1) * (range.lastCol - range.firstCol + 1)
+  if (cells > MAX_COPIED_CELLS) {
+    toast.info('Too many cells to copy at once', { description: `Select up to ${formatNumber(MAX_COPIED_CELLS)} cells.` })
+    return
+  }
+  try {
+    await navigator.clipboard.writeText(toClipboard(await readRange(controller, range)))
+  } catch (cause) {
+    showError('Couldn’t copy the cells', { cause })
+  }
+}
+
+type XlsxWorkbookProps = Workbook & { filename: string; placeRef: RefObject<SheetPlace | undefined> }
+
+function XlsxWorkbook({ file, filename, isLarge, note, placeRef }: XlsxWorkbookProps) {
+  const controller = useXlsxViewerController({
+    allowResizeInReadOnly: true,
+    file,
+    fileName: filename,
+    maxFileSizeBytes: MAX_FILE_BYTES,
+    readOnly: true,
+    skipXmlParsing: isLarge,
+  })
+  const [grid, setGrid] = useState<HTMLElement | null>(null)
+  const canCopy = useCallback(() => selectedRange(controller) !== undefined, [controller])
+  const onCopy = useCallback(() => {
+    const range = selectedRange(controller)
+    if (range) void copyRange(controller, range)
+    return range !== undefined
+  }, [controller])
+  useCopyShortcut({ canCopy, container: grid, onCopy })
+  useSheetAsks(controller, grid)
+  useSheetPlace({ controller, grid, placeRef })
+  const keepWhole = useWholeNumbers(controller)
+  const [words, setWords] = useState('')
+  const wanted = words.trim()
+  const styleCell = useCallback(
+    (cell: XlsxCellStyleContext) => {
+      keepWhole(cell)
+      return { ...alignNumbers(cell), ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }) }
+    },
+    [keepWhole, wanted],
+  )
+  const { error, setZoomScale, zoomScale } = controller
+  if (error) throw error
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <span className="truncate px-1.5 tabular-nums">{controller.selectedRangeAddress ?? controller.activeCellAddress}</span>
+        <span className="min-w-0 truncate text-foreground">{controller.selectedFormula || controller.selectedValue}</span>
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          max={controller.maxZoomScale / 100}
+          min={controller.minZoomScale / 100}
+          onZoomChange={(zoom) => setZoomScale(Math.round(zoom * 100))}
+          zoom={zoomScale / 100}
+        />
+        <SheetFind controller={controller} grid={grid} onWords={setWords} words={words} />
+      </ViewerToolbar>
+      {note !== undefined && <ReadOnlyNote>{note}</ReadOnlyNote>}
+      <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
+        <XlsxSheets
+          controller={controller}
+          getCellStyle={styleCell}
+          height="100%"
+          loadingState={
+            <div className="size-full bg-background">
+              <FileLoading />
+            </div>
+          }
+          readOnly
+          rounded={false}
+          showDefaultToolbar={false}
+        />
+      </div>
+      {controller.tabs.length > 1 && (
+        <SheetTabs active={controller.activeTabIndex} onSelect={controller.setActiveTabIndex} tabs={controller.tabs} />
+      )}
+    </div>
+  )
+}
+
+type SheetTabsProps = { active: number; onSelect: (index: number) => void; tabs: readonly XlsxWorkbookTab[] }
+
+/** The tabs of a workbook's sheets, below the cells. */
+const SheetTabs = ({ active, onSelect, tabs }: SheetTabsProps) => (
+  <div aria-label="Sheets" className="flex h-8 flex-none items-center gap-0.5 overflow-x-auto border-t border-border px-2" role="tablist">
+    {tabs.map(({ id, index, name }) => (
+      <button
+        aria-selected={index === active}
+        className={cn(
+          'h-6 flex-none rounded-sm px-2 text-xs outline-none focus-visible:ring-3 focus-visible:ring-ring/50 focus-visible:ring-inset',
+          index === active ? 'bg-accent font-medium' : 'text-soft-foreground hover:bg-muted',
+        )}
+        key={id}
+        onClick={() => onSelect(index)}
+        role="tab"
+        type="button"
+      >
+        {name}
+      </button>
+    ))}
+  </div>
+)

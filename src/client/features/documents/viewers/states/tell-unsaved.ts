@@ -1,0 +1,20 @@
+import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
+import { toast } from '../../../../kit/ui/toast/index.ts'
+import { MAY_NOT_CHANGE } from './editor-notes.tsx'
+
+/** Explanations of errors that the person can do something about, by the system's error code. */
+const REASONS: [RegExp, string][] = [
+  [/^ENOENT\b/, 'The file is no longer there. Trying again brings it back.'],
+  [/^EISDIR\b/, 'There’s now a folder with the file’s name.'],
+  [/^(?:EACCES|EPERM|EROFS)\b/, MAY_NOT_CHANGE],
+]
+/** How the app's own explanations of a failed save begin. */
+const SENTENCE = /^(?:Another program|Tesselwick) /
+
+/** Tells the person that their changes couldn't be saved, and why. Notices with the same `id` replace each other. */
+export function tellUnsaved(detail = '', id?: string): void {
+  const cause = new Error(detail)
+  const own = SENTENCE.test(detail) ? `${detail.replace(/\.$/, '')}.` : undefined
+  const reason = own ?? REASONS.find(([code]) => code.test(detail))?.[1] ?? reasonOf(cause)
+  toast.error('Couldn’t save your changes', { cause, ...(id && { id }), ...(reason && { description: reason }) })
+}

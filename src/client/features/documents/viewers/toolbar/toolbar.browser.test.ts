@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../../../tests/browser/open-scene.ts'
+
+test('a document can be zoomed by steps and levels, and fitted again, and shows the current page', async () => {
+  const page = await openScene(import.meta.url, 'Document', { size: { width: 632, height: 600 } })
+  const bar = page.getByRole('toolbar')
+  const level = bar.getByRole('button', { name: 'Zoom level' })
+  await expect.poll(() => level.textContent()).toBe('100%')
+  await bar.getByRole('button', { name: 'Zoom in' }).click()
+  expect(await level.textContent()).toBe('110%')
+  await level.click()
+  await page.getByRole('menuitemradio', { name: '500%' }).click()
+  expect(await bar.getByRole('button', { name: 'Zoom in' }).isDisabled()).toBe(true)
+  await level.click()
+  await page.getByRole('menuitemradio', { name: 'Fit to width' }).click()
+  await page.setViewportSize({ width: 932, height: 600 })
+  await expect.poll(() => level.textContent()).toBe('150%')
+
+  await page.locator('[data-page="4"]').evaluate((sheet) => sheet.scrollIntoView())
+  await expect.poll(() => bar.textContent()).toContain('Page 5 of 12')
+  await bar.getByRole('button', { name: 'Show thumbnails' }).click()
+  await bar.getByRole('button', { name: 'Hide thumbnails' }).waitFor()
+  await bar.getByRole('button', { name: 'Find' }).click()
+  await page.keyboard.type('coach')
+  await expect.poll(() => bar.textContent()).toContain('2 of 14')
+  await page.keyboard.press('Escape')
+  expect(await bar.getByRole('textbox').count()).toBe(0)
+})
+
+test('the levels inside a menu open with a click and not by hovering', async () => {
+  const page = await openScene(import.meta.url, 'Document')
+  await page.getByRole('button', { name: 'More' }).click()
+  const row = page.getByRole('menuitem', { name: '%' })
+  await row.hover()
+  await page.waitForTimeout(400)
+  expect(await page.getByRole('menu').count()).toBe(1)
+  await row.click()
+  await expect.poll(() => page.getByRole('menu').count()).toBe(2)
+  await row.click()
+  await expect.poll(() => page.getByRole('menu').count()).toBe(1)
+})

@@ -1,0 +1,211 @@
+import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
+import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
+import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
+import '@eigenpal/docx-editor-react/styles.css'
+import { useCallback, useContext, useEffect, useRef, useState, type CSSProperties } from 'react'
+import type { Node } from 'prosemirror-model'
+import { readOfficePackage } from '../../../../common/files/archive-member-edits.ts'
+import { useFindHighlights } from '../../../../kit/find/find-highlights.ts'
+import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
+import { ShownOnlyContext } from '../states/shown-only-context.ts'
+import { WholeDocument } from '../states/whole-document.tsx'
+import { useFitWidth } from '../toolbar/use-fit-width.ts'
+import { useReading, useReadPlace, type Reading } from '../toolbar/use-read-place.ts'
+import { useVisiblePage } from '../toolbar/use-visible-page.ts'
+import { ViewerFindControl, ViewerPageControl, ViewerRailToggle, ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
+import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx'
+import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
+import './docx-viewer.css'
+import { withAllNotes } from './all-notes.ts'
+import { documentPositionAt, usePageText } from './use-page-text.ts'
+
+// Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
+setGoogleFontsEnabled(false)
+
+/** The margins that the component leaves beside a page. */
+const PAGE_MARGINS = 48
+/** The component's column of cards for comments and tracked changes, with its gap. Its width doesn't change with the zoom. */
+const CARDS = '.docx-unified-sidebar'
+const CARDS_WIDTH = 352
+
+export function DocxViewer({ url }: { url: string }) {
+  const reading = useReading()
+  return (
+    <WholeDocument drawn="[data-page-number]" kind="docx-file" read={readWordFile} url={url}>
+      {(file) => <DocxPages reading={reading} {...file} />}
+    </WholeDocument>
+  )
+}
+
+async function readWordFile(url: string, signal: AbortSignal): Promise<WordFile> {
+  let hasCards = false
+  const { bytes } = await readOfficePackage({
+    async edit(parts) {
+      const notes = await withAllNotes(parts)
+      hasCards = notes.hasCards
+      return notes.changed
+    },
+    mainPart: /^word\/document\d*\.xml$/,
+    signal,
+    url,
+  })
+  return { hasCards, source: bytes }
+}
+
+type WordFile = {
+  /** Whether cards of comments and tracked changes will be beside the pages. Their room is kept from the start, because pages that change
+   * their size once they are drawn also scroll. */
+  hasCards: boolean
+  source: Uint8Array<ArrayBuffer>
+}
+
+function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading }) {
+  const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading
+  const editor = useRef<DocxEditorRef>(null)
+  const [host, setHost] = useState<HTMLElement | null>(null)
+  const [failure, setFailure] = useState<Error>()
+  const [words, setWords] = useState('')
+  const [step, setStep] = useState(0)
+  const { pageCount, pageWidth, scroller } = useDrawnPages(host)
+  const cardsWidth = hasCards ? CARDS_WIDTH : 0
+  const tellShownOnly = useContext(ShownOnlyContext)
+  // The attribute holds the page's number, not its index.
+  const page = useVisiblePage({ pageIndexAttribute: 'data-page-number', scrollElement: scroller }) - 1
+  const fitZoom = Math.min(1.5, useFitWidth({ beside: cardsWidth, container: scroller, pageWidth: pageWidth && pageWidth + PAGE_MARGINS }))
+  const zoom = chosenZoom ?? fitZoom
+  useEffect(() => {
+    if (pageCount) editor.current?.setZoom(zoom)
+  }, [pageCount, zoom])
+  usePageText(host, () => editor.current?.getEditorRef()?.getView())
+  useReadPlace({ numberAttribute: 'data-page-number', placeRef, scroller })
+  const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
+  const place = matches[step]?.from
+  const isShown = useCallback(
+    ({ startContainer, startOffset }: StaticRange) => place !== undefined && documentPositionAt(startContainer, startOffset) === place,
+    [place],
+  )
+  useFindHighlights(scroller, words.trim(), isShown)
+  if (failure) throw failure
+
+  const show = (next: number, among = matches) => {
+    const index = among.length ? (next + among.length) % among.length : 0
+    setStep(index)
+    const match = among[index]
+    if (match) editor.current?.highlightRange(match.from, match.to)
+  }
+  return (
+    <div className="flex size-full flex-col">
+      <ViewerToolbar>
+        <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
+        <ViewerPageControl count={pageCount} page={Math.max(1, page)} />
+        <ViewerToolbarSpacer />
+        <ViewerZoomControl
+          isFit={chosenZoom === undefined}
+          onFit={() => setChosenZoom(undefined)}
+          onZoomChange={setChosenZoom}
+          zoom={zoom}
+        />
+        <ViewerFindControl
+          found={!words.trim() ? '' : matches.length ? `${step + 1} of ${matches.length}` : 'No matches'}
+          hasMatches={matches.length > 0}
+          onStep={(isForward) => show(step + (isForward ? 1 : -1))}
+          onWords={(next) => {
+            const text = editor.current?.getEditorRef()?.getState()?.doc
+            const found = next.trim() && text ? findInDocument(text, next.trim()) : []
+            setWords(next)
+            setMatches(found)
+            show(0, found)
+          }}
+          words={words}
+        />
+      </ViewerToolbar>
+      <div className="flex min-h-0 flex-1 bg-shell">
+        {isRailOpen && (
+          <DocxThumbnailRail
+            currentPage={Math.max(1, page)}
+            onSelect={(index) => editor.current?.scrollToPage(index + 1)}
+            pageCount={pageCount}
+            pages={host}
+          />
+        )}
+        <div
+          className="relative min-w-0 flex-1 overflow-hidden select-text dark:[&_.layout-page]:brightness-[0.88]"
+          data-select-surface=""
+          data-slot="docx-pages"
+          onClickCapture={({ target }) => target instanceof Element && target.closest(CARDS) && tellShownOnly()}
+          ref={setHost}
+          style={{ '--cards-width': `${cardsWidth}px`, '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}
+        >
+          <DocxEditor
+            className="size-full"
+            colorMode="light"
+            commentsSidebarOpen
+            disableFindReplaceShortcuts
+            documentBuffer={source}
+            loadingIndicator={<FileLoading />}
+            mode="viewing"
+            onError={setFailure}
+            readOnly
+            ref={editor}
+            showFileOpen={false}
+            showOutlineButton={false}
+            showToolbar={false}
+            showZoomControl={false}
+          />
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** Reads the page count and size from the elements that the component has drawn: it reports them in no other way. */
+function useDrawnPages(host: HTMLElement | null) {
+  const [drawn, setDrawn] = useState({ pageCount: 0, pageWidth: 0, scroller: null as HTMLElement | null })
+  useEffect(() => {
+    if (!host) return undefined
+    let frame = 0
+    const measure = () => {
+      frame = 0
+      const pages = host.querySelectorAll<HTMLElement>('[data-page-number]')
+      const first = pages[0]
+      if (!first) return
+      const next = { pageCount: pages.length, pageWidth: first.offsetWidth, scroller: findVerticalScrollParent(first) }
+      setDrawn((last) => (last.pageCount === next.pageCount && last.scroller === next.scroller ? last : next))
+    }
+    const observer = new MutationObserver(() => (frame ||= requestAnimationFrame(measure)))
+    observer.observe(host, { childList: true, subtree: true })
+    return () => {
+      cancelAnimationFrame(frame)
+      observer.disconnect()
+    }
+  }, [host])
+  return drawn
+}
+
+type DocumentMatch = { from: number; to: number }
+
+/**
+ * Finds all places with these words in a document, ignoring case, even on pages that aren't drawn. Searches each paragraph as one text,
+ * however many styles it has.
+ */
+function findInDocument(document: Node, words: string): DocumentMatch[] {
+  const wanted = words.toLowerCase()
+  const matches: DocumentMatch[] = []
+  document.descendants((block, start) => {
+    if (!block.isTextblock) return true
+    let text = ''
+    const positions: number[] = []
+    block.descendants((node, offset) => {
+      for (let index = 0; index < (node.text?.length ?? 0); index++) positions.push(start + 1 + offset + index)
+      text += node.text ?? ''
+    })
+    const searched = text.toLowerCase()
+    // A few letters get longer in lower case, which would shift the positions.
+    const held = searched.length === text.length ? searched : text
+    for (let at = held.indexOf(wanted); at >= 0; at = held.indexOf(wanted, at + wanted.length)) {
+      matches.push({ from: positions[at]!, to: positions[at + wanted.length - 1]! + 1 })
+    }
+    return false
+  })
+  return matches
+}

@@ -1,0 +1,204 @@
+import { ORPCError } from '@orpc/client'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { osConventions } from '../../../../shared/os-conventions.ts'
+import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
+import { rpcClient } from '../../../common/base/rpc/client.ts'
+import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to-delete.ts'
+import type { ListingEntry } from '../listing/contracts.ts'
+import { pathParent } from '../../../common/files/listing/listing-index.ts'
+import { outermost } from '../../../common/files/listing/selection.ts'
+import { toast } from '../../../kit/ui/toast/index.ts'
+import { hostPathIn, listingPathOf, RECENTS } from '../page/host-paths.ts'
+import { fileActionFailed, keptInPlaceToast } from './failures.ts'
+import { setFilesCut } from '../../../common/files/files-cut.ts'
+import { eachInOneAct } from './one-act.ts'
+import type { PageNow } from './page-now.ts'
+import { tellStayed } from './place-files.ts'
+import { undoJournaled } from './undo.ts'
+import { toastWithUndo } from './undo-toast.ts'
+
+type Entries = readonly ListingEntry[]
+
+/** The actions on the selected rows of a page. Each reports its own result to the person. */
+export function createFileChanges(page: () => PageNow) {
+  /** Entries inside a selected folder are left out, because the folder includes them. */
+  const pathsOf = (entries: Entries) => outermost(entries).flatMap((entry) => page().hostPathOf(entry) ?? [])
+
+  /** Returns a function that tells whether the person is still in the current folder. */
+  function watchFolder(): () => boolean {
+    const { current, root } = page()
+    return () => page().root === root && page().current === current
+  }
+
+  /** Whether one of the entries can't be moved or changed. If so, tells the person why. */
+  function isKept(entries: Entries, message: string): boolean {
+    const reason = page().keptReasonOf(entries)
+    if (reason) keptInPlaceToast(message, reason)
+    return reason !== undefined
+  }
+
+  /** The listing path of an entry after it got another name in the same folder. */
+  const siblingPath = ({ kind, parentPath }: ListingEntry, hostPath: string) =>
+    page().root === RECENTS ? listingPathOf(RECENTS, hostPath, false)! : parentPath + nameOf(hostPath) + (kind === 'folder' ? '/' : '')
+
+  /** Asks whether to delete what no trash can take. */
+  function offerToDelete(refused: readonly { path: string; error: Error }[]) {
+    const left = new Set(refused.map(({ path }) => path))
+    askToDeleteForGood({
+      names: Array.from(left, nameOf),
+      reason: refused[0].error.message,
+      onDelete: async () => {
+        try {
+          for (const path of Array.from(left)) {
+            await rpcClient.files.deleteForGood.call({ path })
+            left.delete(path)
+          }
+        } finally {
+          page().reread()
+        }
+      },
+    })
+  }
+
+  return {
+    /** Rejects if the file couldn't be renamed, so that the name field opens again. */
+    rename: async (entry: ListingEntry, name: string): Promise<void> => {
+      const from = page().hostPathOf(entry)
+      if (from === undefined) throw new Error('Nothing on this computer to rename')
+      try {
+        await flushOpenFile(from)
+        const { path: to } = await rpcClient.files.rename.call({ name, path: from })
+        const row = siblingPath(entry, to)
+        page().go({ type: 'rename', from: entry.path, to: row, host: { from, to } })
+        if (page().selected.includes(entry.path)) page().select([row])
+      } catch (error) {
+        fileActionFailed(`Couldn’t rename “${entry.name || entry.path}”`, error)
+        throw error
+      } finally {
+        page().reread()
+      }
+    },
+
+    async duplicate(entries: Entries): Promise<void> {
+      const failed = 'Couldn’t make a copy'
+      if (isKept(entries, failed)) return
+      const picked = outermost(entries)
+      const isHere = watchFolder()
+      const failures = await eachInOneAct(
+        picked,
+        async (entry, act) => {
+          const path = page().hostPathOf(entry)
+          if (path === undefined) return
+          await flushOpenFile(path)
+          const copy = await rpcClient.files.duplicate.call({ act, path })
+          tellStayed(copy.stayed)
+          if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
+        },
+        1,
+      )
+      if (failures.length) fileActionFailed(failed, ...failures)
+      else page().focusBrowser()
+      page().reread()
+    },
+
+    async copyFiles(entries: Entries): Promise<void> {
+      const paths = pathsOf(entries)
+      if (!paths.length) return
+      try {
+        await rpcClient.files.copyToClipboard.call({ paths })
+        setFilesCut([])
+        page().focusBrowser()
+      } catch (error) {
+        fileActionFailed('Couldn’t copy that', error)
+      }
+    },
+
+    /** Only remembers the files. The next paste moves them. */
+    async cutFiles(entries: Entries): Promise<void> {
+      const paths = pathsOf(entries)
+      if (!paths.length || isKept(entries, 'Couldn’t move that')) return
+      try {
+        await rpcClient.files.copyToClipboard.call({ paths })
+        setFilesCut(paths)
+        page().focusBrowser()
+      } catch (error) {
+        fileActionFailed('Couldn’t cut that', error)
+      }
+    },
+
+    async trash(entries: Entries): Promise<void> {
+      const { trash } = osConventions()
+      const failed = `Couldn’t move that to the ${trash}`
+      const picked = outermost(entries)
+      const paths = pathsOf(picked)
+      if (!paths.length || isKept(picked, failed)) return
+      const next = page().listing?.rowAfter(picked.map(({ path }) => path)) ?? null
+      const isHere = watchFolder()
+      const moved: string[] = []
+      const journalIds: string[] = []
+      const refused: { path: string; error: Error }[] = []
+      const failures = await eachInOneAct(paths, async (path, act) => {
+        await flushOpenFile(path)
+        try {
+          const { journalId } = await rpcClient.files.trash.call({ act, path })
+          moved.push(path)
+          if (journalId !== null) journalIds.push(journalId)
+        } catch (error) {
+          if (!(error instanceof ORPCError) || error.code !== 'NO_TRASH') throw error
+          refused.push({ path, error })
+        }
+      })
+      if (refused.length) offerToDelete(refused)
+      if (failures.length) fileActionFailed(failed, ...failures)
+      else if (refused.length) page().focusBrowser()
+      else {
+        if (isHere()) selectNext(next, picked, page())
+        page().focusBrowser()
+      }
+      page().reread()
+      if (!moved.length) return
+      const message = moved.length === 1 ? `Moved “${nameOf(moved[0])}” to the ${trash}` : `Moved ${moved.length} items to the ${trash}`
+      toastWithUndo(message, journalIds.length === moved.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
+    },
+
+    /** Copies the paths as text, one per line. Without entries, copies the path of the current folder. */
+    async copyPath(entries: Entries): Promise<void> {
+      const { current, root } = page()
+      const paths = entries.length ? entries.flatMap((entry) => page().hostPathOf(entry) ?? []) : [hostPathIn(root, current) ?? '']
+      const text = paths.filter(Boolean).join('\n')
+      if (!text) return
+      await navigator.clipboard
+        .writeText(text)
+        .catch((cause: unknown) => toast.error(paths.length > 1 ? 'Couldn’t copy the paths' : 'Couldn’t copy the path', { cause }))
+    },
+
+    /** Creates a folder and starts renaming it. */
+    async newFolder(): Promise<void> {
+      const { listing, root } = page()
+      const into = listing?.folderOnScreen() ?? page().current
+      const isHere = watchFolder()
+      const folder = hostPathIn(root, into)
+      if (folder === undefined) return
+      try {
+        const { path } = await rpcClient.files.newFolder.call({ folder })
+        page().reread()
+        if (!isHere()) return
+        const row = `${into}${nameOf(path)}/`
+        page().select([row])
+        page().listing?.rename(row)
+      } catch (error) {
+        fileActionFailed('Couldn’t make a folder', error)
+      }
+    },
+  }
+}
+
+/** Selects a row after others are gone: the next one or, in columns, a folder that has become empty. */
+function selectNext(next: string | null, gone: Entries, { current, select, view, walkTo }: PageNow): void {
+  if (next !== null) return select([next])
+  const folder = pathParent(gone[0].path)
+  if (view !== 'columns' || folder === current) return select([])
+  if (folder) select([folder])
+  // The current folder itself is gone.
+  else walkTo('')
+}

@@ -1,0 +1,128 @@
+import type { Box, MarqueeDrag } from '../contracts.ts'
+import type { Listing } from '../listing.ts'
+import { marqueeSelection, NOTHING_SELECTED, selectOnly } from '../../../../common/files/listing/selection.ts'
+import { isContextClick, selectionModeOf } from './gestures.ts'
+
+/** A press that moves less than this is a click. */
+const BEGINS_AFTER_PX = 4
+/** Within this distance from an edge the rows scroll, faster the closer the pointer is. */
+const EDGE_PX = 24
+const SCROLL_PX = 16
+
+type Point = { x: number; y: number }
+
+/** Selects rows by dragging a box over them. */
+export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => void } {
+  let dragged: AbortController | undefined
+
+  function press(event: Parameters<MarqueeDrag['press']>[0], { content, touched, viewport }: Parameters<MarqueeDrag['press']>[1]): void {
+    if (event.button !== 0 || event.pointerType === 'touch' || isContextClick(event)) return
+    dragged?.abort()
+    dragged = new AbortController()
+    const { signal } = dragged
+    const mode = selectionModeOf(event)
+    const isOnRow = event.target instanceof Element && event.target.closest('[data-file-system-item]') !== null
+    const base = mode ? listing.getState().selection : NOTHING_SELECTED
+    const from = pointIn(content, event)
+    const pressedAt = { x: event.clientX, y: event.clientY }
+    let pointer: Point = pressedAt
+    let frame: HTMLElement | undefined
+    let waiting = 0
+
+    /** Runs once a frame, even while the pointer rests at an edge. */
+    const draw = () => {
+      waiting = 0
+      if (!frame) return
+      const scrolled = scrollAtEdge(viewport, pointer)
+      const to = pointIn(content, { clientX: pointer.x, clientY: pointer.y })
+      const box: Box = {
+        left: Math.min(from.x, to.x),
+        top: Math.min(from.y, to.y),
+        right: Math.max(from.x, to.x),
+        bottom: Math.max(from.y, to.y),
+      }
+      place(frame, box, content)
+      listing.commit(marqueeSelection(base, touched(box), mode))
+      if (scrolled) waiting = requestAnimationFrame(draw)
+    }
+    const options = { capture: true, signal }
+    signal.addEventListener('abort', () => {
+      cancelAnimationFrame(waiting)
+      frame?.remove()
+    })
+    window.addEventListener(
+      'pointermove',
+      ({ clientX, clientY }) => {
+        pointer = { x: clientX, y: clientY }
+        if (!frame && Math.hypot(pointer.x - pressedAt.x, pointer.y - pressedAt.y) < BEGINS_AFTER_PX) return
+        frame ??= content.appendChild(createFrame())
+        waiting ||= requestAnimationFrame(draw)
+      },
+      options,
+    )
+    window.addEventListener(
+      'pointerup',
+      () => {
+        if (frame) {
+          cancelAnimationFrame(waiting)
+          draw()
+          swallowClick()
+        } else if (!isOnRow && !mode) listing.commit(selectOnly(null))
+        dragged?.abort()
+      },
+      options,
+    )
+    window.addEventListener('pointercancel', () => dragged?.abort(), options)
+    // Otherwise the browser would start dragging the row under the pointer.
+    window.addEventListener(
+      'dragstart',
+      (drag) => {
+        drag.preventDefault()
+        drag.stopPropagation()
+      },
+      options,
+    )
+  }
+  return { press, stop: () => dragged?.abort() }
+}
+
+/** A point in an element's own pixels, whatever the window's zoom. */
+function pointIn(element: HTMLElement, { clientX, clientY }: { clientX: number; clientY: number }): Point {
+  const { left, top, width } = element.getBoundingClientRect()
+  const zoom = width / element.offsetWidth || 1
+  return { x: (clientX - left) / zoom, y: (clientY - top) / zoom }
+}
+
+function scrollAtEdge(viewport: HTMLElement, { y }: Point): boolean {
+  const { bottom, top } = viewport.getBoundingClientRect()
+  const beyond = Math.min(0, y - top - EDGE_PX) + Math.max(0, y - bottom + EDGE_PX)
+  const before = viewport.scrollTop
+  if (beyond) viewport.scrollTop += SCROLL_PX * Math.max(-1.5, Math.min(1.5, beyond / EDGE_PX))
+  return viewport.scrollTop !== before
+}
+
+function createFrame(): HTMLElement {
+  const frame = document.createElement('div')
+  frame.className = 'pointer-events-none absolute z-10 rounded-xs border border-brand bg-brand/10'
+  frame.dataset.fileSystemMarquee = ''
+  return frame
+}
+
+/** Keeps the box inside the content, so that it never makes the content longer. */
+function place(frame: HTMLElement, { bottom, left, right, top }: Box, { clientHeight, clientWidth }: HTMLElement): void {
+  const within = (value: number, most: number) => Math.max(0, Math.min(value, most))
+  const [x, y] = [within(left, clientWidth), within(top, clientHeight)]
+  Object.assign(frame.style, {
+    left: `${x}px`,
+    top: `${y}px`,
+    width: `${within(right, clientWidth) - x}px`,
+    height: `${within(bottom, clientHeight) - y}px`,
+  })
+}
+
+/** The browser fires a click on whatever is under the pointer when the drag ends. */
+function swallowClick(): void {
+  const passed = new AbortController()
+  window.addEventListener('click', (click) => click.stopPropagation(), { capture: true, signal: passed.signal })
+  setTimeout(() => passed.abort())
+}

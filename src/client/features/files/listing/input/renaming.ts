@@ -1,0 +1,103 @@
+import { renameStep, type RenameEvent } from '../../../../common/files/listing/rename.ts'
+import type { Listing } from '../listing.ts'
+
+const MODIFIERS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift'])
+/** Pressing a modifier alone doesn't count as a key press yet. */
+export const isModifier = ({ key }: { key: string }): boolean => MODIFIERS.has(key)
+
+/** Controls renaming in place. It follows the listing's rows, the name field, and what else the person does in the window. */
+export function createRenaming(listing: Listing) {
+  const input: { current: HTMLInputElement | null } = { current: null }
+  /** Each time the field opens, it gets a new one. */
+  let caret: { current: readonly [start: number, end: number] | null } = { current: null }
+  /** The text in the field, which outlives the field when its row is scrolled out of view. */
+  let typed: string | undefined
+  let watch: AbortController | undefined
+  /** Set when renaming ends, to return the focus once the field is gone. */
+  let givesKeyboardBack = false
+
+  function send(event: RenameEvent): void {
+    const before = listing.getState().rename
+    const { effects, state } = renameStep(before, event)
+    if (state === before) return
+    typed = undefined
+    if (state.phase === 'editing') caret = { current: null }
+    const isEditing = state.phase === 'editing' || state.phase === 'saving'
+    listing.update({ rename: state, edited: isEditing ? (listing.getState().edited ?? listing.entryAt(state.path)) : undefined })
+    watchWindow()
+    // The host may start renaming a new folder whose row isn't in view yet.
+    if (state.phase === 'editing' && before.phase !== 'saving') listing.nav.current?.reveal(state.path)
+    for (const effect of effects) {
+      if (effect.type === 'ended') givesKeyboardBack = true
+      else
+        save(effect.path, effect.name).then(
+          () => send({ type: 'saved' }),
+          // The function that saves has already told the person why.
+          () => send({ type: 'save-failed' }),
+        )
+    }
+  }
+
+  async function save(path: string, name: string): Promise<void> {
+    const entry = listing.entryAt(path)
+    const { onRenameCommit } = listing.drawn.props
+    if (!entry || !onRenameCommit) throw new Error('Nothing to rename')
+    await onRenameCommit(entry, name)
+    if (entry.kind === 'folder') listing.nav.current?.renamed?.(entry.path, `${entry.parentPath}${name}/`)
+  }
+
+  function watchWindow(): void {
+    watch?.abort()
+    const { phase } = listing.getState().rename
+    if (phase !== 'waiting' && phase !== 'editing') return
+    watch = new AbortController()
+    const options = { capture: true, signal: watch.signal }
+    const onPress = ({ target }: Event) => {
+      if (phase === 'waiting') send({ type: 'interrupt' })
+      else if (!(target instanceof Node && input.current?.contains(target))) send({ type: 'accept', text: input.current?.value ?? draft() })
+    }
+    window.addEventListener('pointerdown', onPress, options)
+    if (phase === 'waiting') window.addEventListener('keydown', (event) => isModifier(event) || send({ type: 'interrupt' }), options)
+  }
+
+  /** The initial text of the field. */
+  const draft = () => {
+    const { rename } = listing.getState()
+    return typed ?? ('draft' in rename ? rename.draft : '')
+  }
+
+  return {
+    input,
+    caret: () => caret,
+    send,
+    draft,
+    accept: (text: string) => send({ type: 'accept', text }),
+    cancel: () => send({ type: 'cancel' }),
+    onInput: (value: string) => void (typed = value),
+    start(path: string): void {
+      if (!listing.drawn.props.onRenameCommit) return
+      send({ type: 'start', path, name: listing.entryAt(path)?.name ?? null })
+    },
+    /** Must be called when the rows have changed. */
+    listed: () => send({ type: 'listed', nameOf: (path) => listing.entryAt(path)?.name ?? null }),
+    /** Must be called after each render. */
+    drew(): void {
+      if (!givesKeyboardBack || listing.getState().rename.phase !== 'idle') return
+      givesKeyboardBack = false
+      // Unless the person has gone on to something else.
+      if (document.activeElement !== document.body) return
+      listing.root.current?.focus({ preventScroll: true })
+      const { lead } = listing.getState().selection
+      if (lead !== null) listing.drawn.focusRow(lead)
+    },
+    /** Scrolls the field back into view when a key is pressed. Returns whether that was necessary. */
+    resume(): boolean {
+      const { rename } = listing.getState()
+      if (rename.phase !== 'editing' || input.current) return false
+      listing.nav.current?.reveal(rename.path)
+      return true
+    },
+    stop: () => watch?.abort(),
+  }
+}
+export type Renaming = ReturnType<typeof createRenaming>

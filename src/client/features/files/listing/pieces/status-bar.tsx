@@ -1,0 +1,41 @@
+import { counted } from '../../../../kit/tools/counted.ts'
+import { formatNumber } from '../../../../kit/tools/format-number.ts'
+import { Button } from '../../../../kit/ui/button.tsx'
+import type { FileSystemProps } from '../contracts.ts'
+
+/** The number of listed and selected items, at the bottom of the listing. */
+export function FileSystemStatusBar({
+  count,
+  partialFolder,
+  selected,
+}: {
+  /** Undefined while a folder is loading, or if it can't be read. */
+  count: number | undefined
+  selected: number
+  partialFolder?: FileSystemProps['partialFolder']
+}) {
+  const listed = count !== undefined && counted(count, 'item')
+  const isPartial = count !== undefined && !selected && partialFolder
+  return (
+    <div
+      data-file-system-status
+      className="flex h-6 shrink-0 items-center justify-center gap-2 border-t border-border px-3 text-xs text-muted-foreground tabular-nums"
+    >
+      {/* If one row is selected, screen readers already announce that row. */}
+      <span aria-live={selected === 1 ? 'off' : 'polite'} className="truncate" role="status">
+        {count === undefined
+          ? null
+          : selected
+            ? `${formatNumber(selected)} of ${formatNumber(count)} selected`
+            : partialFolder
+              ? `${formatNumber(count)} most recent of ${formatNumber(partialFolder.total)} items`
+              : listed}
+      </span>
+      {isPartial && (
+        <Button className="h-5 text-xs" size="xs" variant="ghost" onClick={partialFolder.action.onPress}>
+          {partialFolder.action.label}
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,275 @@
+import { useAtom } from 'jotai'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { createPortal } from 'react-dom'
+import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
+import { folderOf } from '../../../../shared/host-path.ts'
+import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
+import type { ComputerPageProps } from '../page/contracts.ts'
+import { ComputerPage } from '../page/computer-page.tsx'
+import { followMissingFile } from '../page/folders/follow-missing.ts'
+import { useFilesMenus } from '../menus/use-files-menus.tsx'
+import { useIsNarrow } from '../page/places/use-is-narrow.ts'
+import type { InfoItem } from '../../../common/files/info/info-item.ts'
+import { ColumnEdge, type EdgeDrag } from '../../../kit/ui/column-edge.tsx'
+import { useIsFilePageEdited } from '../../browser/page-editor/edit-page-control.tsx'
+import { useWindow } from '../../../common/tabs/context.ts'
+import { focusScreenHome, registerKeyboardHome } from '../../../kit/keyboard-focus/screen-home.ts'
+import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
+import { useChord } from '../../../common/base/rpc/command-stream.ts'
+import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
+import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
+import { api } from '../../../common/base/bridge-api.ts'
+import { cn } from '../../../kit/tools/cn.ts'
+import { keptAtom } from '../../../common/base/kept-state.ts'
+import { FolderToggle } from './folder-toggle.tsx'
+import { createPickFollower } from './follow-picks.ts'
+import { InfoBeside, type AskedInfo } from './info-beside.tsx'
+import { OpenFile } from './open-file.tsx'
+import { createPickedRows } from './picked-rows.ts'
+import type { FilesStep } from './steps.ts'
+import { ToldPlace } from './told-place.ts'
+import { useFilesStep, type FilesWay } from './use-files-step.ts'
+import { usePageSteps } from './use-page-steps.ts'
+import { useQuickLook } from './use-quick-look.tsx'
+import { useScreenKeys } from './use-screen-keys.ts'
+
+const besideOpenAtom = keptAtom<boolean>('view', 'files-beside.v1', true)
+const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
+/** The width of the folder next to an open file, in layout pixels. */
+const BESIDE = { narrowest: 200, widest: 480 }
+
+/** Keeps lists and files clear of the information card. */
+const ROOM_FOR_INFO = '[&>section]:mr-79 [&:not(:has(>section))_[data-files-listing]]:pr-79'
+
+type FilesScreenProps = {
+  /** The step in the tab's address. */
+  step: FilesStep
+  /** The file wasn't opened from its folder, so the folder stays hidden until the person asks for it. */
+  isFileAlone: boolean
+}
+
+/** A Files tab: a folder, or a file next to the folder from which it was opened. */
+export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
+  const way = useFilesStep(routed)
+  const { go, step } = way
+  const slots = useRowOfScreen()
+  const isUp = useIsActiveTab()
+  const { openScreen } = useWindow()
+  const file = step.file === undefined ? undefined : expandHomePath(step.file, api?.homeDir)
+
+  const [frame, setFrame] = useState<HTMLElement | null>(null)
+  const folderPart = useRef<HTMLDivElement>(null)
+  const filePart = useRef<HTMLElement>(null)
+  const isNarrow = useIsNarrow(frame)
+  const staysAlone = useStaysAlone(file, isFileAlone)
+  const beside = useBeside(staysAlone, isNarrow)
+  const isFolderShown = file === undefined || beside.isOpen
+
+  const [rows] = useState(createPickedRows)
+  const [folder, setFolder] = useState<string>()
+  const follower = useFollower(way, file)
+  const onSelectionChange = useCallback<NonNullable<ComputerPageProps['onSelectionChange']>>(
+    (selected, hostPathOf) => {
+      rows.set(selected, hostPathOf)
+      follower.picked(rows.now())
+    },
+    [follower, rows],
+  )
+
+  useEffect(() => {
+    // The selection in a hidden folder doesn't count as what the person is looking at.
+    if (!isFolderShown) rows.set([], () => undefined)
+  }, [isFolderShown, rows])
+
+  const [info, setInfo] = useState<AskedInfo>()
+  const showInfo = (items: readonly InfoItem[]) => setInfo({ items, picked: rows.now() })
+  useChord('fileInfo', () => (info ? setInfo(undefined) : showInfo([])), isUp)
+
+  const quickLook = useQuickLook({
+    openFile: (target) =>
+      openScreen(
+        target.kind === 'file'
+          ? fileHref(target.tab.hostPath, folder ?? folderOf(target.tab.hostPath))
+          : folderHref(target.folder.hostPath),
+      ),
+  })
+  const closeFile = () => {
+    beside.putAway()
+    go({ type: 'closeFile' })
+  }
+  const onPageStep = usePageSteps({ isFileAlone: staysAlone, leaveFile: closeFile, shown: step })
+  const isPageEdited = useIsFilePageEdited()
+  useScreenKeys({
+    file: filePart,
+    folder: folderPart,
+    screen: frame,
+    leave() {
+      if (info) setInfo(undefined)
+      else if (file !== undefined && beside.isOver) beside.putAway()
+      else if (file !== undefined && !isPageEdited) closeFile()
+      else return false
+      return true
+    },
+  })
+  useHomes({ file, filePart, folderPart, isFolderShown })
+
+  return (
+    <div
+      className={cn('relative flex size-full min-h-0 overflow-clip bg-background', info && !isNarrow && ROOM_FOR_INFO)}
+      onKeyDownCapture={({ key, repeat }: KeyboardEvent) => {
+        if (key === 'ArrowUp' || key === 'ArrowDown') follower.arrowPressed(repeat)
+      }}
+      ref={setFrame}
+    >
+      <ToldPlace file={file} folder={folder} rows={rows} />
+      {isFolderShown && (
+        <div
+          className={cn(
+            'relative min-h-0 min-w-0',
+            file === undefined && 'flex-1',
+            file !== undefined && 'flex-none border-r border-border',
+            file !== undefined && isNarrow && 'absolute inset-y-0 left-0 z-30 max-w-[85%] bg-background shadow-float-md',
+          )}
+          data-keyboard-home
+          ref={folderPart}
+          style={file === undefined ? undefined : { width: beside.width }}
+        >
+          <ComputerPage
+            onFolderChange={setFolder}
+            onInfoShow={showInfo}
+            onOpenFile={(entry, hostPath, tree) =>
+              go({ type: 'openFile', file: hostPath, select: entry.path, ...(tree !== undefined && { tree }) })
+            }
+            onSelectionChange={onSelectionChange}
+            useMenus={useFilesMenus}
+            way={way}
+            {...(slots && { slots })}
+            {...(file === undefined ? quickLook.props : { besideFile: file })}
+          />
+          {file !== undefined && !isNarrow && <BesideEdge column={folderPart} />}
+        </div>
+      )}
+      {file !== undefined && slots?.lead && createPortal(<FolderToggle isOpen={isFolderShown} onToggle={beside.toggle} />, slots.lead)}
+      {file !== undefined && (
+        <section
+          aria-label="Open file"
+          className="relative flex min-w-0 flex-1 outline-none"
+          data-keyboard-home
+          onPointerDown={beside.putAway}
+          ref={filePart}
+          tabIndex={-1}
+        >
+          <OpenFile
+            actionsInto={slots?.tail}
+            hostPath={file}
+            onGone={() => void followMissingFile(file)}
+            onInfo={() => showInfo([])}
+            onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
+            onPageStep={onPageStep}
+            putAway={closeFile}
+            isSource={step.source === true}
+            onSourceChange={(isShown) => go({ type: 'showSource', file: step.file!, isShown })}
+            {...(step.version !== undefined && { version: step.version })}
+          />
+        </section>
+      )}
+      {info && <InfoBeside asked={info} file={file} onClose={() => setInfo(undefined)} rows={rows} />}
+      {quickLook.dialog}
+    </div>
+  )
+}
+
+/** Makes the open file follow the selection next to it. A selection that was made before the person arrived doesn't count. */
+function useFollower({ arrivals, go }: FilesWay, file: string | undefined) {
+  const [follower] = useState(() => createPickFollower((hostPath, select) => go({ type: 'followFile', file: hostPath, select })))
+  useLayoutEffect(() => follower.standsAt({ arrivals, openFile: file }), [arrivals, file, follower])
+  useEffect(() => follower.stop, [follower])
+  return follower
+}
+
+/** A file that was opened without its folder stays that way while it is open, even if the tab goes back or forward. */
+function useStaysAlone(file: string | undefined, isFileAlone: boolean): boolean {
+  const [alone, setAlone] = useState<string>()
+  const next = isFileAlone || file === alone ? file : undefined
+  if (next !== alone) setAlone(next)
+  return next !== undefined
+}
+
+/**
+ * Whether the folder is shown next to the open file. If there isn't enough room for both, the folder covers the file while the person wants
+ * to see it.
+ */
+function useBeside(isFileAlone: boolean, isNarrow: boolean) {
+  const [isKept, setKept] = useAtom(besideOpenAtom)
+  const [width] = useAtom(besideWidthAtom)
+  const [isAskedFor, setAskedFor] = useState(false)
+  const [isOver, setOver] = useState(false)
+  const isOpen = isNarrow ? isOver : isFileAlone ? isAskedFor : isKept
+  return {
+    isOpen,
+    isOver: isNarrow && isOver,
+    width,
+    putAway: () => setOver(false),
+    toggle: () => {
+      if (isNarrow) return setOver(!isOver)
+      setAskedFor(!isOpen)
+      setKept(!isOpen)
+    },
+  }
+}
+
+function BesideEdge({ column }: { column: RefObject<HTMLElement | null> }) {
+  const [width, keep] = useAtom(besideWidthAtom)
+  const dragRef = useRef<EdgeDrag>(undefined)
+  const widthNow = () => column.current?.offsetWidth ?? width
+  return (
+    <ColumnEdge
+      aria-label="Resize the folder"
+      aria-valuenow={width}
+      dragRef={dragRef}
+      draw={(next) => column.current?.style.setProperty('width', `${next}px`)}
+      keep={() => keep(widthNow())}
+      measure={() => ({ ...BESIDE, width: widthNow() })}
+      side="right"
+    />
+  )
+}
+
+type Homes = {
+  file: string | undefined
+  filePart: RefObject<HTMLElement | null>
+  folderPart: RefObject<HTMLElement | null>
+  isFolderShown: boolean
+}
+
+/** Gives the focus to the rows of the folder or, if that is hidden, to the file, so that keys scroll it. */
+function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
+  const isFileShown = file !== undefined
+  useEffect(() => {
+    const folder = folderPart.current
+    if (!folder) return undefined
+    return registerKeyboardHome(folder, () => focusRows(folder))
+  }, [folderPart, isFolderShown])
+  useEffect(() => {
+    const part = filePart.current
+    if (!part) return undefined
+    return registerKeyboardHome(part, () => {
+      const scroller = part.querySelector<HTMLElement>(`[${FILE_SCROLLER_ATTRIBUTE}]`)
+      scroller?.focus({ preventScroll: true })
+      if (document.activeElement !== scroller) part.focus({ preventScroll: true })
+    })
+  }, [filePart, isFileShown])
+  const wasFolderShown = useRef(isFolderShown)
+  useEffect(() => {
+    const isBroughtBack = isFileShown && isFolderShown && !wasFolderShown.current
+    wasFolderShown.current = isFolderShown
+    if (isBroughtBack && folderPart.current) focusRows(folderPart.current)
+    // The element that had the focus may have been removed with the file or the folder.
+    else focusScreenHome({ leaving: false })
+  }, [folderPart, isFileShown, isFolderShown])
+}
+
+function focusRows(folder: HTMLElement): void {
+  const listing = folder.querySelector('[data-file-system-listing]')?.parentElement ?? folder.querySelector('[data-files-listing] button')
+  if (listing instanceof HTMLElement) listing.focus({ preventScroll: true })
+}

@@ -1,0 +1,65 @@
+import { useRef, useState, type ReactNode } from 'react'
+import type { ComputerPageProps, ShowInQuickLook } from '../page/contracts.ts'
+import { fileTabOf } from '../menus/row-facts.ts'
+import type { ListingEntry } from '../listing/contracts.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { LookPanel, lookPathOf, type LookTarget } from '../quick-look/look-panel.tsx'
+
+type QuickLook = {
+  /** The panel. Render it once. */
+  dialog: ReactNode
+  props: Pick<ComputerPageProps, 'onQuickLook' | 'onQuickLookFollow' | 'quickLookOpen'>
+}
+
+/** Returns what Quick Look shows for a row. */
+function lookTargetOf(entry: ListingEntry, hostPath: string | undefined): LookTarget | undefined {
+  if (entry.kind === 'file') {
+    const tab = fileTabOf(entry, hostPath)
+    return tab && { kind: 'file', tab }
+  }
+  if (hostPath === undefined) return undefined
+  const { glyphSrc, name, updatedAt } = entry
+  const folder = { hostPath, name: name || nameOf(hostPath), ...(glyphSrc && { glyphSrc }), ...(updatedAt && { modifiedAt: updatedAt }) }
+  return { kind: 'folder', folder }
+}
+
+/** Adds Quick Look to a list of files. Returns the panel, and the props for the list. */
+export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => void }): QuickLook {
+  const [target, setTarget] = useState<LookTarget>()
+  const element = useRef<() => Element | null>(() => null)
+  const hadKeyboard = useRef<Element | null>(null)
+
+  const show: ShowInQuickLook = (entry, hostPath, from) => {
+    element.current = from
+    setTarget(lookTargetOf(entry, hostPath))
+  }
+  return {
+    dialog: (
+      <LookPanel
+        from={() => element.current()}
+        onClose={() => setTarget(undefined)}
+        onClosed={() => {
+          const row = element.current()
+          // Return the focus to the row that the panel shows last, otherwise to the element that had it before.
+          const back = row?.isConnected ? row : hadKeyboard.current
+          if (back instanceof HTMLElement) back.focus({ preventScroll: true })
+        }}
+        onExpand={() => {
+          setTarget(undefined)
+          if (target) openFile(target)
+        }}
+        target={target}
+      />
+    ),
+    props: {
+      onQuickLook(entry, hostPath, from) {
+        const asked = lookTargetOf(entry, hostPath)
+        if (target && asked && lookPathOf(asked) === lookPathOf(target)) return setTarget(undefined)
+        hadKeyboard.current = document.activeElement
+        show(entry, hostPath, from)
+      },
+      onQuickLookFollow: show,
+      quickLookOpen: target !== undefined,
+    },
+  }
+}

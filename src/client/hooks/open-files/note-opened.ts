@@ -1,6 +1,0 @@
-import { captureException } from '../../lib/exception-capture/capture.ts'
-import { rpcClient } from '../../rpc/client.ts'
-
-/** Records in the person's history that a file was opened, here or in another program. */
-export const noteOpened = (path: string, via: 'external' | 'files', app?: string): void =>
-  void rpcClient.history.noteFileOpened.call({ path, via, ...(app !== undefined && { app }) }).catch(captureException)

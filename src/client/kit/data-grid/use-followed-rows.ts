@@ -1,0 +1,127 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { matchRecords } from '../delimited-text/match-records.ts'
+import { only, resolveRange, type Position, type Selection } from './selection.ts'
+import type { GridRow } from './types.ts'
+
+type Shown = readonly { index: number }[]
+
+type Place = { place: number; isSame: boolean }
+/** Where a row is now, or what took its place. Undefined for a row that isn't shown. */
+export type PlaceOf = (row: number) => Place | undefined
+
+type Followed = {
+  isFiltered: boolean
+  kept: KeptRows
+  /** Counts the changes that came from other writers. */
+  outsideChanges: number | undefined
+  rows: readonly GridRow[]
+  selection: Selection | undefined
+  shown: Shown
+  /** Called with the new selection and with a function that says where any row went, for other things that are attached to rows. */
+  onMoved: (selection: Selection | undefined, placeOf: PlaceOf, isOwn: boolean) => void
+}
+
+/** Rows by their number that are shown whatever the filter, until the selection leaves them. */
+type KeptRows = ReadonlySet<number>
+const NONE: KeptRows = new Set()
+export const useKeptRows = () => useState(NONE)
+
+/**
+ * Keeps the selection and whatever else is attached to a row on that row when the table changes, so that the person can go on typing.
+ * Returns a function that selects rows that are being added.
+ */
+export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => void): (rows: readonly number[]) => void {
+  const { isFiltered, kept, onMoved, outsideChanges, rows, selection, shown } = followed
+  const latest = useRef({ kept, outsideChanges, rows, shown })
+  const asked = useRef<readonly number[]>(undefined)
+  useLayoutEffect(() => {
+    const before = latest.current
+    const now = { kept, outsideChanges, rows, shown }
+    const bounds = resolveRange({ columnCount: Infinity, rowCount: before.shown.length, selection })
+    const selected = () => (bounds ? before.shown.slice(bounds.firstRow, bounds.lastRow + 1).map(({ index }) => index) : [])
+    const leave = (on: readonly number[]) => {
+      const left = kept.size ? kept.intersection(new Set(on)) : kept
+      if (left.size < kept.size) keep(left)
+    }
+    const isSameTable = before.rows === rows
+    if (isSameTable && before.kept === kept && (!kept.size || before.shown === shown)) {
+      latest.current = now
+      if (kept.size) leave(selected())
+      return
+    }
+
+    const isOutside = before.outsideChanges !== outsideChanges
+    const isRenumbered = !isSameTable && !isOutside && before.rows.length !== rows.length
+    let after: ReturnType<typeof placesAfter> | undefined
+    const numberNow = (row: number | undefined): Place | undefined => {
+      if (row === undefined || isRenumbered) return undefined
+      if (!isOutside || isSameTable) return { place: row, isSame: true }
+      after ??= placesAfter(before.rows, rows)
+      return after(row)
+    }
+    const placeOfNumber = placesIn(shown)
+    const placeOf: PlaceOf = (on) => {
+      const number = numberNow(before.shown[on]?.index)
+      const place = placeOfNumber(number?.place)
+      return number && place !== undefined ? { ...number, place } : undefined
+    }
+    const { current: added } = asked
+    const ends = selection ? [selection.anchor.row, selection.focus.row].map((place) => numberNow(before.shown[place]?.index)) : []
+    const rowsNow = isOutside ? ends : selected().map(numberNow)
+    const wanted = added ?? rowsNow.flatMap((one) => (one?.isSame ? [one.place] : []))
+    // The next render shows them, before the browser paints.
+    if (isFiltered && wanted.some((one) => placeOfNumber(one) === undefined && !kept.has(one))) return keep(new Set(wanted))
+
+    latest.current = now
+    asked.current = undefined
+    leave(wanted)
+    const place = placeOfNumber(added?.[0])
+    if (added && place !== undefined) {
+      // In a sorted table, the new rows may be apart, and selecting the range would include others.
+      const isTogether = added.every((one, index) => shown[place + index]?.index === one)
+      const first = { row: place, column: 0 }
+      return onMoved(isTogether ? { anchor: { row: place + added.length - 1, column: 0 }, focus: first } : only(first), placeOf, true)
+    }
+    if (!selection) return onMoved(undefined, placeOf, !isOutside)
+    const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? position.row })
+    const moved = { anchor: follow(selection.anchor), focus: follow(selection.focus) }
+    // If the selected rows are no longer next to each other, selecting the range would include others.
+    const shift = moved.focus.row - selection.focus.row
+    const isTogether = isOutside || selected().every((one, index) => shown[(bounds?.firstRow ?? 0) + index + shift]?.index === one)
+    return onMoved(isTogether || isRenumbered ? moved : only(moved.focus), placeOf, !isOutside)
+  })
+  return (added) => {
+    if (added.length) asked.current = added
+  }
+}
+
+/** Finds the position of a row by its number. The two are equal unless the table is sorted or filtered. */
+function placesIn(shown: Shown): (row: number | undefined) => number | undefined {
+  let places: Map<number, number> | undefined
+  return (row) => {
+    if (row === undefined || shown[row]?.index === row) return row
+    places ??= new Map(shown.map(({ index }, place) => [index, place]))
+    return places.get(row)
+  }
+}
+
+/**
+ * Where rows are after another writer's change, matched by the same rules as edits. For a row that is gone, returns the one that took its
+ * place, with `isSame` false.
+ */
+export function placesAfter(before: readonly GridRow[], rows: readonly GridRow[]): (row: number) => Place {
+  const places = matchRecords(recordsOf(before), recordsOf(rows))
+  return (row) => {
+    const place = places[row] ?? -1
+    if (place >= 0) return { place, isSame: true }
+    let above = row - 1
+    while (above >= 0 && (places[above] ?? -1) < 0) above--
+    return { place: Math.max(0, Math.min((places[above] ?? -1) + row - above, rows.length - 1)), isSame: false }
+  }
+}
+
+const recordsOf = (rows: readonly GridRow[]) => ({
+  headerRecord: -1,
+  keyOf: (row: number) => (rows[row] ?? []).join('\0'),
+  values: rows,
+})

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+test('a query is found in the visible text', async () => {
+  const page = await openScene(import.meta.url, 'Document')
+  const find = (query: string) => page.evaluate((text) => (window as unknown as { find: (query: string) => string[] }).find(text), query)
+  expect(await find('CONST')).toEqual(['const'])
+  expect(await find('value')).toEqual(['value'])
+  expect(await find('aa')).toEqual(['aa', 'aa'])
+  expect(await find('valueaa')).toEqual([])
+  expect(await find('hidden')).toEqual([])
+  expect(await page.locator('output').textContent()).toBe('2')
+  await page
+    .locator('p')
+    .nth(1)
+    .evaluate((paragraph) => paragraph.append(' and aa'))
+  await expect.poll(() => page.locator('output').textContent()).toBe('3')
+  expect(await page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
+})
+
+test('a common letter is found everywhere in a long reply', async () => {
+  const page = await openScene(import.meta.url, 'Long')
+  const count = Number(await page.locator('output').textContent())
+  expect(count).toBeGreaterThan(90_000)
+  const sizes = () => page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))
+  expect(await sizes()).toEqual([count - 1, 1])
+  await page.getByRole('button').click()
+  expect(await sizes()).toEqual([count - 1, 1])
+  // The reply keeps changing during the search.
+  const removing = await page.locator('article').evaluate((article) => {
+    const began = performance.now()
+    while (article.lastChild) article.lastChild.remove()
+    return performance.now() - began
+  })
+  expect(removing).toBeLessThan(1000)
+})

@@ -1,0 +1,109 @@
+import { MIDDLE_BUTTON } from '../tools/click-gestures.ts'
+import { isTypingTarget } from '../tools/is-typing-target.ts'
+import { letGoOfList } from './keyboard-hold.ts'
+import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
+import { focusedField, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
+
+/**
+ * Whether a click on this button should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the
+ * focus.
+ */
+const isPlainButton = (target: EventTarget | null) => {
+  const button = target instanceof Element ? target.closest('button, [role=button]') : null
+  return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
+}
+
+const isBeside = (one: Element, other: Element) => one.closest('[data-app-tab-active]') === other.closest('[data-app-tab-active]')
+
+function ancestorsOf(element: Element): Element[] {
+  const ancestors: Element[] = []
+  for (let at = element.parentElement; at; at = at.parentElement) ancestors.push(at)
+  return ancestors
+}
+
+/**
+ * Keeps the focus in the person's text field when they click a button or when the focused element disappears. Returns a function that stops
+ * this.
+ */
+export function installKeyboardHome(): () => void {
+  const installed = new AbortController()
+  const { signal } = installed
+  let isButtonPressed = false
+  /** The text field that had the focus before the click. */
+  let written: Left | undefined
+  restCaret(signal)
+  watchWriting(signal)
+  rememberFields(signal)
+
+  addEventListener('pointerdown', letGoOfList, { capture: true, signal })
+  addEventListener(
+    'mousedown',
+    (event) => {
+      isButtonPressed = event.button === 0 && isPlainButton(event.target)
+      written = focusedField()
+      if (isButtonPressed) event.preventDefault()
+    },
+    { signal },
+  )
+  addEventListener(
+    'mouseup',
+    (event) => {
+      // On Linux, the middle button pastes the selected text into the focused field. Allow that only when the pointer is over a text field.
+      if (event.button === MIDDLE_BUTTON && !isTypingTarget(event.target)) event.preventDefault()
+    },
+    { capture: true, signal },
+  )
+  addEventListener(
+    'click',
+    ({ detail }) => {
+      const [wasButton, before] = [isButtonPressed, written]
+      isButtonPressed = false
+      written = undefined
+      requestAnimationFrame(() => {
+        const holder = keyboardHolder()
+        // A link must take the focus on mouse down, so that it can be dragged. Afterwards, return the focus to the text field.
+        if (detail > 0 && before && holder?.matches('a[href]') && isBeside(holder, before.field)) return void focusLeftField(before)
+        if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
+      })
+    },
+    { capture: true, signal },
+  )
+  addEventListener(
+    'focusout',
+    ({ relatedTarget, target }) => {
+      if (relatedTarget || !(target instanceof Element)) return
+      const around = ancestorsOf(target)
+      requestAnimationFrame(() => {
+        const isGone = !isShown(target) || target.matches(':disabled')
+        if (!keyboardHolder() && isGone) focusScreenHome({ around, leaving: false })
+      })
+    },
+    { signal },
+  )
+  return () => installed.abort()
+}
+
+/** How long desktops usually let the caret blink after the last input. */
+const BLINKS_FOR_MS = 10_000
+const MARK = 'data-still-caret'
+
+/**
+ * Stops the caret from blinking in an idle window. Each blink redraws the window, twice a second, which is most of what an idle window
+ * costs. Active until `signal` aborts.
+ */
+function restCaret(signal: AbortSignal): void {
+  const root = document.documentElement
+  let timer: ReturnType<typeof setTimeout>
+  const rest = () => root.setAttribute(MARK, '')
+  const wake = () => {
+    clearTimeout(timer)
+    timer = setTimeout(rest, BLINKS_FOR_MS)
+    if (root.hasAttribute(MARK)) root.removeAttribute(MARK)
+  }
+  for (const touch of ['keydown', 'pointerdown', 'focus']) addEventListener(touch, wake, { capture: true, passive: true, signal })
+  signal.addEventListener('abort', () => {
+    clearTimeout(timer)
+    root.removeAttribute(MARK)
+  })
+  wake()
+}

@@ -1,0 +1,156 @@
+import { isTypingTarget } from '../tools/is-typing-target.ts'
+import { focusOnceLayersClose } from './focus-once-layers-close.ts'
+import { focusQuietly } from './focus-quietly.ts'
+import { holdTyping } from './hold-typing.ts'
+import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
+
+// Decides where the focus goes when nothing has it: to the home of the visible screen, which is usually its text box.
+
+const HOME = '[data-keyboard-home]'
+const SCREEN = '[data-app-tab-active]'
+/** The container of a tab's screen, even while another tab is selected. */
+const TAB = '[data-tab-screen]'
+/** Layers that take the focus themselves, and return it. */
+const LAYER = '[role=dialog], [role=alertdialog], [role=menu]'
+/** A closing layer keeps the focus until it has faded out, and then returns it to its opener. */
+const CLOSING_LAYER = `:is(${LAYER})[data-closed]`
+const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
+/** How many frames to wait until a screen has drawn its home. */
+const DRAW_WAIT_FRAMES = 60
+/** How long that many frames take on a busy computer. */
+const LETTERS_WAIT_MS = 3000
+
+const homes = new WeakMap<Element, () => void>()
+
+/** Registers a home that has its own way of taking the focus. Returns a function that removes it. */
+export function registerKeyboardHome(home: Element, focus: () => void): () => void {
+  homes.set(home, focus)
+  return () => void homes.delete(home)
+}
+
+const isInScreen = (element: Element) => element.closest(SCREEN) !== null && isShown(element)
+const homeIn = (root: ParentNode) => Array.from(root.querySelectorAll(HOME)).find(isShown)
+
+function focusHome(home: Element | undefined): boolean {
+  const focus = home && homes.get(home)
+  if (focus) {
+    focus()
+    return true
+  }
+  const target = home?.matches(FOCUSABLE) ? home : home?.querySelector(`:is(${FOCUSABLE}):not(:disabled)`)
+  if (!(target instanceof HTMLElement)) return false
+  focusQuietly(target)
+  return true
+}
+
+/** A text field that the person was writing in, and its caret. */
+export type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, number] }
+/** The last text field of each tab. */
+const leftIn = new WeakMap<Element, Left>()
+
+/** The text field that has the focus. */
+export function focusedField(): Left | undefined {
+  const field = document.activeElement
+  if (!(field instanceof HTMLElement) || !isTypingTarget(field)) return undefined
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
+  const isOwn = field.isContentEditable && anchorNode && focusNode && field.contains(anchorNode) && field.contains(focusNode)
+  return { field, ...(isOwn && { caret: [anchorNode, anchorOffset!, focusNode, focusOffset!] }) }
+}
+
+/** Remembers the text field in use in each tab, until `signal` aborts. */
+export function rememberFields(signal: AbortSignal): void {
+  const remember = () => {
+    const tab = document.activeElement?.closest(TAB)
+    if (!tab) return
+    const left = focusedField()
+    if (left) leftIn.set(tab, left)
+    else leftIn.delete(tab)
+  }
+  addEventListener('focusin', remember, { signal })
+  document.addEventListener('selectionchange', remember, { signal })
+  addEventListener(
+    'focusout',
+    ({ relatedTarget, target }) => {
+      // The person has left the field on purpose: neither its tab nor the whole window has lost the focus.
+      const isLeft = !relatedTarget && target instanceof Element && isShown(target) && document.activeElement !== target
+      const tab = isLeft && target.closest(TAB)
+      if (tab) leftIn.delete(tab)
+    },
+    { signal },
+  )
+}
+
+/** Returns the focus to a field, with the same caret. Returns false if the field isn't visible. */
+export function focusLeftField(left: Left | undefined): boolean {
+  if (!left || !isInScreen(left.field)) return false
+  const { caret, field } = left
+  focusQuietly(field)
+  if (caret && field.contains(caret[0]) && field.contains(caret[2])) getSelection()?.setBaseAndExtent(...caret)
+  return true
+}
+
+type Leaving = {
+  /**
+   * The person went to another screen, or left the focused element. If false, the focus is only moved away from an element that is gone.
+   */
+  leaving: boolean
+  /** The ancestors of the element that is gone, innermost first. The nearest home gets the focus. */
+  around?: readonly Element[]
+}
+
+/**
+ * Focuses the visible screen once it is drawn, and inserts what was typed until then. If the person is writing in a text field by that
+ * time, the focus stays there.
+ */
+export function focusScreenHome({ around = [], leaving }: Leaving): void {
+  const before = keyboardHolder()
+  const hasHome = Array.from(document.querySelectorAll(SCREEN)).some(homeIn)
+  const letGoOfLetters =
+    leaving && !hasHome && !isPersonWriting() ? holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS }) : undefined
+  const tryIn = (framesLeft: number) =>
+    requestAnimationFrame(() => {
+      const holder = keyboardHolder()
+      if (leaving && holder?.closest(CLOSING_LAYER))
+        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving }), holds: () => false })
+      const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
+      if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
+      if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return
+      const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
+      if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return
+      const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
+      if (focusHome([...near, ...screens.map(homeIn)].find(Boolean))) return
+      if (framesLeft > 1) tryIn(framesLeft - 1)
+      else letGoOfLetters?.()
+    })
+  tryIn(DRAW_WAIT_FRAMES)
+}
+
+/**
+ * Focuses what the person has just opened beside a chat. Otherwise, text meant for it would go into the message. `part` is the pane or its
+ * row of tabs.
+ */
+export function focusPaneHome(part: Element | null): void {
+  const pane = part?.parentElement
+  if (!pane) return
+  const focus = () => focusHomeIn(pane)
+  // A menu returns the focus to the message as it closes.
+  if (keyboardHolder()?.closest('[role=menu]')) focusOnceLayersClose({ focus, holds: () => false })
+  else if (pane.closest(SCREEN)) focusScreenHome({ around: [pane], leaving: true })
+  // In a small window, wait until the pane is drawn.
+  else requestAnimationFrame(focus)
+}
+
+/** Focuses the reply box beside an element, even in a chat outside of any tab. */
+export function focusReplyBox(element: Element): void {
+  const column = element.closest('[data-composer-column]')
+  if (!column || !focusHome(homeIn(column))) focusScreenHome({ leaving: false })
+}
+
+/** Focuses an element that is a home, or the first visible home within it, for a shortcut. Returns false if there is none. */
+export const focusHomeIn = (root: Element): boolean => focusHome(root.matches(HOME) ? root : homeIn(root))
+
+/** The parts of a screen that have homes of their own, such as a folder and the file that is open beside it. */
+export function partsWithHomes(root: Element): Element[] {
+  const parts = Array.from(root.querySelectorAll(`${HOME}:not(input)`)).filter(isShown)
+  return parts.filter((one) => !parts.some((other) => other !== one && other.contains(one)))
+}

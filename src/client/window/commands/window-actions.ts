@@ -1,0 +1,57 @@
+import { INBOX_HREF, NEW_TAB_HREF, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { appZoomAfter } from '../../../shared/zoom.ts'
+import { openGeneralSettings } from '../../common/modals/settings-modal.ts'
+import { zoomAtom } from '../../common/base/window-layout.ts'
+import { findAgainForKeyboard, openFindForKeyboard } from '../../kit/find/find-target.ts'
+import { toggleCommandMenu } from '../../features/command-menu/command-menu-open.ts'
+import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
+import type { AppTabs } from '../../common/tabs/app-tabs/app-tabs.ts'
+import type { Store } from '../../common/tabs/app-tabs/walk-tab.ts'
+import { closeInnermostHold, heldByModal, isWindowHeld } from '../../common/tabs/held-by-modal.ts'
+import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
+import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
+import { focusAddress, stepArea, stopReplyForKeyboard } from './window-areas.ts'
+import type { WindowActions } from './window-chords.ts'
+
+/** What the visible tab does on a shortcut, and how the window opens screens. */
+export type ViewHandlers = Record<Direction, () => void> & {
+  search: () => void
+  toggleInbox: () => void
+  openScreen: (href: string) => void
+}
+
+type Services = { store: Store; appTabs: AppTabs; handlers: ViewHandlers }
+
+export function windowActions({ appTabs, handlers, store }: Services): WindowActions {
+  const { selectedId, tabs } = store.get(appTabsAtom)
+  const up = tabs.findIndex(({ id }) => id === selectedId)
+  const select = (place: number) => {
+    const tab = tabs.at(place)
+    if (tab) appTabs.select(tab.id)
+  }
+  return {
+    isHeld: () => isWindowHeld(store),
+    runPageChord,
+    step(direction) {
+      if (!heldByModal(direction, undefined, store) && !runPageChord(direction) && !stepSurfaceAt(direction)) handlers[direction]()
+    },
+    closeInnermostHold: () => closeInnermostHold(store),
+    newChat: () => handlers.openScreen(INBOX_HREF),
+    newTab: () => appTabs.open(NEW_TAB_HREF),
+    closeTab: () => selectedId !== null && appTabs.close(selectedId),
+    reopenTab: () => void appTabs.reopenLastClosed(),
+    stepTab: (by) => select((up + by) % tabs.length),
+    selectTab: select,
+    toggleInbox: handlers.toggleInbox,
+    search: handlers.search,
+    goToAddress: focusAddress,
+    stepArea,
+    stopReply: stopReplyForKeyboard,
+    toggleCommandMenu: () => toggleCommandMenu(store),
+    find: openFindForKeyboard,
+    findAgain: findAgainForKeyboard,
+    openSettings: openGeneralSettings,
+    showActivity: () => appTabs.open(SCREEN_ROUTES.activity, { newTab: 'reuseBlank' }),
+    zoom: (command) => store.set(zoomAtom, (zoom) => appZoomAfter(command, zoom)),
+  }
+}

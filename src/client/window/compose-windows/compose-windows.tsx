@@ -1,0 +1,108 @@
+import { useAtom, useAtomValue, useSetAtom } from 'jotai'
+import { useContext, useEffect, useSyncExternalStore } from 'react'
+import { useQuery } from '@tanstack/react-query'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { Maximize2, X } from 'lucide-react'
+import { flushSync } from 'react-dom'
+import { areDraftsHereAtom, draftsAtom } from '../../common/base/drafts.ts'
+import { AppZoomContext } from '../../kit/hooks/use-app-zoom-style.ts'
+import { feedbackDraftAtom, isFeedbackWaiting } from '../../common/problem-reports/draft.ts'
+import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
+import { useDropWithTabs } from '../../features/chat/drafts/open-drafts.ts'
+import { useDrafts } from '../../features/chat/drafts/use-drafts.ts'
+import { FeedbackBar } from '../rail/feedback-bar.tsx'
+import { FOOT_BAR_WIDTH, useRoomForFootBars } from '../frame/foot-bar.tsx'
+import { becomeDraft, composeAtom, type ComposeEntry, groupOfEntry, raise, remove } from '../../common/tabs/compose-state.ts'
+import { ComposeBar, ComposeWindow } from './compose-window.tsx'
+import { EDGE_PX, GAP_PX, layoutCompose } from './layout-compose.ts'
+import { chatHref } from '../../../shared/screen-routes.ts'
+import { chatListOptions } from '../../common/chats/chat-list-options.ts'
+import { ChatScreen } from '../../features/chat/chat-screen/index.ts'
+import { viewOfReply } from '../../features/chat/drafts/view-beside.ts'
+import { sentWordsAtom } from '../../features/chat/new-chat/boxes.ts'
+import { useWordsOfBlankChat } from '../../features/chat/new-chat/words-of-blank-chat.ts'
+import { SmallWindow, WindowButton, type SmallWindowPosition } from './small-window.tsx'
+
+const WIDTH = 432
+const WIDTH_WITH_TABS = 800
+
+/** The small windows along the bottom of the window, above its screens. */
+export function ComposeWindows() {
+  const [entries, setEntries] = useAtom(composeAtom)
+  const drafts = useAtomValue(draftsAtom)
+  const areDraftsHere = useAtomValue(areDraftsHereAtom)
+  const shownTab = useAtomValue(shownTabAtom)
+  const { deleteDraft, putAway } = useDrafts()
+  useDropWithTabs(deleteDraft)
+  const feedback = useAtomValue(feedbackDraftAtom)
+  const hasFeedback = isFeedbackWaiting(feedback)
+  const zoom = useContext(AppZoomContext)
+  const width = useWindowWidth() / zoom
+  const draftOf = (id: string) => drafts.find((draft) => draft.id === id)
+  const isThere = (entry: ComposeEntry) => entry.kind === 'chat' || draftOf(entry.draftId) !== undefined
+  const hasGone = areDraftsHere && !entries.every(isThere)
+  useEffect(() => {
+    if (hasGone) setEntries((now) => now.filter(isThere))
+  })
+  useRoomForFootBars(hasFeedback || entries.some((entry) => entry.kind === 'draft' && entry.isDown && isThere(entry)))
+  if (!entries.length && !hasFeedback) return null
+
+  const widthOf = (entry: ComposeEntry) => {
+    if (entry.kind === 'draft' && entry.isDown) return FOOT_BAR_WIDTH
+    return shownTab(groupOfEntry(entry)) ? WIDTH_WITH_TABS : WIDTH
+  }
+  const placed = layoutCompose(
+    entries.filter(isThere).map((entry) => ({ entry, group: groupOfEntry(entry), width: widthOf(entry) })),
+    width,
+    zoom,
+    hasFeedback ? FOOT_BAR_WIDTH + GAP_PX : 0,
+  )
+  return (
+    <div className="pointer-events-none absolute inset-0 z-30">
+      {hasFeedback && <FeedbackBar draft={feedback} placement={{ right: EDGE_PX / zoom }} />}
+      {placed.map(({ entry, group, right, width: wide }) => {
+        const standing = { right, width: wide }
+        if (entry.kind === 'chat') return <ChatWindow chatId={entry.chatId} key={group} standing={standing} />
+        const draft = draftOf(entry.draftId)
+        if (!draft) return null
+        if (!entry.isDown) return <ComposeWindow draft={draft} key={group} standing={standing} />
+        const open = () => setEntries((now) => raise(now, { kind: 'draft', draftId: draft.id }))
+        return <ComposeBar draft={draft} key={group} onClose={() => putAway(draft.id)} onOpen={open} right={right} />
+      })}
+    </div>
+  )
+}
+
+function subscribe(onChange: () => void) {
+  addEventListener('resize', onChange)
+  return () => removeEventListener('resize', onChange)
+}
+const useWindowWidth = () => useSyncExternalStore(subscribe, () => innerWidth)
+
+/** An existing chat in a small window. */
+function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: SmallWindowPosition }) {
+  const setEntries = useSetAtom(composeAtom)
+  const { bringBack } = useDrafts()
+  const { data: title } = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.title })
+  const sentPrompt = useAtomValue(sentWordsAtom)[chatId]
+  const close = () => setEntries((entries) => remove(entries, chatId))
+  useWordsOfBlankChat(chatId, (draftId) =>
+    draftId === undefined ? close() : setEntries((entries) => becomeDraft(entries, chatId, draftId)),
+  )
+  return (
+    <SmallWindow
+      buttons={
+        <>
+          <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(chatId, chatHref(chatId)))} />
+          <WindowButton icon={X} label="Close" onClick={close} />
+        </>
+      }
+      group={chatId}
+      isTall
+      standing={standing}
+      title={title || 'Chat'}
+    >
+      <ChatScreen chatId={chatId} isUp onGone={close} sendContext={() => viewOfReply(chatId)} sentPrompt={sentPrompt} />
+    </SmallWindow>
+  )
+}

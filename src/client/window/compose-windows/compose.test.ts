@@ -1,0 +1,33 @@
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { expect, test } from 'vitest'
+import { becomeChat, becomeDraft, floatingDrafts, raise, remove, type ComposeEntry } from '../../common/tabs/compose-state.ts'
+import { layoutCompose } from './layout-compose.ts'
+
+const wide = (id: string, width = 400) => ({ id, width })
+const placesOf = (...given: Parameters<typeof layoutCompose<ReturnType<typeof wide>>>) =>
+  layoutCompose(...given).map(({ id, right, width }) => [id, right, width])
+
+test('the newest windows are on the right, and only the newest shrinks', () => {
+  const three = [wide('old'), wide('middle'), wide('new')]
+  expect(placesOf(three, 1000)).toEqual([
+    ['new', 20, 400],
+    ['middle', 432, 400],
+  ])
+  expect(placesOf(three, 300)).toEqual([['new', 20, 268]])
+  expect(placesOf(three, 30)).toEqual([])
+  expect(placesOf([wide('one')], 1000, 2, 5)).toEqual([['one', 15, 400]])
+})
+
+test('a draft and its chat are in one place, each once', () => {
+  const chatId = '2026-10-14-plans-x1' as ChatId
+  const [one, two]: ComposeEntry[] = [
+    { kind: 'draft', draftId: 'one' },
+    { kind: 'draft', draftId: 'two' },
+  ]
+  const sent = becomeChat([one, two], 'one', chatId)
+  expect(sent).toEqual([{ kind: 'chat', chatId }, two])
+  expect(becomeDraft(sent, chatId, 'one')).toEqual([one, two])
+  expect(raise([one, two], one)).toEqual([two, one])
+  expect(remove([one, two], 'draft:two')).toEqual([one])
+  expect(floatingDrafts([[one, { kind: 'later' }], undefined, sent])).toEqual(new Set(['one', 'two']))
+})

@@ -49,6 +49,51 @@ const MAIN = [
   'upgrades',
 ].map((name) => `main/${name}`)
 
+/** The rooms of the windows, in the same order: the kit knows nothing of this app, and `common` is what several features share. */
+const CLIENT = [
+  'kit',
+  ...[
+    'base',
+    'file-visuals',
+    'links',
+    'screen-names',
+    'settings',
+    'modals',
+    'problem-reports',
+    'errors',
+    'tabs',
+    'chats',
+    'files',
+    'pictures',
+    'code-blocks',
+    'markdown',
+    'providers',
+    'pages',
+    'models',
+    'comments',
+    'attachments',
+  ].map((name) => `common/${name}`),
+  ...[
+    'documents',
+    'providers',
+    'updates',
+    'setup',
+    'apps',
+    'browser',
+    'chat',
+    'files',
+    'activity',
+    'notices',
+    'feedback',
+    'settings',
+    'command-menu',
+  ].map((name) => `features/${name}`),
+  'screens',
+  'window',
+].map((name) => `src/client/${name}`)
+/** What every file of a window may use. */
+const BELOW_WINDOWS = [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared']
+
 /** `types` may be imported as types only; `tests` are further rooms that its tests may use. */
 type Room = { at: string; may: string[]; types?: string[]; never?: string[]; tests?: string[] }
 const ROOMS: Room[] = [
@@ -68,12 +113,15 @@ const ROOMS: Room[] = [
   // The files that put the rooms together. A folder that is not in the list above may import nothing.
   ...['app', 'entry.ts', 'room.ts', 'shell-worker.ts'].map((name) => ({ at: `main/${name}`, may: ['main', 'packages', 'src/shared'] })),
   { at: 'main', may: [], never: ['main'] },
-  {
-    at: 'src/client',
-    may: [...ANYWHERE, 'packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'],
+  ...CLIENT.map((at, place) => ({
+    at,
+    may: [...BELOW_WINDOWS, 'src/client/tokens.css', ...CLIENT.slice(0, place)],
     types: ['main'],
-    tests: ['main'],
-  },
+    tests: ['main', 'src/client'],
+  })),
+  // What starts a window. A folder that is not in the list above may import nothing.
+  ...['entry.ts', 'start.tsx'].map((name) => ({ at: `src/client/${name}`, may: [...BELOW_WINDOWS, 'src/client'], types: ['main'] })),
+  { at: 'src/client', may: [], never: ['src/client'], tests: ['main'] },
   { at: 'bridge', may: ['packages/desktop/src/page', 'packages/desktop/src/types', 'src/shared'] },
   { at: 'page-editor', may: ['packages/shared', 'src/shared'] },
   { at: 'tests', may: [''] },
@@ -88,12 +136,11 @@ export function refusal(file: string, target: string, typesOnly: boolean): strin
     room.at,
     ...room.may,
     ...(typesOnly ? (room.types ?? []) : []),
-    ...(/\.(test|bench|fixture)\.tsx?$/.test(file) ? ['tests', ...(room.tests ?? [])] : []),
+    ...(/\.(?:test|bench|fixture)\.tsx?$|scenes\.tsx$/.test(file) ? ['tests', ...(room.tests ?? [])] : []),
   ]
   const fits = allowed.some((folder) => inside(target, folder)) && !room.never?.some((folder) => inside(target, folder))
   if (fits) return undefined
-  const may = room.may.join(', ') || 'nothing of ours'
-  return `${room.at} may import ${may}${room.types ? ` (types also from ${room.types.join(', ')})` : ''}, not ${target}`
+  return `${room.at} may not import ${target}. The lists in build/arrows.ts say what it may.`
 }
 
 /** Returns the project's own file behind an import, or undefined for an external package. */

@@ -6,12 +6,9 @@ const LATE = /\blate(?:<[^>]*>)?\(\s*async \(\) => \(await import\((["'])([^"']+
 
 /** The areas whose late parts are loaded together, by the folders of their modules. Each module belongs to the first area that has it. */
 const AREAS = [
-  { name: 'late-files', folder: /components[\\/](?:document-viewers|code-editor|markdown[\\/]document)[\\/]|_app[\\/]files[\\/]/ },
-  { name: 'late-settings', folder: /components[\\/](?:settings|setup|provider-settings|add-provider|ostrel-modals)[\\/]/ },
-  {
-    name: 'late-pages',
-    folder: /window[\\/]browser[\\/]|_app[\\/](?:activity|extensions|tasks)[\\/]|components[\\/](?:activity|task)[\\/]/,
-  },
+  { name: 'late-files', folder: /features[\\/](?:documents|files)[\\/]|common[\\/](?:code-blocks|pictures|markdown[\\/]document)[\\/]/ },
+  { name: 'late-settings', folder: /features[\\/](?:settings|setup|providers|feedback)[\\/]/ },
+  { name: 'late-pages', folder: /features[\\/](?:browser|activity)[\\/]|chat[\\/]tasks[\\/]|screens[\\/]routes[\\/]/ },
   // Some of these are part of the first picture.
   { name: 'late-window', folder: /./ },
 ]
@@ -34,6 +31,7 @@ export function lateParts() {
       })
       for (const area of AREAS) {
         const own = new Set(parts.filter((part) => AREAS.find(({ folder }) => folder.test(part)) === area))
+        if (parts.length && !own.size) throw new Error(`No late part lies in ${String(area.folder)}, the folders of ${area.name}`)
         // The loop also visits what is added on the way.
         for (const id of own) for (const needed of graph.getModuleInfo(id)?.importedIds ?? []) own.add(needed)
         for (const id of own) files.set(id, files.has(id) ? SHARED : area.name)

@@ -7,6 +7,8 @@ import { toast, provideToastServices } from './kit/ui/toast/index.ts'
 import { AppWindow } from './window/app-window.tsx'
 import { readAhead } from './window/read-ahead/read-ahead.ts'
 import { App } from './window/router-window.tsx'
+import { provideRoutes } from './common/tabs/routers/create-router.ts'
+import { routeTree } from './screens/route-tree.tsx'
 import { api } from './common/base/bridge-api.ts'
 import { logger, recordWindowAction } from './common/base/window-logger.ts'
 import { connectionLost } from './common/base/rpc/client.ts'
@@ -29,6 +31,7 @@ export async function start(): Promise<void> {
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
   provideToastServices({ logger, recordWindowAction })
+  provideRoutes(routeTree)
   if (isAppWindow && !api?.isUpgrading) await withinTimeout(readAhead(), READ_AHEAD_MS)
   globalThis.__ostrelRoot ??= createRoot(element, {
     // The error boundaries record these errors, which also writes them to the console.

@@ -7,7 +7,8 @@ import { useIsActiveTab } from '../kit/hooks/active-tab.ts'
 import { api } from '../common/base/bridge-api.ts'
 import { useDrawnByWindow } from '../common/tabs/drawn-by-window.ts'
 import { WINDOW_SCREENS } from '../common/screen-names/window-screens.tsx'
-import { PLACES } from '../window/rail/app-rail.tsx'
+import { PLACES } from '../common/screen-names/place-icon.tsx'
+import { CONTENTS } from './contents.tsx'
 import type { Place } from '../common/screen-names/places.ts'
 
 /** In an app window, the tab strip sets the window's title. Elsewhere, the content does. */
@@ -51,7 +52,8 @@ const homeRoute = createRoute({
 })
 
 const screenRoutes = (Object.keys(SCREENS) as ScreenName[]).map((name) => {
-  const { place, Screen = () => place && <EmptyScreen place={place} /> } = WINDOW_SCREENS[name]
+  const { place } = WINDOW_SCREENS[name]
+  const Screen = CONTENTS[name] ?? (() => place && <EmptyScreen place={place} />)
   const { path, under } = SCREENS[name] as { path: string; under?: boolean }
   return createRoute({ getParentRoute: () => appRoute, path: under ? `${path}/$` : path, component: Screen })
 })

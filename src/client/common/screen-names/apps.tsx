@@ -1,20 +1,15 @@
 import type { ShownScreen } from '../../../shared/screens/screens.ts'
 import { AppLinkIcon } from '../links/app-link-icon.tsx'
-import { late } from '../../kit/ui/late.tsx'
 import { PlaceIcon } from './place-icon.tsx'
 import type { ScreenNames, WindowScreen } from './window-screen.ts'
 
 type AppScreen = Extract<ShownScreen, { kind: 'app' }>
-
-const AppsRoute = late(async () => (await import('../../features/apps/home/apps-route.tsx')).AppsRoute)
-const AppRoute = late(async () => (await import('../../features/apps/page/app-route.tsx')).AppRoute)
 
 export const apps: WindowScreen<unknown> = {
   place: 'apps',
   icon: () => <PlaceIcon place="apps" />,
   title: () => 'Apps',
   location: () => ({ kind: 'apps' }),
-  Screen: AppsRoute,
 }
 
 export const app: WindowScreen<AppScreen> = {
@@ -22,7 +17,6 @@ export const app: WindowScreen<AppScreen> = {
   icon: ({ slug }) => <AppLinkIcon link={{ kind: 'app', name: slug }} />,
   title: (screen, names) => appNamed(screen, names).name,
   location: (screen, names) => ({ kind: 'app', ...appNamed(screen, names) }),
-  Screen: AppRoute,
 }
 
 function appNamed({ slug }: AppScreen, { appsBySlug = {} }: ScreenNames): { name: string; icon?: string; site?: string } {

@@ -2,7 +2,6 @@ import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-pa
 import { osConventions } from '../../../shared/os-conventions.ts'
 import type { ShownScreen } from '../../../shared/screens/screens.ts'
 import { FileTypeIcon } from '../file-visuals/file-type-icon.tsx'
-import { late } from '../../kit/ui/late.tsx'
 import { PlaceIcon } from './place-icon.tsx'
 import { api } from '../base/bridge-api.ts'
 import type { ScreenNames, WindowScreen } from './window-screen.ts'
@@ -10,15 +9,12 @@ import type { ScreenNames, WindowScreen } from './window-screen.ts'
 type ComputerScreen = Extract<ShownScreen, { kind: 'computer' }>
 type FolderScreen = Pick<ComputerScreen, 'path' | 'root'>
 
-const ComputerRoute = late(async () => (await import('../../features/files/screen/computer-route.tsx')).ComputerRoute)
-
 export const computer: WindowScreen<ComputerScreen> = {
   place: 'files',
   icon: ({ file }) => (file ? <FileTypeIcon fileName={nameOfFile(file)} /> : <PlaceIcon place="files" />),
   title: (screen, names) => (screen.file ? (names.fileTitles?.[screen.file] ?? nameOfFile(screen.file)) : folderTitle(screen, names)),
   location: (screen) =>
     screen.file ? { kind: 'file', name: nameOfFile(screen.file), path: screen.file } : { kind: 'folder', path: folderPathOf(screen) },
-  Screen: ComputerRoute,
 }
 
 /** Returns a folder's name as at the end of the location row. */

@@ -1,13 +1,9 @@
 import { ListTree } from 'lucide-react'
 import type { ShownScreen } from '../../../shared/screens/screens.ts'
-import { late } from '../../kit/ui/late.tsx'
 import type { ScreenNames, WindowScreen } from './window-screen.ts'
 
 type TaskScreen = Extract<ShownScreen, { kind: 'task' | 'unknown' }>
 type TasksScreen = Extract<ShownScreen, { kind: 'tasks' | 'unknown' }>
-
-const TaskRoute = late(async () => (await import('../../screens/routes/task-route.tsx')).TaskRoute)
-const TasksRoute = late(async () => (await import('../../screens/routes/tasks-route.tsx')).TasksRoute)
 
 const titleOf = (screen: TaskScreen, { taskTitles }: ScreenNames) =>
   screen.kind === 'task' ? (taskTitles?.[screen.task] ?? 'Task') : 'New tab'
@@ -20,12 +16,10 @@ export const task: WindowScreen<TaskScreen> = {
     screen.kind === 'task'
       ? { kind: 'task', title: titleOf(screen, names), ...(screen.chat && { chat: screen.chat }) }
       : { kind: 'newTab' },
-  Screen: TaskRoute,
 }
 
 export const tasks: WindowScreen<TasksScreen> = {
   place: 'chat',
   icon: () => <ListTree absoluteStrokeWidth strokeWidth={1.5} />,
   title: ({ kind }) => (kind === 'tasks' ? 'Tasks' : 'New tab'),
-  Screen: TasksRoute,
 }

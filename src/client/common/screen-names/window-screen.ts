@@ -35,11 +35,6 @@ export type WindowScreen<Shown> = {
   place?: Place
   /** Without this, the row above the tab shows the same as for a new tab. */
   location?: (screen: Shown, names: ScreenNames) => ScreenLocation
-  /**
-   * Renders the screen below that row. Use `late` to keep its code out of the window's start. For chats and sites, the tab renders the
-   * content itself.
-   */
-  Screen?: (props: object) => ReactNode
   /** Only reachable in developer mode. */
   forDevelopers?: true
 }

@@ -2,10 +2,7 @@ import { Activity, Bug, Plus, Puzzle, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { screenKindAt } from '../../../shared/screen-routes.ts'
 import type { SCREENS, ScreenName, ShownScreen } from '../../../shared/screens/screens.ts'
-import { late, whenDrawn } from '../../kit/ui/late.tsx'
-import { useDeveloperMode } from '../base/use-developer-mode.ts'
 import { debugPageTitle } from './page-labels.ts'
-import { useDrawnByWindow } from '../tabs/drawn-by-window.ts'
 import { app, apps } from './apps.tsx'
 import { browser, site } from './browser.tsx'
 import { chat, inbox } from './chat.tsx'
@@ -13,19 +10,10 @@ import { computer } from './files.tsx'
 import { task, tasks } from './task.tsx'
 import type { ScreenLocation, ScreenNames, WindowScreen } from './window-screen.ts'
 
-const ActivityRoute = late(async () => (await import('../../screens/routes/activity-route.tsx')).ActivityRoute)
-const ExtensionsRoute = late(async () => (await import('../../screens/routes/extensions-route.tsx')).ExtensionsRoute)
-const ReleaseNotesRoute = late(async () => (await import('../../screens/routes/release-notes-route.tsx')).ReleaseNotesRoute)
-const DebugRoute = whenDrawn(async () => (await import('../../screens/debug/debug-route.tsx')).DebugRoute)
-
 const newTab: WindowScreen<unknown> = {
   place: 'chat',
   icon: () => <Plus />,
   title: () => 'New tab',
-  Screen: function NewTabBesideChat() {
-    const drawn = useDrawnByWindow()
-    return drawn && <drawn.NewTab />
-  },
 }
 
 /** What a window knows about each kind of screen that a tab can show. */
@@ -44,21 +32,17 @@ export const WINDOW_SCREENS: { readonly [Name in ScreenName]: WindowScreen<Retur
     icon: () => <Activity />,
     title: () => 'Activity',
     location: () => ({ kind: 'screen', screen: 'activity' }),
-    Screen: ActivityRoute,
   },
-  releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new', Screen: ReleaseNotesRoute },
+  releaseNotes: { icon: () => <Sparkles />, title: () => 'What’s new' },
   extensions: {
     icon: () => <Puzzle />,
     title: () => 'Extensions',
     location: () => ({ kind: 'screen', screen: 'extensions' }),
-    Screen: ExtensionsRoute,
   },
   debug: {
     forDevelopers: true,
     icon: () => <Bug />,
     title: (screen) => debugPageTitle(screen.kind === 'debug' ? screen.pathname : ''),
-    Screen: () =>
-      useDeveloperMode() ? <DebugRoute /> : <p className="p-6 text-muted-foreground">These pages are only in developer mode.</p>,
   },
 }
 

@@ -15,7 +15,7 @@ export function TaskRoute() {
 }
 
 /** A task's page. It also reports what the person is looking at. */
-export function TaskScreen(page: { chat: ChatId; sessionId: SessionId }) {
+function TaskScreen(page: { chat: ChatId; sessionId: SessionId }) {
   const task = useChildTask(page.chat, page.sessionId)
   useTabSurface('view', task ? { screen: 'task', task: describeTask(task) } : null)
   return <TaskPage {...page} />

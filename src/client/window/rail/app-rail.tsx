@@ -1,15 +1,8 @@
-import { Blocks, Folder, Globe, MessageCircle, type LucideIcon } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { cn } from '../../kit/tools/cn.ts'
+import { PLACES } from '../../common/screen-names/place-icon.tsx'
 import type { Place } from '../../common/screen-names/places.ts'
-
-export const PLACES: readonly { id: Place; label: string; icon: LucideIcon }[] = [
-  { id: 'chat', label: 'Chat', icon: MessageCircle },
-  { id: 'files', label: 'Files', icon: Folder },
-  { id: 'browser', label: 'Browser', icon: Globe },
-  { id: 'apps', label: 'Apps', icon: Blocks },
-]
 
 const MIDDLE_BUTTON = 1
 

@@ -22,6 +22,8 @@ import { viewOfReply } from '../../features/chat/drafts/view-beside.ts'
 import { sentWordsAtom } from '../../features/chat/new-chat/boxes.ts'
 import { useWordsOfBlankChat } from '../../features/chat/new-chat/words-of-blank-chat.ts'
 
+const NewTabPage = late(async () => (await import('../../features/command-menu/new-tab-page.tsx')).NewTabPage)
+
 /** A chat or the box of a new one, with its tabs beside it. The inbox belongs to the window. */
 export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: string; isNewTab?: boolean }) {
   const isUp = useIsActiveTab()
@@ -37,7 +39,7 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
         <ChatHead chat={chat} group={group} />
         <div className="min-h-0 flex-1">
           {chat === undefined ? (
-            <NewChatView draftId={draft} isNewTab={isNewTab} isUp={isUp} tabId={tabId} />
+            <NewChatView draftId={draft} isUp={isUp} offers={isNewTab && <NewTabPage />} tabId={tabId} />
           ) : (
             <ChatScreenInPlace chatId={chat} isUp={isUp} onGone={() => history.replace(INBOX_HREF)} />
           )}

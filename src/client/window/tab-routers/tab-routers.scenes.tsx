@@ -32,6 +32,9 @@ const { useWindowGroupRouters } = await import('./use-group-tab-routers.ts')
 const { useRefetchOnWindowSwitch } = await import('./use-refetch-on-window-switch.ts')
 const { useTabRouters } = await import('./use-tab-routers.ts')
 
+const { provideRoutes } = await import('../../common/tabs/routers/create-router.ts')
+provideRoutes((await import('../../screens/route-tree.tsx')).routeTree)
+
 const store = getDefaultStore()
 
 /** A strip restored at launch. The first tab is at the beginning of its history. */

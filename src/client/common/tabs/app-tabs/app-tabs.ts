@@ -1,5 +1,5 @@
 import { chatOfHref, folderHref, INBOX_HREF, matchScreen } from '../../../../shared/screen-routes.ts'
-import { anotherNewChatAtom } from '../../../features/chat/new-chat/boxes.ts'
+import { anotherNewChatAtom } from '../another-new-chat.ts'
 import { openLinkAddress } from '../model/open-address.ts'
 import { placeHrefOf, type Place } from '../../screen-names/places.ts'
 import * as strip from '../model/strip-model.ts'

@@ -1,9 +1,15 @@
 import type { QueryClient } from '@tanstack/react-query'
-import { createRouter as createTanstackRouter, type RouterHistory } from '@tanstack/react-router'
+import { createRootRoute, createRouter as createTanstackRouter, type AnyRoute, type RouterHistory } from '@tanstack/react-router'
 import { DefaultErrorComponent, NotFoundRouteComponent } from '../../errors/route-error.tsx'
 import { captureComponentError } from '../../base/capture.ts'
-import { routeTree } from '../../../screens/route-tree.tsx'
 import { createQueryClient } from '../../base/rpc/query-client.ts'
+
+let routeTree: AnyRoute = createRootRoute()
+
+/** Names the screens to which routers lead. They lie above the tabs, which they use themselves. */
+export function provideRoutes(routes: AnyRoute): void {
+  routeTree = routes
+}
 
 /** Creates all routers of the app. Without a history, the router uses the page's address. */
 export function createRouter({ history, queryClient = createQueryClient() }: { history?: RouterHistory; queryClient?: QueryClient } = {}) {

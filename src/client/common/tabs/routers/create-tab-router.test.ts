@@ -1,9 +1,5 @@
-import { createRootRoute } from '@tanstack/react-router'
-import { expect, test, vi } from 'vitest'
-
-// A tab's history works the same whatever the tab shows.
-vi.mock('../../../screens/route-tree.tsx', () => ({ routeTree: createRootRoute() }))
-const { createTabRouter, getRouterHistory } = await import('./create-tab-router.ts')
+import { expect, test } from 'vitest'
+import { createTabRouter, getRouterHistory } from './create-tab-router.ts'
 
 const entries = ['/chats', '/files', '/apps']
 

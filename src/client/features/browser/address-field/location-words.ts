@@ -5,7 +5,7 @@ import { folderHref } from '../../../../shared/screen-routes.ts'
 import { withSearch } from '../../../../shared/screens/address.ts'
 import { computer } from '../../../../shared/screens/files.ts'
 import { api } from '../../../common/base/bridge-api.ts'
-import { listingPathIn } from '../../files/screen/steps.ts'
+import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 import type { OutsideTarget } from '../../documents/open-elsewhere/use-open-in-app.ts'
 import type { TabLocation } from '../../../common/tabs/tab-surface.ts'
 

@@ -38,7 +38,7 @@ import { useOutdatedPage } from './outdated-page.ts'
 import { reloadKeepingScroll } from './reload-keeping-scroll.ts'
 import { putAwaySitesAtom, siteGroupsInOtherWindows } from '../../../common/tabs/app-tabs/sites.ts'
 import { siteGroupsOfTabs } from '../../../common/tabs/model/strip-model.ts'
-import { groupsMovedAway } from '../../../window/tab-strip/carry/move-tab.ts'
+import { groupsMovedAway } from '../../../common/tabs/moved-groups.ts'
 import { leavingSites } from './leaving-sites.ts'
 
 /** Keeps the window's page tabs and their live pages in sync. Use it once per window. */

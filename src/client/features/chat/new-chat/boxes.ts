@@ -19,9 +19,6 @@ type Store = Pick<ReturnType<typeof createStore>, 'set'>
 export const bindBox = (store: Store, tabId: string, draftId: string | null): void =>
   store.set(newChatBoxesAtom, (boxes) => ({ ...boxes, [tabId]: { ...boxes[tabId], draftId } }))
 
-/** The strip tab that was asked for a new chat while it already showed one. The text there may not have a draft yet. */
-export const anotherNewChatAtom = atom<{ tabId: string } | undefined>(undefined)
-
 /** The last content of each draft's composer. It includes more than the draft's file, such as pasted pictures. */
 export const draftSnapshotsAtom = atom<Readonly<Record<string, ComposerSnapshot>>>({})
 

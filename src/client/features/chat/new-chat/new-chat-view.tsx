@@ -1,12 +1,11 @@
 import { useRouter } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
-import { useMemo } from 'react'
+import { useMemo, type ReactNode } from 'react'
 import { chatHref, draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
 import { draftsAtom } from '../../../common/base/drafts.ts'
 import { useLiveUser } from '../../../common/base/use-live-user.ts'
 import { FirstProvider } from '../../providers/add/first-provider.tsx'
 import { FileDropRegion } from '../composer/drop-region.tsx'
-import { late } from '../../../kit/ui/late.tsx'
 import { useNow } from '../../../kit/hooks/use-now.ts'
 import { NewChatHead } from '../projects/late-projects.ts'
 import { newChatBoxesAtom } from './boxes.ts'
@@ -21,11 +20,9 @@ type NewChatViewProps = {
   /** The draft in the tab's address. */
   draftId?: string
   isUp: boolean
-  /** The tab is still new, so it also offers other things to open. */
-  isNewTab?: boolean
+  /** What else the tab offers while it is new. */
+  offers?: ReactNode
 }
-
-const NewTabPage = late(async () => (await import('../../command-menu/new-tab-page.tsx')).NewTabPage)
 
 export const NewChatView = (props: NewChatViewProps) => (
   <FileDropRegion className="h-full min-h-0">
@@ -40,7 +37,7 @@ export const NewChatView = (props: NewChatViewProps) => (
   </FileDropRegion>
 )
 
-function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
+function NewChat({ draftId, isUp, offers, tabId }: NewChatViewProps) {
   const { data: user } = useLiveUser()
   const now = useNow()
   const { history } = useRouter()
@@ -73,9 +70,9 @@ function NewChat({ draftId, isNewTab = false, isUp, tabId }: NewChatViewProps) {
       <DraftBox draftId={draftId} isUp={isUp} place={place} tabId={tabId} />
       <UnsentDrafts except={boundTo ?? undefined} />
       {/* Takes up no space, so that the composer doesn't move when this disappears at the first letter. */}
-      {isNewTab && (
+      {offers && (
         <div className="relative mx-auto h-0 w-[min(var(--transcript-column)+26px,100%-24px)]">
-          <NewTabPage className="absolute inset-x-0 top-5" />
+          <div className="absolute inset-x-0 top-5">{offers}</div>
         </div>
       )}
     </>

@@ -1,7 +1,7 @@
 import { folderHref, fileHref } from '../../../../shared/screen-routes.ts'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { getComputerFileUrl } from '../../../../shared/app-files.ts'
-import type { FileRef } from '../../documents/viewers/registry/types.ts'
+import type { FileRef } from '../../../common/files/file-ref.ts'
 import type { InfoItem } from '../../../common/files/info/info-item.ts'
 import type { ListingEntry } from '../listing/contracts.ts'
 import { fileKindLabel } from '../../../common/files/listing/kinds.ts'

@@ -1,7 +1,7 @@
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { folderOf, joinHostPath } from '../../../../shared/host-path.ts'
 import { api } from '../../../common/base/bridge-api.ts'
-import { listingPathIn } from '../screen/steps.ts'
+import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 
 export const RECENTS = 'recents:'
 export const COMPUTER = 'computer:'

@@ -1,5 +1,5 @@
-import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
+import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 import type { ListingView } from '../listing/contracts.ts'
 import { pathParent } from '../../../common/files/listing/listing-index.ts'
 
@@ -104,12 +104,6 @@ export function settleArrival(step: FilesStep, viewOf: (root: string, path: stri
   const placed =
     file !== undefined && tree !== undefined ? { ...step, root: tree, path: '', select: listingPathIn(tree, file) || undefined } : step
   return withoutAbsent({ ...placed, view: viewOf(placed.root, placed.path) })
-}
-
-/** Returns a path on this computer as a listing path below `root`, or undefined if it is outside. */
-export function listingPathIn(root: string, hostPath: string): string | undefined {
-  const below = relativeHostPath(root, hostPath)
-  return isWindowsPath(root) ? below?.replaceAll('\\', '/') : below
 }
 
 /** Returns the folder that columns show for a selection: the selected folder, or the one that contains the file. */

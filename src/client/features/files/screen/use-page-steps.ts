@@ -12,7 +12,8 @@ import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-ato
 import { api } from '../../../common/base/bridge-api.ts'
 import { getRouterHistory } from '../../../common/tabs/routers/create-tab-router.ts'
 import type { AppRouter } from '../../../common/tabs/routers/create-router.ts'
-import { applied, listingPathIn, type FilesStep } from './steps.ts'
+import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
+import { applied, type FilesStep } from './steps.ts'
 
 type Around = {
   /** The file is shown without a folder next to it. */

@@ -9,12 +9,10 @@ import { getTabRouter } from '../../../common/tabs/app-tabs/strip-routers.ts'
 import type { Store } from '../../../common/tabs/app-tabs/walk-tab.ts'
 import { freshTabId, historyOf, removeTab } from '../../../common/tabs/model/strip-model.ts'
 import { groupOfHref } from '../../../common/tabs/window-tabs/group-on-screen.ts'
+import { groupsMovedAway } from '../../../common/tabs/moved-groups.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
 import { pageEditTabsAtom } from '../../../features/browser/page-editor/edited-pages.ts'
 import { captureArrivingView } from './arriving-view.ts'
-
-/** Site groups that moved to another window together with their tab. This window must not close their pages. */
-export const groupsMovedAway = new Set<string>()
 
 /** What a tab takes along to another window. Undefined if the strip doesn't contain the tab. */
 export function tabStanding(store: Store, id: string): MovingTab | undefined {

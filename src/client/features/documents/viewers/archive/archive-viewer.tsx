@@ -11,7 +11,7 @@ import { useVirtualWindow } from '../../../../common/files/listing/virtual-windo
 import { FileTypeIcon } from '../../../../common/file-visuals/file-type-icon.tsx'
 import { FileSystemFolderGlyph } from '../../../../common/file-visuals/folder-glyph.tsx'
 import { Button } from '../../../../kit/ui/button.tsx'
-import type { FileRef } from '../registry/types.ts'
+import type { FileRef } from '../../../../common/files/file-ref.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { ViewerToolbar, ViewerToolbarSpacer } from '../toolbar/viewer-toolbar.tsx'
 import { archiveTree, archiveRows, type ArchiveFolder, type ArchiveRow } from './archive-tree.ts'

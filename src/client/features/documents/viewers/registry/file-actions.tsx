@@ -18,7 +18,7 @@ import {
 import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
 import { useChord } from '../../../../common/base/rpc/command-stream.ts'
 import { FileAskButton } from './file-ask-button.tsx'
-import type { FileRef } from './types.ts'
+import type { FileRef } from '../../../../common/files/file-ref.ts'
 import { wrapLinesAtom } from './wrap-lines.ts'
 
 const FileActionsMenu = late(async () => (await import('../../open-elsewhere/file-actions-menu.tsx')).FileActionsMenu)

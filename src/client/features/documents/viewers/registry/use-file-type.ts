@@ -1,7 +1,7 @@
 import type { FileType } from '@tesselwick/shared/kinds-of-file.ts'
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { getFileType } from '../../../../common/file-visuals/file-kinds.ts'
-import type { FileRef } from './types.ts'
+import type { FileRef } from '../../../../common/files/file-ref.ts'
 
 const TEXT_SNIFF_BYTES = 4096
 /** Control characters that programs do write into text: line ends, tabs, page breaks and the escape of terminal colours. */

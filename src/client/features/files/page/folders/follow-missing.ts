@@ -1,5 +1,6 @@
 import { pathAfter, type Moved } from '../../../../common/files/live/moved-files.ts'
-import { listingPathIn, type FilesIntent } from '../../screen/steps.ts'
+import { listingPathIn } from '../../../../common/files/listing/listing-path.ts'
+import type { FilesIntent } from '../../screen/steps.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { followMoved } from '../../../../common/files/moved/follow-moved.ts'
 import { rootHostPathOf } from '../host-paths.ts'

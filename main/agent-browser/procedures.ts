@@ -1,6 +1,6 @@
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import { WindowTabAnswerSchema, type AgentActivityReading, type WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
+import { WindowTabAnswerSchema, type AgentActivityReading, type WindowTabRequest } from '../../src/shared/browser/chat-tabs.ts'
 import type { BrowserViewManager } from '../base/browser-view-manager.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { distinct, liveRead } from '../base/live-read.ts'
@@ -10,7 +10,7 @@ import { isExpectedNetworkError } from '../base/expected-network-error.ts'
 import { CdpCommandTimeoutError } from '../guests/commands/command-timeout.ts'
 import { navigateTarget, pageOnItsWay, restoreLastPage } from '../guests/loads.ts'
 import type { ChatTabs } from './chat-tabs/contracts.ts'
-import { windowTabAsksFor } from './chat-tabs/window-asks.ts'
+import { windowTabAsksFor } from './chat-tabs/window-requests.ts'
 
 type ProceduresServices = {
   browser: () => BrowserViewManager
@@ -88,7 +88,7 @@ export function createBrowserProcedures({ browser, chatTabs }: ProceduresService
       tabDone: procedure.input(WindowTabAnswerSchema).handler(({ input }) => publisher.publish('window.tabDone', input)),
       events: {
         /** The asks of the chats' agents about the window's tabs. */
-        tab: procedure.handler(async function* ({ context, signal }): AsyncGenerator<WindowTabAsk, void, void> {
+        tab: procedure.handler(async function* ({ context, signal }): AsyncGenerator<WindowTabRequest, void, void> {
           yield* windowTabAsksFor(context.webContentsId, signal)
         }),
       },

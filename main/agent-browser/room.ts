@@ -19,7 +19,7 @@ import { setupCdpWebSocketBridge } from './cdp-bridge/upgrade.ts'
 import type { Activity } from './chat-tabs/activity.ts'
 import { createChatTabs } from './chat-tabs/chat-tabs.ts'
 import { createToldTabs } from './chat-tabs/told-tabs.ts'
-import type { WindowAsksServices } from './chat-tabs/window-asks.ts'
+import type { WindowRequestsServices } from './chat-tabs/window-requests.ts'
 import { browserScriptCapability } from './command/from-a-script.ts'
 import { removePicturesOf } from './command/on-copies.ts'
 import { DEVICES_REFUSED, PAGE_WAS_KEPT, downloadNews } from './follow-up/page-news.ts'
@@ -28,7 +28,7 @@ import { closeAgentBrowserSessionsForSessions, closeAgentBrowserSessionsOfEndedA
 import { agentBrowserSocketDir } from './program/places.ts'
 import { createWindowCapabilities } from './window-command/window-capabilities.ts'
 
-export type AgentBrowserServices = Required<Pick<WindowAsksServices, 'leftOutOf' | 'windowForChat'>> & {
+export type AgentBrowserServices = Required<Pick<WindowRequestsServices, 'leftOutOf' | 'windowForChat'>> & {
   activity: Activity
   /** Calls the listener when the person has left a tab out of a chat or taken one along again. */
   onLeftOut: (listener: (chatId: ChatId) => void) => () => void

@@ -4,7 +4,7 @@ import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import type { AskedTab } from '../../src/shared/browser/asked-tabs.ts'
 import type { DownloadEnd } from '../../src/shared/browser/downloads.ts'
 import type { ExtensionQuestion } from '../../src/shared/browser/extensions.ts'
-import type { BrowserAgentActivity, WindowTabAnswer, WindowTabAsk } from '../../src/shared/browser/chat-tabs.ts'
+import type { BrowserAgentActivity, WindowTabAnswer, WindowTabRequest } from '../../src/shared/browser/chat-tabs.ts'
 import type { UpdateStatus } from '../../src/shared/updates.ts'
 
 /**
@@ -25,7 +25,7 @@ type AccountTopics = {
 
 type WindowTopics = {
   /** An agent asks a window about its tabs. The window answers on `window.tabDone` with the same request id. */
-  'window.tab': WindowTabAsk
+  'window.tab': WindowTabRequest
   'window.tabDone': WindowTabAnswer
   'window.focus-changed': null
   'windows.changed': null

@@ -1,5 +1,5 @@
 import { filePathOfTesselwickLink, NAME, SCHEMES, tesselwickLinkOf } from '@tesselwick/shared/app-links.ts'
-import type { WindowAsk } from './window-asks.ts'
+import type { ShowRequest } from './window-requests.ts'
 
 /** A page that the app's service hosts. Early published pages have no token. */
 export type HostedPage = { id: string; token?: string }
@@ -58,12 +58,12 @@ function pageOf(url: URL): HostedPage | undefined {
 /** How the main process checks a link's target on this computer's disk and on the network. */
 export type OutsideLinkChecks = {
   /** Returns undefined if the path isn't clearly on this computer, or if the app refuses it. */
-  askOfPath: (path: string) => Promise<WindowAsk | undefined>
-  askOfPage: (page: HostedPage) => Promise<WindowAsk>
+  askOfPath: (path: string) => Promise<ShowRequest | undefined>
+  askOfPage: (page: HostedPage) => Promise<ShowRequest>
 }
 
 /** Returns what a link asks the window to do, in order. If the link can't be read, none of its text is passed on. */
-export async function asksOfOutsideLink(text: string, { askOfPath, askOfPage }: OutsideLinkChecks): Promise<WindowAsk[]> {
+export async function asksOfOutsideLink(text: string, { askOfPath, askOfPage }: OutsideLinkChecks): Promise<ShowRequest[]> {
   const link = outsideLinkOf(text)
   switch (link?.kind) {
     case undefined:

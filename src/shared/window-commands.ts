@@ -2,7 +2,7 @@ import { z } from 'zod'
 import type { ChordId } from './window-chords.ts'
 import type { ShownMenu } from './menus.ts'
 import type { CarryView, TakenTab } from './tab-carry.ts'
-import type { WindowAsk } from './window-asks.ts'
+import type { ShowRequest } from './window-requests.ts'
 
 /** Shown as a warning. The buttons are side by side, in this order. */
 export type ShownAlert = {
@@ -29,7 +29,7 @@ export type AlertAnswer = z.infer<typeof AlertAnswerSchema>
  */
 export type WindowCommand =
   /** Show these one after another. */
-  | { type: 'asks'; asks: WindowAsk[] }
+  | { type: 'asks'; asks: ShowRequest[] }
   /** Switch to the tab at this address, and answer whether there is one. */
   | { type: 'showTab'; href: string; requestId: string }
   /** A tab is being dragged over this window's strip, or has left it. */

@@ -4,13 +4,13 @@ import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-wor
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { onTestFinished } from 'vitest'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
-import type { ListedTab, WindowTabAnswer, WindowTabAsk } from '../../../src/shared/browser/chat-tabs.ts'
+import type { ListedTab, WindowTabAnswer, WindowTabRequest } from '../../../src/shared/browser/chat-tabs.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { createChatTabs } from '../chat-tabs/chat-tabs.ts'
-import { windowTabAsksFor } from '../chat-tabs/window-asks.ts'
+import { windowTabAsksFor } from '../chat-tabs/window-requests.ts'
 import { cdpBridgePath } from './bridge-path.ts'
 import { setupCdpWebSocketBridge } from './upgrade.ts'
 
@@ -21,7 +21,7 @@ export async function startBridge(browser: BrowserViewManager, layoutOf: (of: Of
   setWorkspaceConfig({ ...disk, ...getWorkspaceConfig() })
   const chatTabs = createChatTabs({ browser: () => browser, timeoutMs: 1000 })
   const tabs = new Map<string, ListedTab[]>()
-  const does = (ask: WindowTabAsk): Omit<WindowTabAnswer, 'requestId'> => {
+  const does = (ask: WindowTabRequest): Omit<WindowTabAnswer, 'requestId'> => {
     const own = tabs.get(ask.chatId ?? '') ?? []
     if (ask.action === 'list') return { tabs: own }
     if (ask.action === 'open') {

@@ -1,10 +1,10 @@
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { onTestFinished } from 'vitest'
-import type { ListedTab, WindowTabAnswer, WindowTabAsk } from '../../../src/shared/browser/chat-tabs.ts'
+import type { ListedTab, WindowTabAnswer, WindowTabRequest } from '../../../src/shared/browser/chat-tabs.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { TabLifetime } from './closing.ts'
 import { createChatTabs } from './chat-tabs.ts'
-import { windowTabAsksFor } from './window-asks.ts'
+import { windowTabAsksFor } from './window-requests.ts'
 
 /** The tabs of chats, with a window that does what it is asked. While `isOpen` is false, there is no window. */
 export function openChatTabs() {
@@ -14,16 +14,16 @@ export function openChatTabs() {
   const window = {
     isOpen: true,
     tabs: [] as ListedTab[],
-    asks: [] as WindowTabAsk[],
+    asks: [] as WindowTabRequest[],
     /** Replaces what the window does. */
-    act: undefined as ((ask: WindowTabAsk) => Omit<WindowTabAnswer, 'requestId'> | undefined) | undefined,
+    act: undefined as ((ask: WindowTabRequest) => Omit<WindowTabAnswer, 'requestId'> | undefined) | undefined,
     add(tab: Partial<ListedTab> = {}) {
       const added: ListedTab = { id: StoreId.newTabId(), kind: 'page', title: '', url: 'about:blank', ...tab }
       window.tabs.push(added)
       return added.id
     },
   }
-  const does = (ask: WindowTabAsk): Omit<WindowTabAnswer, 'requestId'> => {
+  const does = (ask: WindowTabRequest): Omit<WindowTabAnswer, 'requestId'> => {
     const has = 'tabId' in ask && window.tabs.some(({ id }) => id === ask.tabId)
     switch (ask.action) {
       case 'list':

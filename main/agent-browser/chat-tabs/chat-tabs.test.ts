@@ -9,7 +9,7 @@ import { publisher } from '../../base/publisher.ts'
 import { createActs, FIRST_LOOK_MS, KEPT_ACT_TABS } from './acts.ts'
 import { openChatTabs } from './chat-tabs.fixture.ts'
 import { CHAT_HIDDEN_TAB_CAP } from './closing.ts'
-import { createWindowAsks, windowTabAsksFor } from './window-asks.ts'
+import { createWindowRequests, windowTabAsksFor } from './window-requests.ts'
 
 let workspace: Awaited<ReturnType<typeof openWorkspace>>
 beforeEach(async () => {
@@ -91,12 +91,12 @@ test('a request reaches one window, even if the window subscribes later', async 
     }
   }
   const list = { action: { action: 'list' }, askedBy: 'c' } as const
-  const answer = createWindowAsks({ windowForChat: () => 'second' }).askWindow(list)
+  const answer = createWindowRequests({ windowForChat: () => 'second' }).askWindow(list)
   void read('first')
   void read('second')
   expect(await answer).toMatchObject({ tabId: 'second' })
   // If two windows answered, there would be two tabs.
-  await createWindowAsks({}).askWindow(list)
+  await createWindowRequests({}).askWindow(list)
   expect(seen).toEqual(['second', 'first'])
 })
 

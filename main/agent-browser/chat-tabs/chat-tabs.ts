@@ -10,9 +10,9 @@ import { getChatState } from './chat-state.ts'
 import { createClosing, type TabLifetime } from './closing.ts'
 import type { ChatTabs, TabHolder } from './contracts.ts'
 import { createUseMarks } from './use-marks.ts'
-import { createWindowAsks, type WindowAsksServices } from './window-asks.ts'
+import { createWindowRequests, type WindowRequestsServices } from './window-requests.ts'
 
-type ChatTabsServices = WindowAsksServices & {
+type ChatTabsServices = WindowRequestsServices & {
   activity?: Activity
   /** The open workspace's browser pages. */
   browser: () => Pick<BrowserViewManager, 'closeTarget' | 'getTargetUrl' | 'listTargets' | 'personInputAt'>
@@ -29,7 +29,7 @@ const report = captureFor('chat-tabs')
 export function createChatTabs({ activity = createActivity(), browser, tabLifetime, ...asking }: ChatTabsServices): ChatTabs {
   const acts = createActs({ personInputAt: (targetId) => browser().personInputAt(targetId) })
   const marks = createUseMarks(report)
-  const window = createWindowAsks(asking)
+  const window = createWindowRequests(asking)
 
   /** The session that is working in the tab: its turn is running, and this is the tab it last acted in. */
   const workerIn = (targetId: string) =>

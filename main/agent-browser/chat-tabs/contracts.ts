@@ -31,7 +31,7 @@ export type OpenedTab = { id: string; openedIn: SessionId; usedByPerson?: true }
 export type ClosedTab = { id: string; reason: 'tabCap' | 'turnEnd'; session?: SessionId; title?: string; url: string }
 export type ChatState = { openedTabs: OpenedTab[]; closedTabs: ClosedTab[] }
 
-export type WindowAsk = {
+export type ShowRequest = {
   action: WindowTabAction
   /** The chat's id. */
   askedBy: string
@@ -70,9 +70,9 @@ export type ChatTabs = {
   announceTabs(of: Pick<OfSession, 'chatId'> & Partial<OfSession>): void
 
   /** The window's answer, or undefined if none came in time. */
-  askWindow(ask: WindowAsk): Promise<WindowTabAnswer | undefined>
+  askWindow(ask: ShowRequest): Promise<WindowTabAnswer | undefined>
   /** Opens a page tab in the group and returns its id, or undefined if no window opened one. */
-  requestWindowTab(ask: Omit<WindowAsk, 'action'> & { show: boolean; url?: string | undefined }): Promise<TabId | undefined>
+  requestWindowTab(ask: Omit<ShowRequest, 'action'> & { show: boolean; url?: string | undefined }): Promise<TabId | undefined>
   /** The chat's page tabs in strip order, or undefined if no window answered. */
   chatPageTabs: (chatId: string) => Promise<ChatPageTab[] | undefined>
   tabHolders(chatId: ChatId): Promise<Map<string, TabHolder>>

@@ -5,7 +5,7 @@ import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
-import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { hostPathOfUrlPath, isRefusedFile } from '../../files/view-rule.ts'
 import { appViewRule } from '../app-view-rule.ts'
@@ -36,7 +36,7 @@ const pathChecks = (): PathChecks => ({
 /**
  * Returns what the window should do with a path from a link. Nothing that could run is opened unless the person clicks on it themselves.
  */
-export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<WindowAsk | undefined> {
+export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<ShowRequest | undefined> {
   const { home, hostPathOf, isRefused, placeOf, isDownloaded } = checks
   if (given.length > MAX_PATH_LENGTH) return undefined
   // Resolve links first, so that all checks see the real location.

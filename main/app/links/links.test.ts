@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
-import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
 import { askOfPath, placeOnDisk, type PathChecks } from './ask-of-path.ts'
 import { fetchHostedPage, readUpTo, writeUnderFreeName } from './hosted-page.ts'
@@ -35,7 +35,7 @@ const pathChecks: PathChecks = {
 }
 
 async function open(url: string, options: { waiting?: number; gate?: (url: string) => boolean } = {}) {
-  const asked: WindowAsk[][] = []
+  const asked: ShowRequest[][] = []
   const lines: string[] = []
   await openOutsideLink(url, {
     ask: (asks) => void asked.push(asks),

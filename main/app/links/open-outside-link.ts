@@ -1,7 +1,7 @@
 import { HOSTS } from '@tesselwick/shared/app-links.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { asksOfOutsideLink, type HostedPage, type OutsideLinkChecks } from '../../../src/shared/outside-links.ts'
-import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { logger } from '../../base/logger.ts'
 import { askOfPath } from './ask-of-path.ts'
 import { fetchHostedPage, hostOfPage, keepPage, type FetchedPage } from './hosted-page.ts'
@@ -16,7 +16,7 @@ const processGate = createLinkGate()
 
 type OpenOutsideLink = {
   /** Shows all the given asks to the person at once. */
-  ask: (asks: WindowAsk[]) => void | Promise<void>
+  ask: (asks: ShowRequest[]) => void | Promise<void>
   checks?: OutsideLinkChecks
   gate?: (url: string) => boolean
   log?: Pick<Logger, 'info'>
@@ -53,7 +53,7 @@ type PageChecks = { fetchPage: (page: HostedPage) => Promise<FetchedPage>; keep:
 const pageChecks: PageChecks = { fetchPage: ({ id, token }) => fetchHostedPage(id, { token }), keep: (id, bytes) => keepPage(id, bytes) }
 
 /** Opens a copy of a published page, saved where it can't reach other files. */
-export async function askOfPage(page: HostedPage, { fetchPage, keep }: PageChecks = pageChecks): Promise<WindowAsk> {
+export async function askOfPage(page: HostedPage, { fetchPage, keep }: PageChecks = pageChecks): Promise<ShowRequest> {
   const log = logger.scope('outside-link')
   const host = hostOfPage(page.id)
   const fetched = await fetchPage(page)

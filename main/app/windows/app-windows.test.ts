@@ -8,7 +8,7 @@ import { createMemoryDesktop, type MemoryWindow } from '@tesselwick/desktop/memo
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { AppTab } from '../../../src/shared/kept-tabs.ts'
-import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import { settled, startApi } from '../../../tests/windows/open-window.ts'
 import { holders } from '../../base/at-stake.ts'
@@ -81,7 +81,7 @@ function start({
       }
     })().catch(() => {}) // The window has closed.
     await settled()
-    const asks = (): WindowAsk[] => commands.flatMap((command) => (command.type === 'asks' ? command.asks : []))
+    const asks = (): ShowRequest[] => commands.flatMap((command) => (command.type === 'asks' ? command.asks : []))
     return { window, api, client, commands, asks, answer: (answer: boolean) => void (answerWith = answer) }
   }
   const windowOf = (id: string): MemoryWindow => {
@@ -131,9 +131,9 @@ test('requests from outside go to the window that already shows the target, and 
   await settled()
   const [a, b, c] = [await load('a'), await load('b'), await load('c')]
   const comeForward = vi.fn<() => void>()
-  const screen: WindowAsk = { type: 'openScreen', href: '/chats/x' }
-  const folder: WindowAsk = { type: 'missingFile', name: 'n', folder: HOME }
-  const words: WindowAsk = { type: 'newChat', words: 'w' }
+  const screen: ShowRequest = { type: 'openScreen', href: '/chats/x' }
+  const folder: ShowRequest = { type: 'missingFile', name: 'n', folder: HOME }
+  const words: ShowRequest = { type: 'newChat', words: 'w' }
 
   await windows.showFromOutside([words, folder], comeForward)
   await settled()
@@ -148,7 +148,7 @@ test('requests from outside go to the window that already shows the target, and 
 
 test('requests wait for the window that is coming to the front, and are shown once, in order', async () => {
   const { windows, load } = start({ open: { a: [], b: [] } })
-  const asks: WindowAsk[] = [{ type: 'linkNotOpened' }, { type: 'notOpened', count: 2 }]
+  const asks: ShowRequest[] = [{ type: 'linkNotOpened' }, { type: 'notOpened', count: 2 }]
   const restoring = windows.restoreAppWindows()
   for (const ask of asks) windows.ask(ask)
   await restoring

@@ -5,7 +5,7 @@ import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { nameAtStake } from '../../../src/shared/at-stake.ts'
 import { APP_TABS_KEY, COMPOSE_KEY, ZOOM_KEY } from '../../../src/shared/kept-files.ts'
 import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/kept-tabs.ts'
-import { tabHrefOfAsk, type WindowAsk } from '../../../src/shared/window-asks.ts'
+import { tabHrefOfAsk, type ShowRequest } from '../../../src/shared/window-requests.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -13,7 +13,7 @@ import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { FIRST_WINDOW_ID, type createKeptState } from '../kept-state/kept-state.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
-import { createAppWindowAsks } from './asks-queue.ts'
+import { createAppWindowAsks } from './request-queue.ts'
 import { mergeStrips } from './merge-strips.ts'
 import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
@@ -259,7 +259,7 @@ export function createAppWindows(services: AppWindowsServices) {
     return true
   }
 
-  async function showFromOutside(asked: readonly WindowAsk[], comeForward: () => void): Promise<void> {
+  async function showFromOutside(asked: readonly ShowRequest[], comeForward: () => void): Promise<void> {
     if (!asked.length) return
     const open = strips()
     const holding = asked.map((ask) => {
@@ -289,7 +289,7 @@ export function createAppWindows(services: AppWindowsServices) {
    * Returns the waiting requests for a window whose page is ready. Requests meant for a window that is still loading keep waiting for that
    * one.
    */
-  function takePendingAppWindowAsks(windowId: string): WindowAsk[] {
+  function takePendingAppWindowAsks(windowId: string): ShowRequest[] {
     const meantFor = forAsks()
     return meantFor?.window.id === windowId || isListening(meantFor) ? asks.take() : []
   }
@@ -328,7 +328,7 @@ export function createAppWindows(services: AppWindowsServices) {
     takePendingAppWindowAsks,
     waitingAsks: asks.waiting,
     /** Passes a request to the front window, or to the next one that opens. */
-    ask: (ask: WindowAsk): void => asks.ask(ask),
+    ask: (ask: ShowRequest): void => asks.ask(ask),
     /** Brings the front window forward because the person asked for the app. Opens one if there is none. */
     async comeForward(): Promise<void> {
       for (const held of windows.list()) held.isHeld = false

@@ -7,7 +7,7 @@ import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import type { OpenSession } from '../../../src/shared/bridge.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
-import type { WindowAsk } from '../../../src/shared/window-asks.ts'
+import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -153,7 +153,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
 }
 
 /** If the file is gone since it was picked, names it and its folder. */
-async function askOfFile(hostPath: string): Promise<WindowAsk> {
+async function askOfFile(hostPath: string): Promise<ShowRequest> {
   const place = await placeOnDisk(hostPath)
   if (place === 'folder') return { type: 'openScreen', href: folderHref(hostPath) }
   if (place === 'file') return { type: 'openFile', hostPath }

@@ -11,7 +11,7 @@ import type {
   PermissionAsk,
   RequestFilter,
   RequestVerdict,
-  SignInAsk,
+  SignInQuestion,
 } from './types/partitions.ts'
 
 type Handlers = Pick<
@@ -37,7 +37,7 @@ export type PartitionRules = {
   headersToSend(request: GuestRequest): Header[] | undefined
   headersToShow(request: GuestRequest, answer: AnswerHead): Header[] | undefined
   permissionFor: (ask: PermissionAsk) => Promise<PermissionAnswer | undefined>
-  credentialsFor: (ask: SignInAsk) => Promise<Credentials | undefined>
+  credentialsFor: (ask: SignInQuestion) => Promise<Credentials | undefined>
   isTrusted: (ask: CertificateAsk) => Promise<boolean>
   placeOf: (download: Download) => Promise<string | undefined>
 }

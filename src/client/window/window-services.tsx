@@ -31,8 +31,8 @@ import { ErrorServicesContext, type ErrorServices } from '../features/chat/trans
 import { toast } from '../kit/ui/toast/index.ts'
 import { appsBySlugAtom, useNamedApps } from '../features/apps/apps-by-slug.ts'
 import { KnownAppIcon } from '../features/apps/known-app-icon.tsx'
-import { MarkedAsks, useHasMarkedAsks } from '../features/chat/comments/marked-asks.tsx'
-import { takeAsks } from '../features/chat/comments/taken-asks.ts'
+import { MarkedComments, useHasMarkedComments } from '../features/chat/comments/marked-comments.tsx'
+import { takeComments } from '../features/chat/comments/taken-comments.ts'
 import { ComputerPlacesContext } from '../common/tabs/app-tabs/files-start.ts'
 import { shownTabAtom } from '../features/chat/draft-context/left-out.ts'
 import { noteSent } from '../features/chat/drafts/view-beside.ts'
@@ -80,12 +80,12 @@ function useShownTask(chatId: ChatId): string | undefined {
 }
 const chatScreenServices: ChatScreenServices = {
   BesideReply,
-  hasMarkedAsks: useHasMarkedAsks,
-  MarkedAsks,
+  hasMarkedAsks: useHasMarkedComments,
+  MarkedComments,
   nextSteps: useNextSteps,
   onSent: noteSent,
   shownTask: useShownTask,
-  takeMarkedAsks: (chatId) => takeAsks({ kind: 'chat', chatId }),
+  takeMarkedAsks: (chatId) => takeComments({ kind: 'chat', chatId }),
 }
 
 const listSkills = () => rpcClient.workspace.skill.list.call()

@@ -17,7 +17,7 @@ export type WindowTabAction =
   | { action: 'close'; tabId: string }
 
 /** The payload of `window.tab`. */
-export type WindowTabAsk = WindowTabAction & {
+export type WindowTabRequest = WindowTabAction & {
   /** The id of the chat that asks. */
   id: string
   requestId: string

@@ -31,7 +31,7 @@ export type Partition = {
   /**
    * A server or a proxy asks for a name and a password. Without an answer, the page shows the response for visitors who aren't signed in.
    */
-  onSignIn(handler: (ask: SignInAsk) => Credentials | undefined | Promise<Credentials | undefined>): () => void
+  onSignIn(handler: (ask: SignInQuestion) => Credentials | undefined | Promise<Credentials | undefined>): () => void
   /** Whether to show a page although its certificate isn't trusted. Asked for each connection that the browser makes. */
   onCertificate(handler: (ask: CertificateAsk) => boolean | Promise<boolean>): () => void
   /**
@@ -127,7 +127,7 @@ export type PermissionAsk = {
 /** Devices are named by the system's labels. They are opened instead of the ones that the page would get. */
 export type PermissionAnswer = boolean | { devices: { audio?: string; video?: string } }
 
-export type SignInAsk = {
+export type SignInQuestion = {
   guest: Guest
   /** The address whose request led to the sign-in. */
   address: string

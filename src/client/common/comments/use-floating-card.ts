@@ -1,10 +1,10 @@
 import { autoUpdate, computePosition, flip, offset, shift, type Placement } from '@floating-ui/react-dom'
 import { useEffectEvent, useLayoutEffect, useState, type RefCallback } from 'react'
-import type { AskReference } from './ask-reference.ts'
+import type { CommentReference } from './comment-reference.ts'
 
 const GAP_PX = 8
 
-type Placing = { element: HTMLElement; onPlaced?: () => void; placement: Placement; reference: AskReference }
+type Placing = { element: HTMLElement; onPlaced?: () => void; placement: Placement; reference: CommentReference }
 
 /** Keeps an element beside its reference, and hides it until it is first placed. Returns a function that stops this. */
 export function placeBeside({ element, onPlaced, placement, reference }: Placing): () => void {
@@ -35,7 +35,7 @@ export function placeBeside({ element, onPlaced, placement, reference }: Placing
 type OnDismiss = (by: 'escape' | 'press') => void
 
 /** Returns the ref for a card below its reference. The card is dismissed by a click outside it, or by Escape inside it. */
-export function useFloatingCard(reference: AskReference, onDismiss: OnDismiss, onPlaced?: () => void): RefCallback<HTMLElement> {
+export function useFloatingCard(reference: CommentReference, onDismiss: OnDismiss, onPlaced?: () => void): RefCallback<HTMLElement> {
   const [card, setCard] = useState<HTMLElement | null>(null)
   const dismiss = useEffectEvent(onDismiss)
   const placed = useEffectEvent(() => onPlaced?.())

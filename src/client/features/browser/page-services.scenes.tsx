@@ -51,7 +51,7 @@ serveInPage({
 const { TooltipProvider } = await import('../../kit/ui/tooltip.tsx')
 const { DownloadsButton } = await import('./downloads/downloads-button.tsx')
 const { PageDialog } = await import('./guest-security/page-dialog.tsx')
-const { PageAsks } = await import('./guest-security/page-asks.tsx')
+const { PageQuestions } = await import('./guest-security/page-questions.tsx')
 
 const client = new QueryClient()
 const nothing = () => {}
@@ -79,7 +79,7 @@ export function OverPages() {
               <div />
             </div>
           </div>
-          {left && <PageAsks layer={0} place={left} targetId="tab" />}
+          {left && <PageQuestions layer={0} place={left} targetId="tab" />}
           {right && (
             <PageDialog
               dialog={{ kind: 'prompt', message: 'Your voice?', text: 'Alto' }}

@@ -6,7 +6,7 @@ import { usePageThumbnailHousekeeping } from '../../common/pages/pictures/use-pa
 import { PageDrawing } from './panel/page-drawing.tsx'
 import { useTabNews } from './tab-news.ts'
 import { BrowserTabs } from './tabs/browser-tabs.tsx'
-import { WindowTabAsks } from './window-tab-asks.ts'
+import { WindowTabRequests } from './window-tab-requests.ts'
 
 const FullScreenNote = late(async () => (await import('./full-screen-note.tsx')).FullScreenNote)
 
@@ -21,7 +21,7 @@ export function WindowPages({ openers }: { openers: Openers }) {
       <BrowserTabs />
       <FullScreenNote />
       <PageDrawing />
-      {tabs && <WindowTabAsks openers={openers} pages={tabs} />}
+      {tabs && <WindowTabRequests openers={openers} pages={tabs} />}
     </>
   )
 }

@@ -18,7 +18,7 @@ import { Button } from '../ui/button.tsx'
 import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { BodyCell, CellEditor, ComposedText, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
 import { toClipboard } from './clipboard-text.ts'
-import { isAskChord } from '../tools/ask-chord.ts'
+import { isCommentChord } from '../tools/comment-chord.ts'
 import { CellMenu, writeToClipboard } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
@@ -149,7 +149,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
 
   function onKeyDown(event: KeyboardEvent<HTMLDivElement>) {
     if (event.target !== event.currentTarget || !shown.rowCount || !shown.columnCount || isForInputMethod(event)) return
-    if (isAskChord(event) && askAboutBlock) {
+    if (isCommentChord(event) && askAboutBlock) {
       event.preventDefault()
       return askAboutBlock()
     }

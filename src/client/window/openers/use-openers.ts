@@ -91,7 +91,7 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
   const store = useStore()
   const strip = useStripActions()
   return useMemo(() => {
-    const asking = () => import('../../features/chat/comments/ask-in-draft.ts')
+    const asking = () => import('../../features/chat/comments/comment-in-draft.ts')
     return {
       openPage: (url, options) => void openers.openPage(url, options),
       openScreen: openers.openScreen,
@@ -102,9 +102,9 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
           async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
         )
         const context = items.filter(({ path }) => open.includes(path))
-        if (context.length || !items.length) (await asking()).askInDraft({ context, words }, { store, strip })
+        if (context.length || !items.length) (await asking()).commentInDraft({ context, words }, { store, strip })
       },
-      askAboutView: async (tab) => (await asking()).askInDraft({ context: linesOfTab(tab) }, { store, strip }),
+      askAboutView: async (tab) => (await asking()).commentInDraft({ context: linesOfTab(tab) }, { store, strip }),
       moveAsksToDraft: async (askIds) => (await asking()).moveAsksToDraft(askIds, { store, strip }),
     }
   }, [openers, store, strip])

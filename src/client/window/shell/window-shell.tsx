@@ -30,7 +30,7 @@ import { ComposeWindows } from '../compose-windows/late-compose.ts'
 import { WindowContext } from '../../common/tabs/context.ts'
 import { useKeyboardHome } from '../../kit/keyboard-focus/use-keyboard-home.ts'
 import { useOpeners, useWindowContextValue } from '../openers/use-openers.ts'
-import { useWindowAsks } from '../openers/use-window-asks.ts'
+import { useWindowRequests } from '../openers/use-window-requests.ts'
 import { RailUser } from '../rail/rail-user.tsx'
 import { PaneStart } from '../tab-content/pane-start.tsx'
 import { TabContent } from '../tab-content/tab-content.tsx'
@@ -110,7 +110,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   useWindowCommand('showMenu', menu.show)
   useWindowCommand('showAlert', alert.show)
   useWindowCommand('showTab', ({ href }) => showTabHere(href))
-  useWindowAsks(openers)
+  useWindowRequests(openers)
   useRefetchOnWindowSwitch()
   useRefreshProjectsOnChange()
   useWindowCommands({

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
-import type { WindowTabAction, WindowTabAsk } from '../../../../shared/browser/chat-tabs.ts'
+import type { WindowTabAction, WindowTabRequest } from '../../../../shared/browser/chat-tabs.ts'
 import { chatHref, draftHref, fileHref, folderHref, taskHref } from '../../../../shared/screen-routes.ts'
 import { draftGroupOf, hostGroupOf, siteGroupOf } from '../../../../shared/tab-groups.ts'
 import { destinationsOf } from '../../files/open/destinations.ts'
 import { gesturesOf } from '../../files/open/gestures.ts'
-import { actOnTab } from '../../../features/browser/window-tab-asks-act.ts'
+import { actOnTab } from '../../../features/browser/act-on-tab.ts'
 import type { OpenOptions } from '../placement.ts'
 import type { WindowTab } from '../model/window-tab.ts'
 import { duplicateTab } from './duplicate-tab.ts'
@@ -18,7 +18,7 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabAsk, 'chatId'>) =>
+const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>) =>
   actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser })
 
 /** All the ways in which a page can be opened in a chat. */

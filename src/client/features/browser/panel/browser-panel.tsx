@@ -11,7 +11,7 @@ import { Button } from '../../../kit/ui/button.tsx'
 import { mapTab } from '../../../common/tabs/model/group-model.ts'
 import type { PageTab } from '../../../common/tabs/model/window-tab.ts'
 import { useWindowTabActions } from '../../../common/tabs/window-tabs/use-window-tabs.ts'
-import { PageAsks } from '../guest-security/page-asks.tsx'
+import { PageQuestions } from '../guest-security/page-questions.tsx'
 import { useKeptPicture } from '../../../common/pages/pictures/use-page-picture.ts'
 import { PageFind } from '../page-view/page-find.tsx'
 import { FailedPage } from './failed-page.tsx'
@@ -94,7 +94,7 @@ export function BrowserPanel({ active, chrome, className, layer = 0, relayoutKey
         )}
         {standing === 'here' && failure && <FailedPage failure={failure} guest={guest} />}
         {standing === 'here' && isVisible && !failure && guest && <PageFind guest={guest} key={targetId} />}
-        {standing === 'here' && isVisible && place && <PageAsks layer={layer} place={place} targetId={targetId} />}
+        {standing === 'here' && isVisible && place && <PageQuestions layer={layer} place={place} targetId={targetId} />}
       </div>
     </section>
   )

@@ -25,7 +25,7 @@ import { applyBookmarkOpsAtom, bookmarksAtom } from '../../../common/links/bookm
 import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { ToolbarTooltip } from '../../../kit/ui/toolbar-tooltip.tsx'
-import { AskButton } from '../../documents/viewers/registry/file-ask-button.tsx'
+import { AskButton } from '../../documents/viewers/registry/file-comment-button.tsx'
 import { WindowContext } from '../../../common/tabs/context.ts'
 
 type PageAddressRowProps = {

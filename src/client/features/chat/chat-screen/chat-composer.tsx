@@ -54,7 +54,7 @@ type ChatComposerProps = {
 /** The box in which the person replies. It saves the reply as the chat's draft. */
 export function ChatComposer(props: ChatComposerProps) {
   const { chatId, composer, isUp, reply } = props
-  const { BesideReply, hasMarkedAsks, MarkedAsks, menu } = useContext(ChatScreenServicesContext)
+  const { BesideReply, hasMarkedAsks, MarkedComments, menu } = useContext(ChatScreenServicesContext)
   const { box, draft } = reply
   const drafts = useAtomValue(draftsAtom)
   useEffect(() => {
@@ -72,7 +72,7 @@ export function ChatComposer(props: ChatComposerProps) {
       {...menu}
       above={
         <>
-          {MarkedAsks && <MarkedAsks chatId={chatId} />}
+          {MarkedComments && <MarkedComments chatId={chatId} />}
           {other && (
             <OtherReply
               onBringBack={() => {

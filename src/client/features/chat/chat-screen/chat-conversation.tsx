@@ -108,7 +108,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     sendContext,
     sessionId,
     showPending,
-    takeAsks: () => services.takeMarkedAsks?.(chatId),
+    takeComments: () => services.takeMarkedAsks?.(chatId),
     whenSure,
   })
   const { onContinue: sendContinue, onRetry: sendAgain } = sends

@@ -1,7 +1,7 @@
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { Draft } from '../../../../shared/drafts.ts'
-import { commentCount } from '../../../common/comments/use-move-asks.ts'
+import { commentCount } from '../../../common/comments/use-move-comments.ts'
 
 /** The lines of a draft's text in readable form. */
 export const linesOfDraft = ({ words }: Pick<Draft, 'words'>): string[] =>

@@ -2,14 +2,14 @@ import type { createStore } from 'jotai'
 import type { Draft, DraftContext } from '../../../../shared/drafts.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { pathOf } from '../../../common/attachments/attached-item.ts'
-import { isFor, stagedAsksAtom } from '../../../common/comments/staged-asks.ts'
+import { isFor, stagedAsksAtom } from '../../../common/comments/staged-comments.ts'
 import { linesOfTab } from '../draft-context/context-item.ts'
 import { lineKeyOf, pathKeyOf } from '../draft-context/context-lines.ts'
 import { draftSnapshotsAtom } from '../new-chat/boxes.ts'
 import { tabsIn } from '../../../common/tabs/model/group-model.ts'
 import { isHomeTab } from '../../../common/tabs/model/window-tab.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
-import { putInByAskAtom } from './put-in-by-ask.ts'
+import { putInByCommentAtom } from './put-in-by-comment.ts'
 
 type Store = Pick<ReturnType<typeof createStore>, 'get'>
 
@@ -25,7 +25,7 @@ export function isLeftEmpty(store: Store, draft: Draft): boolean {
   const { attached = [], context = [], id, inFolder = [], sendingTo } = draft
   const box = store.get(draftSnapshotsAtom)[id]
   const words = (box?.prompt ?? draft.words).trim()
-  const { [id]: putIn } = store.get(putInByAskAtom)
+  const { [id]: putIn } = store.get(putInByCommentAtom)
   const isPutIn = (key: string | undefined) => key !== undefined && (putIn?.keys.includes(key) ?? false)
   const arePutIn = (lines: readonly DraftContext[]) => lines.every((line) => isPutIn(lineKeyOf(line)))
   return (

@@ -13,7 +13,7 @@ import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to
 import { toast } from '../../../kit/ui/toast/index.ts'
 import type { AppTabs } from '../../../common/tabs/app-tabs/app-tabs.ts'
 import { useStripActions } from '../../../common/tabs/app-tabs/use-app-tabs.ts'
-import { isFor, stagedAsksAtom } from '../../../common/comments/staged-asks.ts'
+import { isFor, stagedAsksAtom } from '../../../common/comments/staged-comments.ts'
 import { showInbox } from '../show-inbox.ts'
 import { chatFiltersAtom, NO_FILTERS } from '../list/filters.ts'
 import { composeAtom, groupOfEntry, remove } from '../../../common/tabs/compose-state.ts'

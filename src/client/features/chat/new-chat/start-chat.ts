@@ -12,9 +12,9 @@ import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { withReasons } from '../composer/attachments/not-taken.ts'
 import { EMPTY } from '../composer/composer-box.ts'
 import type { Submit } from '../../../common/chats/contexts.ts'
-import type { TakenAsks } from '../transcript/sending/use-conversation-sends.ts'
+import type { TakenComments } from '../transcript/sending/use-conversation-sends.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
-import { takeAsks } from '../comments/taken-asks.ts'
+import { takeComments } from '../comments/taken-comments.ts'
 import { handOverTabs } from '../drafts/hand-over-tabs.ts'
 import { noteSent, viewOfDraft } from '../drafts/view-beside.ts'
 import { holdTyping } from '../../../kit/keyboard-focus/hold-typing.ts'
@@ -65,14 +65,14 @@ export function useStartChat(place: DraftPlace) {
     })
     if (failure !== undefined) toast.dismiss(failure)
     let release: ((cause: unknown) => void) | undefined
-    let asks: TakenAsks | undefined
+    let asks: TakenComments | undefined
     try {
       const sessionId = unfilled.get(known ?? '') ?? StoreId.newSessionId()
       const making = rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
       const [draftId, { id }] = await Promise.all([draftToSend, making])
       made.resolve(id)
       unfilled.set(draftId, sessionId)
-      asks = takeAsks({ kind: 'draft', draftId })
+      asks = takeComments({ kind: 'draft', draftId })
       const draft = store.get(draftsAtom).find((each) => each.id === draftId)
       const project = draft?.projectId
       const viewing = draft && (await viewOfDraft(draft))

@@ -70,7 +70,7 @@ const { WindowContext } = await import('../../../common/tabs/context.ts')
 
 const { openFindForKeyboard } = await import('../../../kit/find/find-target.ts')
 
-const { stagedAsksAtom } = await import('../../../common/comments/staged-asks.ts')
+const { stagedAsksAtom } = await import('../../../common/comments/staged-comments.ts')
 
 type Shown = { filename: string; isUp: boolean }
 const show = (_next: Partial<Shown>) => {}

@@ -20,10 +20,10 @@ import { followOwnWrites } from '../../../common/files/live/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../../common/files/live/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../../common/files/live/save-queue.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
-import type { AskReference } from '../../../common/comments/ask-reference.ts'
-import type { AskMarkHost } from '../viewers/asks/step-ask-marks.ts'
-import { createAskMarks } from './ask-marks.ts'
-import { askTooltip, boxOf, selectedLines, type Lines } from './ask-tooltip.ts'
+import type { CommentReference } from '../../../common/comments/comment-reference.ts'
+import type { CommentMarkHost } from '../viewers/comments/step-comment-marks.ts'
+import { createCommentMarks } from './comment-marks.ts'
+import { askTooltip, boxOf, selectedLines, type Lines } from './comment-tooltip.ts'
 import { detectIndent } from './detect-indent.ts'
 import { ostrelEditorTheme, proseTheme } from './editor-theme.ts'
 import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
@@ -35,7 +35,7 @@ import { textForm } from '../../../../shared/text-merge/text-form.ts'
 /** Plain text is styled for reading, unlike code. */
 export type CodeVariant = 'code' | 'text'
 
-export type AskedSelection = { from: number; to: number; quote: string; lines: Lines; reference: AskReference }
+export type AskedSelection = { from: number; to: number; quote: string; lines: Lines; reference: CommentReference }
 
 type CodeSessionOptions = {
   filename: string
@@ -59,7 +59,7 @@ type CodeSessionOptions = {
   onUnsaveable: () => void
 }
 
-export type CodeSession = AskMarkHost &
+export type CodeSession = CommentMarkHost &
   Pick<LiveText, 'destroy' | 'flush' | 'placeLeft' | 'pull' | 'saveAgain'> & {
     view: EditorView
     openFind: () => void
@@ -84,7 +84,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
   const { filename, findHost, hostPath, initial, onAsk, onExternalChange, onFind, onStatus, onUnsaveable, parent, variant } = options
   const { body, lineBreak } = textForm(initial.content)
   const [editing, language, wrapping] = [new Compartment(), new Compartment(), new Compartment()]
-  const marks = createAskMarks()
+  const marks = createCommentMarks()
   const readOnly = (isOn: boolean) => EditorState.readOnly.of(isOn)
   const wrap = (isOn: boolean): Extension => (isOn ? EditorView.lineWrapping : [])
 

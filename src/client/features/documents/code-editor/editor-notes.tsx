@@ -1,5 +1,5 @@
 import { cn } from '../../../kit/tools/cn.ts'
-import { UpdatedPill } from '../viewers/asks/updated-pill.tsx'
+import { UpdatedPill } from '../viewers/comments/updated-pill.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import type { Offscreen } from './offscreen-of.ts'
 

@@ -2,7 +2,7 @@ import type { CrepeBuilder } from '@milkdown/crepe/builder'
 import type { Ctx } from '@milkdown/kit/ctx'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import type { ComponentType } from 'react'
-import type { AskMarkHost } from '../viewers/asks/step-ask-marks.ts'
+import type { CommentMarkHost } from '../viewers/comments/step-comment-marks.ts'
 import type { OpenTarget } from '../../../kit/tools/open-gestures.ts'
 import type { LiveSession } from '../../../common/files/live/open-editors.ts'
 import type { LiveMarkdown } from './session/live-markdown.ts'
@@ -55,7 +55,7 @@ export interface DocumentPartProps {
 }
 
 export type EditorSession = LiveSession &
-  AskMarkHost &
+  CommentMarkHost &
   Pick<LiveMarkdown, 'placeLeft' | 'putBack' | 'saveAgain'> & {
     /** Changes the front matter as a step of the editor's history. Changes with the same `group` in a row are undone together. */
     setFrontMatter: (frontMatter: string, group?: string) => void

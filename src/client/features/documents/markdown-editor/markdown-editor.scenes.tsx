@@ -61,7 +61,7 @@ const { sharedQueryClient } = await import('../../../common/base/rpc/query-clien
 const { Toaster } = await import('../../../kit/ui/toast/index.ts')
 const { WindowContext } = await import('../../../common/tabs/context.ts')
 const { openFindForKeyboard } = await import('../../../kit/find/find-target.ts')
-const { stagedAsksAtom } = await import('../../../common/comments/staged-asks.ts')
+const { stagedAsksAtom } = await import('../../../common/comments/staged-comments.ts')
 
 const scene = { asked: () => getDefaultStore().get(stagedAsksAtom), disk, find: openFindForKeyboard, put }
 export type MarkdownEditorScene = typeof scene

@@ -1,6 +1,6 @@
 import { useRef, type MouseEvent } from 'react'
 import { togglePinned, usePinnedPlaces } from '../../../common/files/folders/computer-places.ts'
-import { AskButton } from '../../documents/viewers/registry/file-ask-button.tsx'
+import { AskButton } from '../../documents/viewers/registry/file-comment-button.tsx'
 import { showInFileManager } from '../../../common/files/trail/show-in-folder.ts'
 import { useStripActions } from '../../../common/tabs/app-tabs/use-app-tabs.ts'
 import { useWindow } from '../../../common/tabs/context.ts'

@@ -9,7 +9,7 @@ import { SetupChangesNote } from './late-notes.ts'
 import { PermissionAnswerNote } from './permission-answer-note.tsx'
 import { TaskEventNote } from './task-event-note.tsx'
 
-const SentAsksNote = late(async () => (await import('../../../../common/comments/sent-asks-note.tsx')).SentAsksNote)
+const SentAsksNote = late(async () => (await import('../../../../common/comments/sent-comments-note.tsx')).SentAsksNote)
 
 type NoteOf<Type extends DataPart['type']> = ComponentType<{ chatId?: string; part: Extract<DataPart, { type: Type }> }>
 

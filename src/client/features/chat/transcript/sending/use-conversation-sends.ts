@@ -16,7 +16,7 @@ import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
 
 type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
 /** Marked places in files that go with the next message. Call `done` once it is sent, or `giveBack` if it isn't. */
-export type TakenAsks = { part: NonNullable<MessageInput['asks']>; done: () => void; giveBack: () => void }
+export type TakenComments = { part: NonNullable<MessageInput['asks']>; done: () => void; giveBack: () => void }
 
 type SendingOptions = {
   chatId: ChatId
@@ -34,7 +34,7 @@ type SendingOptions = {
   onSent?: (viewing: ViewContext | undefined) => void
   /** Converts a submitted message for sending, for composers that stage their files elsewhere. */
   asStaged?: (value: Submit) => Submit
-  takeAsks?: () => TakenAsks | undefined
+  takeComments?: () => TakenComments | undefined
   /** Called before anything is sent. Sends at once, later or never. */
   whenSure: (send: () => void) => void
   /** Shows the text in the transcript until its message arrives. Returns functions that remove it. */
@@ -71,7 +71,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     const { claimed, draftId } = replyDraft.beginReplySend(snapshot ?? { prompt, items: [] })
     box?.clear()
     options.followSubmit()
-    const asks = options.takeAsks?.()
+    const asks = options.takeComments?.()
     const pending = options.showPending({ files, folders, prompt, ...(asks && { asks: asks.part }) })
     const isSettled = Promise.withResolvers<void>()
     // A window that is closing waits until the message is sent.

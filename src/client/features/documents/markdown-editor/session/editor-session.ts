@@ -22,7 +22,7 @@ import { createDocSync, type DocSync } from '../sync/doc-sync.ts'
 import type { DiskState } from '../sync/disk-state.ts'
 import type { DocRange } from '../sync/merge.ts'
 import { flushTyping, syncEditorOf } from '../sync/sync-editor.ts'
-import { askMarkHostOf, askMarks } from './ask-marks.ts'
+import { commentMarkHostOf, askMarks } from './comment-marks.ts'
 import { textBetweenPositions } from './doc-text.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
@@ -167,7 +167,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   return {
     host,
     session: {
-      ...askMarkHostOf(view),
+      ...commentMarkHostOf(view),
       ...file,
       ctx,
       view,

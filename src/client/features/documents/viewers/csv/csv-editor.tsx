@@ -12,7 +12,7 @@ import { textFiles, type ReadText } from '../../../../common/files/live/text-fil
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../../common/files/live/unsaved-edits.ts'
 import { useFirstText } from '../../../../common/files/live/use-first-text.ts'
 import { usePullOnDiskChange } from '../../../../common/files/live/use-pull-on-disk-change.ts'
-import { linesLabel } from '../../code-editor/ask-tooltip.ts'
+import { linesLabel } from '../../code-editor/comment-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { UnreadText } from '../../code-editor/unread-text.tsx'
 import { MAX_EDITABLE_CHARS } from '../../../../../shared/text-edits.ts'
@@ -27,7 +27,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../../kit/ui/dropdown-menu.tsx'
-import { useAskSelection } from '../asks/ask-selection-context.ts'
+import { useAskSelection } from '../comments/comment-selection-context.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../states/editor-notes.tsx'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { tellUnsaved } from '../states/tell-unsaved.ts'

@@ -3,8 +3,8 @@ import { Fragment, useMemo } from 'react'
 import { DataGrid, type DataGridProps } from '../../../../kit/data-grid/data-grid.tsx'
 import type { RowStore } from '../../../../kit/data-grid/row-store.ts'
 import { showError } from '../../../../kit/ui/toast/index.ts'
-import { useAskSelection } from '../asks/ask-selection-context.ts'
-import { useGridAsk } from '../asks/use-grid-ask.ts'
+import { useAskSelection } from '../comments/comment-selection-context.ts'
+import { useGridComment } from '../comments/use-grid-comment.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { cutText, readFile, decodedText } from '../text/text-of.ts'
 import { GLANCE_CHARS, HowItBegins } from '../text/use-file-text.tsx'
@@ -56,7 +56,7 @@ function TableReader({ filename, isGlance, url }: TableReaderProps & { filename?
 
 function CsvGrid({ filename, isCut, text }: { filename: string | undefined; isCut: boolean; text: string }) {
   const table = useMemo(() => (filename === undefined ? parseJsonLines(text) : parseDelimited(filename, text)), [filename, text])
-  const ask = useGridAsk()
+  const ask = useGridComment()
   return <ReadGrid {...table} isCut={isCut} {...(ask && { onAsk: (block, anchor) => ask(table, block, anchor) })} />
 }
 

@@ -1,6 +1,6 @@
 import { lastLineOf, lineOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import type { GridBlock, GridColumn } from '../../../../kit/data-grid/types.ts'
-import { markdownTable } from '../asks/markdown-cell.ts'
+import { markdownTable } from '../comments/markdown-cell.ts'
 
 const isOneRun = (rows: readonly number[]): boolean => rows.every((row, index) => row === (rows[0] ?? 0) + index)
 

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { z } from 'zod'
 import { keptMembersAtom } from '../../../../common/base/kept-state.ts'
 import { cellKey, type GridBlock } from '../../../../kit/data-grid/types.ts'
-import { numbered, useFileAsks } from '../../../../common/comments/staged-asks.ts'
+import { numbered, useFileAsks } from '../../../../common/comments/staged-comments.ts'
 
 const CellSchema = z.object({ row: z.number(), column: z.number() })
 

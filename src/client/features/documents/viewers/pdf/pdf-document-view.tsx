@@ -19,9 +19,9 @@ import { PdfFind } from './pdf-find.tsx'
 import { useReadingPlace, type ReadingPlace } from './use-reading-place.ts'
 import { ACTIVE_MATCH_COLOR, MATCH_COLOR } from '../../../../kit/find/find-highlights.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
-import { useAskPlaces, useAskSelection } from '../asks/ask-selection-context.ts'
-import { firstPageOf, pagesLabel } from '../asks/locate-in-markup.ts'
-import { releasePoint } from '../asks/release-point.ts'
+import { useCommentPlaces, useAskSelection } from '../comments/comment-selection-context.ts'
+import { firstPageOf, pagesLabel } from '../comments/locate-in-markup.ts'
+import { releasePoint } from '../comments/release-point.ts'
 
 /** The framework keeps the letters of only this many pages. Selecting all of a longer document doesn't go through the framework. */
 const MAX_SELECTED_PAGES = 50
@@ -64,7 +64,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
     selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
   }
   useReadingPlace({ documentId, placeRef })
-  usePdfAsks(documentId, pages)
+  usePdfComments(documentId, pages)
   return (
     <div className="flex size-full flex-col">
       <ViewerToolbar>
@@ -163,11 +163,11 @@ function PdfThumbnailRail({ documentId }: { documentId: string }) {
 }
 
 /** Lets the person ask about what they select in the pages, and scrolls back to the page that an ask names. */
-function usePdfAsks(documentId: string, pages: HTMLElement | null): void {
+function usePdfComments(documentId: string, pages: HTMLElement | null): void {
   const present = useAskSelection()?.present
   const { provides: selection } = useSelectionCapability()
   const { provides: scroll } = useScroll(documentId)
-  useAskPlaces({
+  useCommentPlaces({
     show(location) {
       const pageNumber = firstPageOf(location)
       if (pageNumber !== undefined) scroll?.scrollToPage({ behavior: 'instant', pageNumber })

@@ -17,7 +17,7 @@ import {
 } from '../../../../kit/ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
 import { useChord } from '../../../../common/base/rpc/command-stream.ts'
-import { FileAskButton } from './file-ask-button.tsx'
+import { FileAskButton } from './file-comment-button.tsx'
 import type { FileRef } from '../../../../common/files/file-ref.ts'
 import { wrapLinesAtom } from './wrap-lines.ts'
 

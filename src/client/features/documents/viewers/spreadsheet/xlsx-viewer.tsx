@@ -23,7 +23,7 @@ import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
 import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
-import { useSheetAsks } from './use-sheet-asks.ts'
+import { useSheetComments } from './use-sheet-comments.ts'
 import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 
@@ -104,7 +104,7 @@ function XlsxWorkbook({ file, filename, isLarge, note, placeRef }: XlsxWorkbookP
     return range !== undefined
   }, [controller])
   useCopyShortcut({ canCopy, container: grid, onCopy })
-  useSheetAsks(controller, grid)
+  useSheetComments(controller, grid)
   useSheetPlace({ controller, grid, placeRef })
   const keepWhole = useWholeNumbers(controller)
   const [words, setWords] = useState('')

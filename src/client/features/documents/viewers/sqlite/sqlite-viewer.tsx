@@ -14,7 +14,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '../../../../kit/ui/dropdown-menu.tsx'
-import { useGridAsk } from '../asks/use-grid-ask.ts'
+import { useGridComment } from '../comments/use-grid-comment.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { readTable, type TableContent } from './read-table.ts'
 
@@ -55,7 +55,7 @@ type TableContentsProps = {
 
 function TableContents({ hostPath, onPick, table, tables, version }: TableContentsProps) {
   const client = useQueryClient()
-  const ask = useGridAsk()
+  const ask = useGridComment()
   const queryKey = ['database-table', hostPath, version, table.name]
   const { data, error } = useQuery<TableContent>({
     queryKey,

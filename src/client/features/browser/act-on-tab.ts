@@ -1,0 +1,108 @@
+import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import type { TabTarget, WindowTabAnswer, WindowTabRequest } from '../../../shared/browser/chat-tabs.ts'
+import { chatOfGroup, ownerOfHostGroup } from '../../../shared/tab-groups.ts'
+import { runsScript } from '../../common/links/targets/runs-script.ts'
+import { screenPresentation } from '../../common/screen-names/window-screens.tsx'
+import type { BrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
+import type { Openers } from '../../common/tabs/openers/openers.ts'
+import { agentPageOfTab, pageFileOfTab } from './hosted-page/hosted-pages.ts'
+import { replaceTab, tabsIn, visitInTab } from '../../common/tabs/model/group-model.ts'
+import { newScreenId, type WindowTab } from '../../common/tabs/model/window-tab.ts'
+import type { WindowTabs } from '../../common/tabs/window-tabs/window-tabs.ts'
+
+export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
+type WindowTabAsksServices = {
+  openers: Openers
+  pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageAtFile' | 'pageInPlaceOf' | 'restore'>
+  windowTabs: WindowTabs
+}
+
+const GONE: TabAnswer = { error: 'That tab is no longer open.' }
+
+/** Does what the main process asks of a chat's tabs on behalf of its agents. */
+export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksServices): Promise<TabAnswer> {
+  const { openers, pages, windowTabs } = services
+  const group = ask.chatId === undefined ? undefined : chatOfGroup(ask.chatId)
+  const { tabs } = windowTabs.state()
+  /** Agents refer to a file's tab by the page drawn in it. */
+  const tabOf = (id: string) => {
+    const tab = tabs.find((one) => one.id === id)
+    const owner = tab?.group === undefined ? undefined : ownerOfHostGroup(tab.group)
+    return owner === undefined ? tab : tabs.find((one) => one.id === owner)
+  }
+  switch (ask.action) {
+    case 'list':
+      return { tabs: group === undefined ? [] : tabsIn(windowTabs.state(), group).map((tab) => describeTab(tab, tabs)) }
+    case 'show': {
+      const tab = tabOf(ask.tabId)
+      if (!tab) return GONE
+      if (tab.group !== undefined) openers.showGroup(tab.group)
+      windowTabs.select(tab.id)
+      return { tabId: ask.tabId }
+    }
+    case 'restore':
+      return pages.restore(ask.tabId) ? { tabId: ask.tabId } : GONE
+    case 'close':
+      windowTabs.close(tabOf(ask.tabId)?.id ?? ask.tabId)
+      return {}
+    case 'replace': {
+      const replacing = tabOf(ask.tabId)
+      return replacing ? openTarget(ask.target, { group: replacing.group, replacing, show: false }, services) : GONE
+    }
+    case 'open':
+      return openTarget(ask.target, { group, show: ask.show }, services)
+  }
+}
+
+type Wanted = { group: string | undefined; replacing?: WindowTab; show: boolean }
+
+async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTabAsksServices): Promise<TabAnswer> {
+  const { openers, pages, windowTabs } = services
+  const { group, replacing, show } = wanted
+  if (target.kind === 'path') {
+    const href = await openers.addressOfPath(target.path, group)
+    if (href === undefined) return { error: `Nothing at “${target.path}”` }
+    if (replacing) return answeredFile(screenInPlaceOf(replacing, href, windowTabs), services)
+    if (show && group !== undefined) openers.showGroup(group)
+    return answeredFile(windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: show }), services)
+  }
+  const { url } = target
+  if (url !== undefined && runsScript(url)) return { error: 'An address that brings its own content can’t be opened.' }
+  if (replacing) return answered(pages.pageInPlaceOf(replacing, url))
+  if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: !show }))
+  if (!show) return answered(pages.openBehind(url, group))
+  if (url !== undefined) return answered(openers.openPage(url, { group, ownTab: true, show: true }))
+  const id = pages.open(url, { group, show })
+  openers.showGroup(group)
+  return answered(id)
+}
+
+function screenInPlaceOf(tab: WindowTab, href: string, windowTabs: WindowTabs): string {
+  if (tab.kind === 'screen') {
+    windowTabs.visitHref(tab.id, href)
+    return tab.id
+  }
+  const id = newScreenId()
+  windowTabs.apply((state) => replaceTab(state, tab.id, visitInTab(tab, { id, kind: 'screen', href })))
+  return id
+}
+
+const answered = (tabId: string | undefined): TabAnswer => (tabId === undefined ? GONE : { tabId })
+
+/** Returns the tab of an HTML file by its page's id, so that the agent can continue in that page. */
+function answeredFile(tabId: string | undefined, { pages, windowTabs }: WindowTabAsksServices): TabAnswer {
+  const tab = windowTabs.state().tabs.find(({ id }) => id === tabId)
+  const file = tab && pageFileOfTab(tab)
+  if (!tab || file === undefined) return answered(tabId)
+  return { tabId: pages.pageAtFile(fileUrlOf(file), tab.id) }
+}
+
+function describeTab(tab: WindowTab, tabs: readonly WindowTab[]) {
+  const driven = agentPageOfTab(tabs, tab)
+  // The page of a file that nobody has opened yet doesn't exist.
+  const shown = driven && 'id' in driven ? (tabs.find(({ id }) => id === driven.id) ?? tab) : tab
+  const { id, kind } = shown
+  return kind === 'page'
+    ? { id, kind, title: shown.title ?? '', url: shown.url ?? '' }
+    : { id, kind, title: screenPresentation(shown.href).title, url: shown.href }
+}

@@ -1,0 +1,31 @@
+import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { useEffect, useEffectEvent } from 'react'
+import type { WindowTabRequest } from '../../../shared/browser/chat-tabs.ts'
+import { rpcClient } from '../../common/base/rpc/client.ts'
+import { followStream } from '../../common/base/rpc/follow-stream.ts'
+import type { BrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
+import type { Openers } from '../../common/tabs/openers/openers.ts'
+import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
+import { actOnTab, type TabAnswer } from './act-on-tab.ts'
+
+/** Renders nothing. While mounted, it does what the main process asks of the window's tabs. */
+export function WindowTabRequests({ openers, pages }: { openers: Openers; pages: BrowserTabs }): null {
+  const windowTabs = useWindowTabActions()
+  const answer = useEffectEvent(async (ask: WindowTabRequest) => {
+    const given = await actOnTab(ask, { openers, pages, windowTabs }).catch((error: unknown): TabAnswer => ({
+      error: messageOf(error),
+    }))
+    // The main process waits only briefly for the answer, so there is no point in sending it again.
+    await rpcClient.workspace.window.tabDone.call({ ...given, requestId: ask.requestId }).catch(() => undefined)
+  })
+  useEffect(() => {
+    const closed = new AbortController()
+    void followStream({
+      subscribe: (signal) => rpcClient.workspace.window.events.tab.call(undefined, { signal }),
+      take: (ask: WindowTabRequest) => void answer(ask),
+      signal: closed.signal,
+    })
+    return () => closed.abort()
+  }, [])
+  return null
+}

@@ -142,10 +142,10 @@ test('whatever ends, what is under way is asked about, keeps it from ending, or 
 
   told['deleting its chat names'] = (await client.workspace.chats.atStake({ id: chat.id })).map(({ kind }) => kind)
 
-  const { updatesFromAbove } = await import('../main/app/start/updates-from-above.ts')
+  const { servicesForUpdates } = await import('../main/app/services/updates.ts')
   const { startIdleRestart } = await import('../main/desktop-services/updates/idle-driver.ts')
   const { IDLE_RESTART } = await import('../main/desktop-services/updates/idle-restart.ts')
-  const services = updatesFromAbove({ quitting, restartAfterwards() {}, windows })
+  const services = servicesForUpdates({ quitting, restartAfterwards() {}, windows })
   const quitAndInstall = vi.fn<() => Promise<{ type: 'quit-canceled' }>>()
   const isWaiting = Promise.withResolvers<unknown>()
   const stop = startIdleRestart({

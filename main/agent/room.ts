@@ -10,7 +10,7 @@ import { appsSource, furtherCommands, imageOptions, skillsSource } from '../base
 import { agentsAtWork } from './session/agents-at-work.ts'
 import { runningAgents } from './session/running-workspace.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
-import { taskBrowser } from './tasks/neighbours.ts'
+import { taskBrowser } from './tasks/services.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
 import { keepCutOffs } from './tasks/reports/interrupted.ts'
 import { endTasksOf, startTasks } from './tasks/start-tasks.ts'

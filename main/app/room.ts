@@ -1,15 +1,15 @@
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
-import { appAroundNotices } from '../notices/from-above.ts'
-import { platformServices } from '../platform/from-above.ts'
+import { appAroundNotices } from '../notices/services.ts'
+import { platformServices } from '../platform/services.ts'
 import { versionPaths } from '../file-versions/version-records.ts'
 import { systemKeys } from '../base/keys/key-protector.ts'
 import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
 import { followKeptPaths } from './follow-kept-paths.ts'
 import { keptState } from './kept-state/kept-state.ts'
-import { noticesFromAbove } from './notices-from-above.ts'
-import { platformFromAbove } from './platform-from-above.ts'
+import { servicesForNotices } from './services/notices.ts'
+import { servicesForPlatform } from './services/platform.ts'
 import { appCommands } from './rpc/app-commands.ts'
 import { unsavedWords } from './quit/unsaved-words.ts'
 import { chatPathServices } from './rpc/chat-paths.ts'
@@ -31,8 +31,8 @@ export const appRoom = {
   // The workspace library isn't a room, so what it needs from rooms is listed here.
   needs: [chatAgents, chatListApps],
   gives: [
-    appAroundNotices.from(noticesFromAbove),
-    platformServices.from(platformFromAbove),
+    appAroundNotices.from(servicesForNotices),
+    platformServices.from(servicesForPlatform),
     systemKeys.from(openSystemKeys),
     versionPaths.from(chatPathServices),
   ],

@@ -33,12 +33,12 @@ import { shellRoom } from '../shell/room.ts'
 import { spellingRoom } from '../spelling/room.ts'
 import { createSpelling } from '../spelling/spelling.ts'
 import { transcriptRoom } from '../transcript/room.ts'
-import { agentBrowserFromAbove, isChatOfTabWorking } from './agent-browser-from-above.ts'
+import { servicesForAgentBrowser, isChatOfTabWorking } from './services/agent-browser.ts'
 import { appViewRule } from './app-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
 import { moveProjectDrafts } from './drafts/drafts.ts'
 import { keptState } from './kept-state/kept-state.ts'
-import { pageServicesFromAbove } from './page-services-from-above.ts'
+import { servicesForPages } from './services/pages.ts'
 import { RELEASE_MEDIA_URL, RELEASES_URL } from './launch/build.ts'
 import { getUserDataDir } from './launch/user-data-folder.ts'
 import { onceStarted } from './not-started.ts'
@@ -103,7 +103,7 @@ export const ROOMS = [
     partition: pagePartition,
   }),
   pageEditorRoom({ leftovers: placingLeftovers(), viewRule: appViewRule }),
-  agentBrowserRoom({ ...agentBrowserFromAbove, activity: agentActivity }),
+  agentBrowserRoom({ ...servicesForAgentBrowser, activity: agentActivity }),
   browserSessionRoom({
     browserDir: getBrowserSessionDir,
     contentBlocking,
@@ -113,7 +113,7 @@ export const ROOMS = [
     visits: { agentActivityAt: agentActivity.lastBrowserAgentActivity },
   }),
   pageServicesRoom({
-    ...pageServicesFromAbove,
+    ...servicesForPages,
     browserDir: getBrowserSessionDir,
     desktop: runningDesktop,
     partition: pagePartition,

@@ -1,6 +1,6 @@
 import { ok } from '@tesselwick/shared/result.ts'
 import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import type { AskedApp, AskedApps } from '../agent-tools/asks/neighbours.ts'
+import type { AskedApp, AskedApps } from '../agent-tools/asks/services.ts'
 import type { AppsSource } from '../base/turns/setup-sources.ts'
 import type { AppConnection } from '../base/apps-config.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'

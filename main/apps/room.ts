@@ -1,5 +1,5 @@
 import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
-import { askedApps } from '../agent-tools/asks/neighbours.ts'
+import { askedApps } from '../agent-tools/asks/services.ts'
 import { appsSource } from '../base/turns/setup-sources.ts'
 import { DIRECTORY_ICON_HOST } from '../../src/shared/app-files.ts'
 import { authCallbacks } from '../platform/sign-in/callbacks.ts'

@@ -18,7 +18,7 @@ import { MAIN_OVERRIDES, type CommandOverride } from '../guests/commands/send-co
 import { newWindowTaker } from '../guests/new-windows.ts'
 import { presses } from '../guests/presses.ts'
 import { guests, type GuestRecord } from '../guests/registry.ts'
-import { platformServices } from '../platform/from-above.ts'
+import { platformServices } from '../platform/services.ts'
 import type { Room } from '../room.ts'
 import { createPageCaptures } from './capture/page-captures.ts'
 import { createCaptureProcedures } from './capture/procedures.ts'
@@ -42,7 +42,7 @@ import { createPageMenus, type PageMenuServices } from './page-menu.ts'
 import { createSiteData } from './site-data/clear-browsing-data.ts'
 import { createSiteDataProcedures } from './site-data/procedures.ts'
 
-export type PageServicesFromAbove = Pick<AskToOpenServices, 'ask'> &
+export type PageRoomServices = Pick<AskToOpenServices, 'ask'> &
   Pick<PageMenuServices, 'showMenu' | 'spelling'> & {
     /** Where this computer stores the workspace's browser data. */
     browserDir: () => string
@@ -61,7 +61,7 @@ function tellDownloadEnd({ filename, path, state }: DownloadRecord, { targetId, 
 }
 
 /** What pages need apart from being shown: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps and menus. */
-export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, spelling, viewRule }: PageServicesFromAbove) {
+export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, spelling, viewRule }: PageRoomServices) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
   const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))

@@ -9,7 +9,7 @@ import type { ViewRule } from '../files/view-rule.ts'
 import type { Room } from '../room.ts'
 import type { ContentBlocking } from './content-blocking/content-blocking.ts'
 import { createExtensionProcedures } from './extensions/procedures.ts'
-import { createRunningExtensions, type ExtensionsFromAbove } from './extensions/start.ts'
+import { createRunningExtensions, type ExtensionsServices } from './extensions/start.ts'
 import { answerStorePage } from './extensions/answer-store-page.ts'
 import { createExtensionTabs } from './extensions/tabs/extension-tabs.ts'
 import { reloadOpenTabsFor, type OpenTabsServices } from './extensions/tabs/reload-open-tabs.ts'
@@ -23,11 +23,11 @@ import { createPlainSites } from './links/plain-sites.ts'
 import { createSearchSuggestions } from './search-suggestions.ts'
 import { applyStandardUserAgent, refusePasskeys } from './session-policy/session-policy.ts'
 
-type FromAbove = OpenTabsServices & {
+type RoomServices = OpenTabsServices & {
   contentBlocking: ContentBlocking
   /** Where this computer stores the workspace's browser data. */
   browserDir: () => string
-  desktop: ExtensionsFromAbove['desktop']
+  desktop: ExtensionsServices['desktop']
   /** The rule for which files the app shows. */
   viewRule: () => ViewRule
   /** What other rooms know about visits: who made them, and which belong to a sign-in to the app itself. */
@@ -44,7 +44,7 @@ function pages(): BrowserViewManager {
 }
 
 /** The person's browsing on this computer: pages, history, site data and extensions. */
-export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWorkedInNow, viewRule, visits }: FromAbove) {
+export function browserSessionRoom({ browserDir, contentBlocking, desktop, isWorkedInNow, viewRule, visits }: RoomServices) {
   let store: HistoryStore | undefined
   const getHistoryStore = () => (store ??= openHistoryStore(browserDir()))
   const recording = createHistoryRecording({ ...visits, store: getHistoryStore })

@@ -16,10 +16,10 @@ import type { GuestBinder } from '../guests/guest-binders.ts'
 import { faultGate } from './faults/fault-gate.ts'
 import { logProcessGone } from './faults/process-gone.ts'
 
-type FromAbove = { desktop: () => Desktop | undefined; userDataDir: () => string }
+type RoomServices = { desktop: () => Desktop | undefined; userDataDir: () => string }
 
 /** Records and reports what happened in the app: for the person, and for its makers if the person agrees. */
-export const diagnosticsRoom = ({ desktop, userDataDir }: FromAbove) =>
+export const diagnosticsRoom = ({ desktop, userDataDir }: RoomServices) =>
   ({
     procedures: {
       activity: activityProcedures({ system: () => desktop()?.capabilities.system }),

@@ -28,7 +28,7 @@ import { createSiteIconHost, siteIconDeps, type SiteIconSetting } from './sites/
 import { finishCutOffWrites, keepEarlierText } from './text/cut-off-writes.ts'
 import { createFileProcedures } from './text/procedures.ts'
 
-type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
+type RoomServices = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
   SiteIconSetting & {
     leftovers: LeftoversStore
     /** Tells the person of copying or moving that ended with the app. */
@@ -41,7 +41,7 @@ type FromAbove = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
 const LATER_MS = 10_000
 
 /** `viewRule` says which files the app shows, for the open workspace. `leftovers` keeps the record of unfinished copies. */
-export function filesRoom(above: FromAbove) {
+export function filesRoom(above: RoomServices) {
   const placingNotes = createPlacingNotes(() => path.join(above.userDataDir(), 'placing-under-way'))
   const services = fileActionServices({ ...above, placingNotes })
   const identity = async (at: string) => {

@@ -1,11 +1,11 @@
 import { logger } from '../base/logger.ts'
 import { publisher } from '../base/publisher.ts'
-import { platformServices } from '../platform/from-above.ts'
+import { platformServices } from '../platform/services.ts'
 import { getPlatformApiHeaders } from '../platform/headers.ts'
 import { RPC_LINK } from '../platform/platform-fetch.ts'
 import { readJson } from '../platform/requests/read-json.ts'
 import { NoticesResponseSchema } from './notice.ts'
-import { noticesServices } from './from-above.ts'
+import { noticesServices } from './services.ts'
 import { getNoticesStore } from './store.ts'
 
 const MIN_POLL_SECONDS = 15 * 60

@@ -3,7 +3,7 @@ import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { platformServices } from './from-above.ts'
+import { platformServices } from './services.ts'
 import { getToken } from './session/session-store.ts'
 
 /** How the app identifies itself to the platform. */

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { NO_PLATFORM, platformServices, type PlatformServices } from './from-above.ts'
+import { NO_PLATFORM, platformServices, type PlatformServices } from './services.ts'
 import { AUTH_CALLBACK_PATHS } from './sign-in/callbacks.ts'
 
 /** Provides the platform's services for a test. Returns a function that undoes it. */

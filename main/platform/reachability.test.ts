@@ -4,7 +4,7 @@ import { openKeysForTest } from '../base/keys/key-protector.fixture.ts'
 import { RPC_LINK } from './platform-fetch.ts'
 import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from './platform.fixture.ts'
 import { getPlatformApiReachability, notePlatformApiAnswered, notePlatformApiFailed, startPlatformApiReachability } from './reachability.ts'
-import type { PlatformServices } from './from-above.ts'
+import type { PlatformServices } from './services.ts'
 import { getToken, setSessionToken } from './session/session-store.ts'
 
 let platform: LoopbackPlatform

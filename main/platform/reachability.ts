@@ -1,6 +1,6 @@
 import { logger } from '../base/logger.ts'
 import { isExpectedNetworkError } from '../base/expected-network-error.ts'
-import { platformServices } from './from-above.ts'
+import { platformServices } from './services.ts'
 
 /** The platform counts as reachable until a request fails. */
 type PlatformApiReachability = 'reachable' | 'unreachable'

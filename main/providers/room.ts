@@ -1,4 +1,4 @@
-import { platformServices } from '../platform/from-above.ts'
+import { platformServices } from '../platform/services.ts'
 import { getToken } from '../platform/session/session-store.ts'
 import { authCallbacks } from '../platform/sign-in/callbacks.ts'
 import type { Room } from '../room.ts'

@@ -5,7 +5,7 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ContextPartMaker } from '../../agent/contracts.ts'
-import type { TaskTab } from '../../agent/tasks/neighbours.ts'
+import type { TaskTab } from '../../agent/tasks/services.ts'
 import type { BrowserViewManager } from '../../base/browser-view-manager.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { ownTitleOf } from './chat-tabs.ts'

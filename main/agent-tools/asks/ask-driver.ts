@@ -23,7 +23,7 @@ import { startLook, type Yes } from './carry-out/look.ts'
 import { isSignIn, refreshSignIn, signInProgress } from './carry-out/sign-ins.ts'
 import { wake } from './carry-out/wake-askers.ts'
 import { chatAsks, type ChatAsks } from './chat-asks.ts'
-import { askedApps, pageOfAsk, type AskWakes, type PageNow } from './neighbours.ts'
+import { askedApps, pageOfAsk, type AskWakes, type PageNow } from './services.ts'
 import { failTaken } from './raise-asks.ts'
 
 /** After this many sweeps, a pass that still writes stops; the chat's next change continues it. */

@@ -5,7 +5,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import type { NotePart } from '../../base/turns/session-notes.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
-import type { AskWakes } from './neighbours.ts'
+import type { AskWakes } from './services.ts'
 
 export const noActor = {} as WorkspaceActorRef
 

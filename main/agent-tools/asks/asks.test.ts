@@ -31,7 +31,7 @@ import { fillIn, filledInOf } from './filled-in.ts'
 import { macosAppCard } from './macos-cards.ts'
 import { questionsLeftOpen } from './open-asks.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
-import { askedApps, macAccess, type AskedApps, type MacAccess } from './neighbours.ts'
+import { askedApps, macAccess, type AskedApps, type MacAccess } from './services.ts'
 
 beforeAll(() => installWorkspaceHost({ publisher }))
 

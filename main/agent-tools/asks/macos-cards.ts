@@ -17,7 +17,7 @@ import {
 import { ownWaitingAsk } from './answer-asks.ts'
 import { runningAskDriver } from './ask-driver.ts'
 import { chatAsks } from './chat-asks.ts'
-import { macAccess, type MacAccess, type MacApp } from './neighbours.ts'
+import { macAccess, type MacAccess, type MacApp } from './services.ts'
 import type { PermissionAsker, PermissionWanted, SystemAnswer } from './raise-asks.ts'
 
 /** What macOS says on this Mac, in the form that asks use. */

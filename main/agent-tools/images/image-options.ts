@@ -1,6 +1,6 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
-import { platformOrigin } from '../../platform/from-above.ts'
+import { platformOrigin } from '../../platform/services.ts'
 import { imageParametersDescription, selectImageProviderConfigs } from '../../providers/services/image-parameters.ts'
 
 const connections = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().getAIProviderConfigs?.() ?? []) : [])

@@ -9,7 +9,7 @@ import {
 } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
-import { askedApps, type AskedApp, type AskedApps, type ConnectionStanding } from '../asks/neighbours.ts'
+import { askedApps, type AskedApp, type AskedApps, type ConnectionStanding } from '../asks/services.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from './model-tool.ts'
 import { ROLE_REFUSAL } from './role-refusal.ts'

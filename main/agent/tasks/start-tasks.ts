@@ -7,7 +7,7 @@ import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { abortedOrAfter } from '../session/abortable.ts'
 import type { RunFollower } from '../session/start-run.ts'
 import { writeWaitingWakes } from '../wakes/enqueue-wake.ts'
-import { taskBrowser } from './neighbours.ts'
+import { taskBrowser } from './services.ts'
 import { endsHandled, startChatWake } from './reports/chat-wake.ts'
 import { noteTasksInterruptedByQuit } from './reports/interrupted.ts'
 

@@ -1,7 +1,7 @@
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import type { AskWakes } from '../../agent-tools/asks/neighbours.ts'
+import type { AskWakes } from '../../agent-tools/asks/services.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { acceptWakes, enqueueWake } from './enqueue-wake.ts'
 import { startJobWakes } from './job-wakes.ts'

@@ -46,7 +46,7 @@ import { startNetworkStatus } from './network-status.ts'
 import { preloadChat, openSessionAt } from './read-ahead.ts'
 import { checkRecentVersionBump } from './version-change.ts'
 import { upgradeProgress, upgradeTakesLong } from './upgrade-progress.ts'
-import { updatesFromAbove } from './updates-from-above.ts'
+import { servicesForUpdates } from '../services/updates.ts'
 import { createWorkspaceStart, type StartServices } from './start-workspace.ts'
 
 /** If the browser crashes again within this time, it isn't restarted, because that could go on forever. */
@@ -295,7 +295,7 @@ export function openApp(services: AppServices): App {
     // A single window explains why there is no workspace, and no other may open.
     if (launch.stage === 'refused') await windows.restoreAppWindows()
     else launch.openWindows()
-    startUpdates(updatesFromAbove({ quitting, restartAfterwards: () => launches.restart(), windows }))
+    startUpdates(servicesForUpdates({ quitting, restartAfterwards: () => launches.restart(), windows }))
     // Loading the keyring code takes a moment, so ask the browser for the windows first.
     setImmediate(openSystemKeys)
     startNetworkStatus({

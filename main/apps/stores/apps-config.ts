@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { AppOAuthStore, AppsConfig } from '../../base/apps-config.ts'
-import { platformServices } from '../../platform/from-above.ts'
+import { platformServices } from '../../platform/services.ts'
 import { AUTH_CALLBACK_PATHS, getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { whyKeysAreLocked } from '../../base/keys/key-file.ts'
 import { KeysLockedError, requireSavableKeys } from '../../base/keys/key-protector.ts'

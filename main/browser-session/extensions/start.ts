@@ -14,7 +14,7 @@ import { createExtensionRecords } from './lifecycle/records.ts'
 import { createWebStore } from './packages/web-store.ts'
 import type { ExtensionTabs } from './tabs/extension-tabs.ts'
 
-export type ExtensionsFromAbove = {
+export type ExtensionsServices = {
   /** Where this computer stores the workspace's browser data. */
   browserDir: () => string
   /** The running desktop, once it has started. Its browser may have been restarted. */
@@ -44,7 +44,7 @@ const LOAD_AFTER_MS = 10_000
 const FIRST_UPDATES_AFTER_MS = 10 * 60_000
 const UPDATES_EVERY_MS = 5 * 60 * 60_000
 
-export function createRunningExtensions({ browserDir, desktop, onAllowed, tabs }: ExtensionsFromAbove): RunningExtensions {
+export function createRunningExtensions({ browserDir, desktop, onAllowed, tabs }: ExtensionsServices): RunningExtensions {
   const browser = () => desktop()?.capabilities.extensions
   const desktopApps = createDesktopAppChecks({
     openPath: async (place) => desktop()?.capabilities.system?.openPath(place) ?? fail(new Error('This computer opens no apps')),

@@ -2,7 +2,7 @@ import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { nameAtStake } from '../../../src/shared/at-stake.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { noteUpdateWaits } from '../../notices/record.ts'
-import type { UpdatesServices } from './from-above.ts'
+import type { UpdatesServices } from './services.ts'
 import { stepIdleRestart, type IdleRestartFacts, type IdleRestartState, type IdleRestartTimings } from './idle-restart.ts'
 import type { AppUpdater } from './updater.ts'
 

@@ -4,7 +4,7 @@ import { serve, type HttpBindings } from '@hono/node-server'
 import { Hono, type Context } from 'hono'
 import { captureServerException } from '../../base/capture-exception.ts'
 import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
-import { platformServices } from '../from-above.ts'
+import { platformServices } from '../services.ts'
 import {
   AUTH_CALLBACK_PATHS,
   type AuthCallback,

@@ -1,4 +1,4 @@
-import { platformServices } from '../from-above.ts'
+import { platformServices } from '../services.ts'
 
 const SYSTEM_ANSWERS = ['not-determined', 'granted', 'denied', 'restricted'] as const
 type SystemAnswer = (typeof SYSTEM_ANSWERS)[number]

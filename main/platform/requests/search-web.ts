@@ -5,7 +5,7 @@ import type { PlatformSearch, PlatformSearchAnswer } from '../../base/workspace-
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CLIENT_SESSION_ID_HEADER } from '../headers.ts'
 import { readText } from '../../base/files/read-text.ts'
-import { platformServices } from '../from-above.ts'
+import { platformServices } from '../services.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
 import { hasToken } from '../session/session-store.ts'

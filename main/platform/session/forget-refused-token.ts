@@ -2,7 +2,7 @@ import { OUR_PROVIDER_CONFIG } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { noteSignedOut } from '../sign-in/signed-out.ts'
-import { platformOrigin, platformServices } from '../from-above.ts'
+import { platformOrigin, platformServices } from '../services.ts'
 import { getToken, setSessionToken } from './session-store.ts'
 
 /**

@@ -8,7 +8,7 @@ import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { KEY_STORE_NAMES, keyFileName, keyFileSerializer, openKeyStore, workspaceKeysDir } from '../../base/keys/key-file.ts'
 import { canSaveKeys, keyProtector, requireSavableKeys } from '../../base/keys/key-protector.ts'
-import { originOf, platformOrigin, platformServices } from '../from-above.ts'
+import { originOf, platformOrigin, platformServices } from '../services.ts'
 
 const StoredSchema = z.object({
   /** The bearer token for each platform server, by origin. */

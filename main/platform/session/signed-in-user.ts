@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { platformServices } from '../from-above.ts'
+import { platformServices } from '../services.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
 import { readJson } from '../requests/read-json.ts'

@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
-import { platformServices } from '../from-above.ts'
+import { platformServices } from '../services.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
 
 // Shared by all sign-ins that go through the person's browser.

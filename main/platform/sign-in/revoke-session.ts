@@ -1,5 +1,5 @@
 import { captureServerException } from '../../base/capture-exception.ts'
-import { platformOrigin, platformServices } from '../from-above.ts'
+import { platformOrigin, platformServices } from '../services.ts'
 import { getAnonymousPlatformApiHeaders } from '../headers.ts'
 import { readBearerTokensIn } from '../session/session-store.ts'
 

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { captureServerException } from '../../base/capture-exception.ts'
-import { platformServices } from '../from-above.ts'
+import { platformServices } from '../services.ts'
 import { getPlatformApiHeaders } from '../headers.ts'
 import { RPC_LINK } from '../platform-fetch.ts'
 import { readJson } from '../requests/read-json.ts'

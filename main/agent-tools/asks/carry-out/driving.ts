@@ -3,7 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { WorkspaceActorRef } from '../../../base/turns/workspace-actor-ref.ts'
 import type { ChatAsks } from '../chat-asks.ts'
-import type { AskWakes, PageNow } from '../neighbours.ts'
+import type { AskWakes, PageNow } from '../services.ts'
 import { closedStage } from '../raise-asks.ts'
 
 /** Shared by the steps that carry out an answer. */

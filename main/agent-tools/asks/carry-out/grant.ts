@@ -8,7 +8,7 @@ import { withFolderLevel } from '../../../permissions/folder-level.ts'
 import { addGrant, setDenied } from '../../../permissions/grants/chat-grants.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
 import { updatePermissionSettings } from '../../../permissions/settings.ts'
-import { macAccess } from '../neighbours.ts'
+import { macAccess } from '../services.ts'
 
 /** Opens what was asked for to the chat, and with `always` to every chat. Safe to repeat. */
 export async function grant(chatId: ChatId, { on, target }: PermissionAskRecord, decision: PermissionDecision): Promise<void> {

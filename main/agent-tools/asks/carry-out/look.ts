@@ -2,7 +2,7 @@ import type { AskRecord, PermissionAskRecord, SystemWait } from '@tesselwick/wor
 import { isYesUnderWay } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import { macAccess } from '../neighbours.ts'
+import { macAccess } from '../services.ts'
 import { closeAsk, type Driving } from './driving.ts'
 
 export type Yes = Exclude<PermissionDecision, 'declined'>

@@ -3,7 +3,7 @@ import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-st
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { AppEvent, SignInProgress } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
-import { askedApps } from '../neighbours.ts'
+import { askedApps } from '../services.ts'
 import { closeAsk, type Driving } from './driving.ts'
 
 export const isSignIn = (state: AskState): state is AskState<SignInAskRecord> => state.ask.kind === 'sign-in'

@@ -15,7 +15,7 @@ import { enqueueWake, holdWake, type HeldWake } from '../../wakes/enqueue-wake.t
 import { type NotePart, saveNote } from '../../../base/turns/session-notes.ts'
 import { touchTask } from '../add-task.ts'
 import { childTask, isAtWork } from '../child-tasks.ts'
-import { taskBrowser } from '../neighbours.ts'
+import { taskBrowser } from '../services.ts'
 import { followCutOffs, noteTasksCutOffByCrash } from './interrupted.ts'
 import { checkOverdue, OVERDUE_CHECK_MS } from './overdue.ts'
 import { endedEvent } from './task-event.ts'

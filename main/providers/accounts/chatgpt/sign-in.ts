@@ -4,7 +4,7 @@ import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { ulid } from 'ulid'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { platformServices } from '../../../platform/from-above.ts'
+import { platformServices } from '../../../platform/services.ts'
 import { AUTH_CALLBACK_PATHS, type LandingPage } from '../../../platform/sign-in/callbacks.ts'
 import { createLoopbackSignIn, type CallbackParams } from '../../../platform/sign-in/loopback.ts'
 import {

@@ -6,7 +6,7 @@ import { ulid } from 'ulid'
 import { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { platformServices } from '../../../platform/from-above.ts'
+import { platformServices } from '../../../platform/services.ts'
 import { mustBeKeepable, openInBrowser, SignInError, signInProblem } from '../../../platform/sign-in/browser-way.ts'
 import { SafeAddressSchema, TokenError } from '../kept/token-request.ts'
 import {

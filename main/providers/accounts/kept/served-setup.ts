@@ -1,6 +1,6 @@
 import type { z } from 'zod'
 import { logger } from '../../../base/logger.ts'
-import { platformServices } from '../../../platform/from-above.ts'
+import { platformServices } from '../../../platform/services.ts'
 import { getAnonymousPlatformApiHeaders } from '../../../platform/headers.ts'
 import { readJson } from '../../../platform/requests/read-json.ts'
 

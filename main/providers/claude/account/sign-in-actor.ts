@@ -1,7 +1,7 @@
 import { assign, createActor, fromPromise, setup } from 'xstate'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
-import { platformServices } from '../../../platform/from-above.ts'
+import { platformServices } from '../../../platform/services.ts'
 import { accountDir } from './installed-copy.ts'
 import { startClaudeCodeSignIn, type ClaudeCodeSignIn } from './sign-in-link.ts'
 

@@ -1,11 +1,11 @@
-import { osConventionsFor } from '../../src/shared/os-conventions.ts'
-import type { NoticesServices } from '../notices/from-above.ts'
-import { readLeftBehind } from '../upgrades/left-behind.ts'
-import { websiteBaseUrl } from './launch/platform-api.ts'
-import { getFailedMove, getOpenedWithoutRecords } from './workspaces/opening/open-workspace.ts'
-import { getChannel, getMachinePreferences } from './workspaces/preferences.ts'
-import { workspaceMachineDir } from './workspaces/run.ts'
-import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
+import { osConventionsFor } from '../../../src/shared/os-conventions.ts'
+import type { NoticesServices } from '../../notices/services.ts'
+import { readLeftBehind } from '../../upgrades/left-behind.ts'
+import { websiteBaseUrl } from '../launch/platform-api.ts'
+import { getFailedMove, getOpenedWithoutRecords } from '../workspaces/opening/open-workspace.ts'
+import { getChannel, getMachinePreferences } from '../workspaces/preferences.ts'
+import { workspaceMachineDir } from '../workspaces/run.ts'
+import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 
 /** Whether the browser runs without its sandbox. An AppImage starts it that way where the kernel doesn't allow the sandbox. */
 const isBrowserSandboxOff = process.env.APPIMAGE !== undefined && process.argv.includes('--no-sandbox')
@@ -15,7 +15,7 @@ function leftBehindHere() {
   return { at, count: left.length }
 }
 
-export const noticesFromAbove = (): NoticesServices => ({
+export const servicesForNotices = (): NoticesServices => ({
   allowsProgramsWithoutSandbox: getMachinePreferences().get('runProgramsWithoutSandbox'),
   channel: getChannel,
   isBrowserSandboxOff,

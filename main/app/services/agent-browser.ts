@@ -1,11 +1,11 @@
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { z } from 'zod'
-import { LEFT_OUT_KEY, memberKey, memberOfKey } from '../../src/shared/kept-files.ts'
-import { chatOfHref } from '../../src/shared/screen-routes.ts'
-import { chatOfGroup } from '../../src/shared/tab-groups.ts'
-import type { AgentBrowserServices } from '../agent-browser/room.ts'
-import { keptState } from './kept-state/kept-state.ts'
-import { getAppWindows, hasAppWindows } from './windows/current-windows.ts'
+import { LEFT_OUT_KEY, memberKey, memberOfKey } from '../../../src/shared/kept-files.ts'
+import { chatOfHref } from '../../../src/shared/screen-routes.ts'
+import { chatOfGroup } from '../../../src/shared/tab-groups.ts'
+import type { AgentBrowserServices } from '../../agent-browser/room.ts'
+import { keptState } from '../kept-state/kept-state.ts'
+import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 
 /** Whether an agent that may use the tab is working. */
 export function isChatOfTabWorking(tabId: string): boolean {
@@ -15,7 +15,7 @@ export function isChatOfTabWorking(tabId: string): boolean {
 
 const LeftOutSchema = z.array(z.string()).catch([])
 
-export const agentBrowserFromAbove: Omit<AgentBrowserServices, 'activity'> = {
+export const servicesForAgentBrowser: Omit<AgentBrowserServices, 'activity'> = {
   groupOfTab: keptState.keptTabGroupOf,
   leftOutOf: (chatId) => LeftOutSchema.parse(keptState.getKeptState('layout', memberKey(LEFT_OUT_KEY, chatId))),
   onLeftOut: (listener) =>

@@ -1,9 +1,9 @@
-import { AlertAnswerSchema, type ShownAlert } from '../../src/shared/window-commands.ts'
-import type { PageServicesFromAbove } from '../browser-session/page-services-room.ts'
-import { popUpMenu } from './menus/open-menu.ts'
-import { getAppWindows } from './windows/current-windows.ts'
+import { AlertAnswerSchema, type ShownAlert } from '../../../src/shared/window-commands.ts'
+import type { PageRoomServices } from '../../browser-session/page-services-room.ts'
+import { popUpMenu } from '../menus/open-menu.ts'
+import { getAppWindows } from '../windows/current-windows.ts'
 
-export const pageServicesFromAbove: Pick<PageServicesFromAbove, 'ask' | 'showMenu'> = {
+export const servicesForPages: Pick<PageRoomServices, 'ask' | 'showMenu'> = {
   showMenu: (window, rows, at) => popUpMenu(getAppWindows().pages, window, rows, { at }),
   async ask(guest, { buttons, checkbox, detail, message }) {
     const [dismissedAs] = buttons

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
-import type { UpdatesServices } from '../../desktop-services/updates/from-above.ts'
+import type { UpdatesServices } from '../../desktop-services/updates/services.ts'
 import { whatWouldBeLost } from '../../base/at-stake.ts'
 import { getDesktop } from '../desktop.ts'
 import { APP_FLAVOR, APP_VERSION } from '../launch/build.ts'
@@ -14,14 +14,14 @@ import {
   forgetRelaunch,
   recordAutomaticInstall,
   recordInstallRequest,
-} from './automatic-restart.ts'
-import { getMachineState } from './machine-state.ts'
-import { RESOURCES } from './workspace-config.ts'
+} from '../start/automatic-restart.ts'
+import { getMachineState } from '../start/machine-state.ts'
+import { RESOURCES } from '../start/workspace-config.ts'
 
 type AppParts = { quitting: Quitting; restartAfterwards: () => void; windows: Pick<AppWindows, 'focused' | 'list'> }
 
 /** What the updater needs from the rest of the app. */
-export const updatesFromAbove = ({ quitting, restartAfterwards, windows }: AppParts): UpdatesServices => ({
+export const servicesForUpdates = ({ quitting, restartAfterwards, windows }: AppParts): UpdatesServices => ({
   runningVersion: APP_VERSION,
   flavor: APP_FLAVOR.kind,
   resourcesDir: RESOURCES,

@@ -26,11 +26,13 @@ import sharp from 'sharp'
 import { stringify } from 'yaml'
 import { z } from 'zod'
 import type { ReleaseFile } from '../../main/app/launch/build.ts'
+import { joinNetwork } from '../../main/base/network/network.ts'
 import { trustedAddress } from '../../main/desktop-services/updates/feed/feed-settings.ts'
 import { releaseFileName } from '../../main/desktop-services/updates/feed/release-file.ts'
 import { LEFT_COPIES } from '../../main/desktop-services/updates/linux/install-script.ts'
 import { PACKAGE_FOLDER } from '../../main/desktop-services/updates/linux/system-installs.ts'
 import { WINDOWS_EXTENSIONS as OPENED_EXTENSIONS } from '../../main/desktop-services/updates/windows/settings.ts'
+import { installUv } from '../../main/runtimes/python/uv/install-uv.ts'
 import { getMimeType } from '../../main/uploads/mime-type.ts'
 import { TESSELWICK_MARK_PATH } from '../../src/shared/app-mark.ts'
 import { buildApp, builtFiles, MAIN_FILE } from '../build-app.ts'
@@ -64,6 +66,7 @@ done
 const REMOVAL_SCRIPT = `#!/bin/sh
 [ "$1" != remove ] || rm -rf ${HOME} ${LEFT_COPIES}
 `
+const UV_WITHIN_MS = 60_000
 const ICON_SIZES = [48, 128, 256]
 const ARCHITECTURES: Partial<Record<string, string>> = { x64: 'amd64', arm64: 'arm64' }
 
@@ -138,6 +141,8 @@ async function makePackage(arch: string): Promise<boolean> {
     copyFileSync(path.join(root, own), at)
   }
   cpSync(path.join(root, 'resources'), path.join(folder, FILES, 'resources'), { recursive: true })
+  const uv = await fetchedUv()
+  if (uv) cpSync(uv, path.join(folder, FILES, 'resources/uv/uv'))
   write(`${FILES}/package.json`, JSON.stringify({ name: NAME, version: release.version, type: 'module' }))
   write(`${FILES}/build/release.json`, JSON.stringify(release))
   if (release.feed) write(`${FILES}/resources/app-update.yml`, stringify({ provider: 'generic', url: release.feed }))
@@ -169,6 +174,18 @@ async function makePackage(arch: string): Promise<boolean> {
   }
   console.log(`${(statSync(file).size / 1e6).toFixed(0)} MB. Install it with:\nsudo apt install ./${path.relative(process.cwd(), file)}`)
   return true
+}
+
+/** Returns the uv that goes into the package. Without it, the app fetches its own when an agent first needs Python. */
+async function fetchedUv(): Promise<string | undefined> {
+  const signal = AbortSignal.timeout(UV_WITHIN_MS)
+  try {
+    await joinNetwork({ certificatesFile: path.join(root, 'dist/certificates.pem') })
+    return await installUv({ root: path.join(root, 'dist/uv'), progress: (line) => console.log(line), signal })
+  } catch (error) {
+    console.error(`The package is made without uv: ${messageOf(error)}. The app will download it when an agent first needs Python.`)
+    return undefined
+  }
 }
 
 function readRelease(file: string): ReleaseFile {

@@ -8,6 +8,7 @@ export function runtimeLayout(runtimeDir: string) {
     bin: at('bin'),
     /** Files that no sandboxed program may change. */
     sandbox: at('sandbox'),
+    uv: at('uv'),
     python: at('python'),
     pythonBase: at('python-base'),
     environments: at('environments'),

@@ -1,7 +1,7 @@
 import { joint } from '@tesselwick/shared/joint.ts'
 
 /** Programs that the app fetches when agents first need them. */
-export type FetchedProgram = 'LibreOffice'
+export type FetchedProgram = 'LibreOffice' | 'uv'
 
 /** Rejects with the reason, in words for the agent. */
 export type FetchProgram = (name: FetchedProgram, progress: (line: string) => void) => Promise<void>

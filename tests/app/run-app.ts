@@ -79,6 +79,8 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
       // Only the tests of first-run setup need it.
       SKIP_ONBOARDING: pinned === undefined ? undefined : 'true',
       TESSELWICK_BROWSER: await writeOpenBrowser(home),
+      // Nothing is fetched for Python. Agents have the computer's own.
+      TESSELWICK_UV: path.join(home, 'no-uv'),
       ...options.environment,
     },
   })

@@ -29,6 +29,8 @@ export async function openTestApp({
   vi.stubEnv('SKIP_ONBOARDING', isPinned ? 'true' : undefined)
   // The work folders of chats are in the person's home.
   vi.stubEnv('HOME', home)
+  // Nothing is fetched for Python. Agents have the computer's own.
+  vi.stubEnv('TESSELWICK_UV', path.join(home, 'no-uv'))
   vi.spyOn(console, 'log').mockReturnValue()
   // Each launch needs its own modules, because the workspace, windows and stores belong to the process.
   vi.resetModules()

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { startChatListFile } from '@tesselwick/workspace/lib/devices/phone/chat-list-file.ts'
 import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
@@ -12,12 +13,14 @@ import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Room } from '../../room.ts'
+import { setupBinDirectory } from '../../runtimes/bin-folder.ts'
 import { startLoginShellPath } from '../../runtimes/login-shell-path.ts'
+import { fetchedUv } from '../../runtimes/python/uv/install-uv.ts'
 import { PNPM_SCRIPT } from '../../shell/environment/pnpm-script.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
-import { setupBinDirectory } from '../bin-folder.ts'
 import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+import { RESOURCES } from './workspace-config.ts'
 
 const capture = captureFor('workspace')
 
@@ -39,12 +42,16 @@ export async function openStores(config: WorkspaceConfig, firstWindow?: Promise<
   const rooms: readonly Room[] = ROOMS
   installCapabilities(rooms.flatMap(({ capabilities = [] }) => capabilities))
   // The app's own programs come before the person's on the `PATH`.
-  const { bin: binDir } = runtimeLayout(config.runtimeDir)
+  const { bin: binDir, uv: uvDir } = runtimeLayout(config.runtimeDir)
   const cacheFile = path.join(config.userDataDir, 'login-shell-path')
   startLoginShellPath({ cacheFile, log: (words) => logger.info(words), ownFolder: binDir })
   setupBinDirectory({
     binDir,
-    programs: { node: process.execPath, ...(PNPM_SCRIPT && { pnpm: PNPM_SCRIPT }) },
+    programs: {
+      node: process.execPath,
+      ...(PNPM_SCRIPT && { pnpm: PNPM_SCRIPT }),
+      uv: isAtOrIn(RESOURCES, config.uvBinPath) ? config.uvBinPath : fetchedUv(uvDir),
+    },
   })
   for (const { opens } of rooms) opens?.(config)
 

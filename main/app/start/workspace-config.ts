@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { refuseMounted } from '@tesselwick/workspace/lib/files/mount-table.ts'
@@ -46,8 +47,9 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
   const userDataDir = getUserDataDir()
   const runtimeDir = path.join(userDataDir, 'runtime')
   const { bin } = runtimeLayout(runtimeDir)
-  const extension = process.platform === 'win32' ? '.exe' : ''
-  const uvBinPath = process.env['TESSELWICK_UV'] || path.join(bin, `uv${extension}`)
+  const uvName = process.platform === 'win32' ? 'uv.exe' : 'uv'
+  const shippedUv = path.join(RESOURCES, 'uv', uvName)
+  const uvBinPath = process.env['TESSELWICK_UV'] || (existsSync(shippedUv) ? shippedUv : path.join(bin, uvName))
   return {
     appVersion: APP_VERSION,
     deviceId,

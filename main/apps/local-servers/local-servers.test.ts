@@ -213,7 +213,7 @@ test.each<[Partial<Manifest>, string]>([
   [{ package: 'missing' }, 'connect: Could not install missing from npm: No such package'],
   [{ package: 'empty' }, 'connect: empty does not ship the entry point it declares (gone.js), so there is nothing to run.'],
   [{ args: ['ends'] }, 'No such account'],
-  [{ runtime: 'python' }, 'connect: This computer has no uv'],
+  [{ runtime: 'python' }, 'connect: Could not install Python for notes@1.0.0: This computer has no uv'],
   [{ runtime: 'bundled', package: 'apple-notes' }, 'connect: This build has no way into Notes on this computer.'],
 ])('if %j cannot be reached, the agent is told why', async (manifest, words) => {
   expect(await openServers().run(server(manifest), [])).toContain(words)

@@ -7,8 +7,7 @@ import type { NativeReach } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPathReady } from '../../runtimes/login-shell-path.ts'
 import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
-import { uvProgram, uvToolsEnvIn } from '../../shell/environment/python-tools-env.ts'
-import { NO_UV } from '../../runtimes/python/run-uv.ts'
+import { uvToolsEnvIn } from '../../shell/environment/python-tools-env.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { macAppNamed } from '../../base/mac/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
@@ -66,10 +65,9 @@ async function pythonLaunch(
   { args = [], package: name }: LocalManifest,
   { folder, ...place }: Place,
 ): Promise<Result<LocalLaunch, string>> {
-  const uv = uvProgram()
-  if (!uv) return fail(NO_UV.trim())
   const failure = await ensureManagedPython()
   if (failure) return fail(`Could not install Python for ${name}: ${failure.output.trim()}`)
+  const uv = getWorkspaceConfig().uvBinPath
   return ok({ ...place, command: uv, args: ['tool', 'run', name, ...args], env: uvEnv(folder, uv) })
 }
 

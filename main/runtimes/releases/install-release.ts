@@ -18,6 +18,8 @@ export type ReleaseInstall = Pick<Download, 'freeBytes' | 'signal'> & {
   isInstalled: () => boolean
   /** Unpacks the file, whose digest is right, into a folder that doesn't exist yet, and makes it ready to run. */
   unpack: (file: string, folder: string) => Promise<void>
+  /** Called once the version is in its place, before earlier ones are removed. */
+  onPlaced?: () => void
   progress: Progress
 }
 
@@ -60,7 +62,16 @@ async function installHere(install: ReleaseInstall): Promise<void> {
   throw new Error('another install did not finish')
 }
 
-async function downloadAndUnpack({ freeBytes, isInstalled, progress, release, root, signal, unpack }: ReleaseInstall): Promise<void> {
+async function downloadAndUnpack({
+  freeBytes,
+  isInstalled,
+  onPlaced,
+  progress,
+  release,
+  root,
+  signal,
+  unpack,
+}: ReleaseInstall): Promise<void> {
   const { name, version } = release
   const artifact = artifactOf(release)
   if (!artifact) throw new Error(`there is no ${name} for ${process.platform} on ${process.arch}`)
@@ -87,6 +98,7 @@ async function downloadAndUnpack({ freeBytes, isInstalled, progress, release, ro
     await Promise.all([tryToRemoveFolder(file), tryToRemoveFolder(staging)])
   }
   if (!isInstalled()) throw new Error('the install was not where it was put')
+  onPlaced?.()
   for (const other of await readdir(root)) if (isVersionFolder(other) && other !== version) await tryToRemoveFolder(path.join(root, other))
 }
 

@@ -18,7 +18,7 @@ const MINIMUM_RELEASE_AGE_MS = 7 * 24 * 60 * 60 * 1000
 
 export type Variables = Record<string, string>
 
-/** The app's uv; undefined if this computer has none. Agents then use the computer's own Python. */
+/** The app's uv; undefined if it isn't there yet. */
 export function uvProgram(): string | undefined {
   const { uvBinPath } = getWorkspaceConfig()
   return uvBinPath && existsSync(uvBinPath) ? uvBinPath : undefined
@@ -89,4 +89,4 @@ export function uvBuildSubprocessEnv(tools: ToolFolders): Variables {
 }
 
 /** The part of these variables that every program in a chat's shell gets, since scripts start `uv` and `python` by name. */
-export const pythonToolsEnv = (tools: ToolFolders): Variables => (uvProgram() ? { ...modelCachesEnv(tools), ...uvToolsEnv(tools) } : {})
+export const pythonToolsEnv = (tools: ToolFolders): Variables => ({ ...modelCachesEnv(tools), ...uvToolsEnv(tools) })

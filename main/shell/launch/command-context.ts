@@ -35,7 +35,8 @@ export async function resolveCommandContext(
     ...toolFoldersEnv(tools),
     ...own,
     ...nodeToolsEnv(tools),
-    ...pythonToolsEnv(tools),
+    // The computer's own Python keeps the person's settings.
+    ...(foundManagedPython() && pythonToolsEnv(tools)),
     TERM: 'dumb',
     UV_PYTHON_DOWNLOADS: 'never',
     ...(virtualEnv && { VIRTUAL_ENV: virtualEnv }),

@@ -60,9 +60,16 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
     rule('allow', projectsDir(), { source: 'grant' }),
     ...skillSourceRoots().map(({ dir, readOnly }) => rule(readOnly ? 'readOnly' : 'allow', dir)),
-    ...[runtime.bin, runtime.python, runtime.pythonBase, runtime.environments, runtime.preload, runtime.office, runtime.installCaches].map(
-      (folder) => rule('readOnly', folder),
-    ),
+    ...[
+      runtime.bin,
+      runtime.uv,
+      runtime.python,
+      runtime.pythonBase,
+      runtime.environments,
+      runtime.preload,
+      runtime.office,
+      runtime.installCaches,
+    ].map((folder) => rule('readOnly', folder)),
     ...Object.values(tools ?? {}).map((folder) => rule('allow', folder)),
   ]
   // Folders that only the chat fills contain no repositories of the person.

@@ -25,6 +25,7 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
     ...toolBinFolders(runtime.bin),
     ...(PNPM_SCRIPT ? [path.dirname(path.dirname(PNPM_SCRIPT))] : []),
     ...(uv ? [uv] : []),
+    runtime.uv,
     runtime.python,
     runtime.environments,
     runtime.preload,
@@ -76,16 +77,10 @@ function ownBundle(): string[] {
   return bundle ? [bundle] : []
 }
 
-const knownToolFolders = new Map<string, string[]>()
-
-/** The folder of the runtime's programs, and the folders to which its entries lead. */
-function toolBinFolders(bin: string): string[] {
-  const known = knownToolFolders.get(bin)
-  if (known) return known
-  const folders = [...new Set([bin, ...entriesOf(bin).flatMap((name) => folderOfTarget(path.join(bin, name)))])]
-  knownToolFolders.set(bin, folders)
-  return folders
-}
+/** The folder of the runtime's programs, and the folders to which its entries lead. Programs are added while the app runs. */
+const toolBinFolders = (bin: string): string[] => [
+  ...new Set([bin, ...entriesOf(bin).flatMap((name) => folderOfTarget(path.join(bin, name)))]),
+]
 
 function entriesOf(bin: string): string[] {
   try {

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { temporaryFolderName, tryToRemoveFolder } from '../../build-once.ts'
-import { runTool, systemRun } from './system-tool.ts'
+import { runTool, systemRun } from '../../releases/system-tool.ts'
 
 /** Unpacks the files of a tarball of Debian packages. Doesn't run their scripts or register anything with the system. */
 export async function unpackDebTarball(tarball: string, destination: string, run = systemRun): Promise<void> {

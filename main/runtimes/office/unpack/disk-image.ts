@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, rmdir } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { programOutput, runTool, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
+import { programOutput, runTool, systemRun, UNPACK_TIMEOUT_MS } from '../../releases/system-tool.ts'
 
 const HDIUTIL = '/usr/bin/hdiutil'
 

@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { programOutput, systemRun, UNPACK_TIMEOUT_MS } from './system-tool.ts'
+import { programOutput, systemRun, UNPACK_TIMEOUT_MS } from '../../releases/system-tool.ts'
 
 /** Unpacks a Windows Installer package into a folder, without installing anything. */
 export async function unpackMsi(file: string, destination: string, run = systemRun): Promise<void> {

@@ -1,6 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { broughtCommands } from '../../../shell/brought-commands.ts'
 import { runtimeCommands } from '../../commands.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -12,16 +16,20 @@ import { askForPythonBaseRefresh, refreshPythonBase } from '../base/refresh-base
 import { ensureVenv } from '../environments.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
 import { runUvCommand } from '../run-uv.ts'
+import { fetchUv } from '../uv/install-uv.ts'
+import { fetchProgram } from '../../../shell/fetched-programs.ts'
+import { withinCall } from '../../../base/turns/call-context.ts'
 import { chatTools } from '../../../shell/environment/tool-folders.ts'
 
 broughtCommands.from(runtimeCommands).give()
 
 const UV = path.join(import.meta.dirname, '../uv.fixture.py')
 
-async function openShell(uvBinPath = UV) {
+async function openShell(uv = UV) {
   const disk = createChatDisk()
   const given = getWorkspaceConfig()
-  const config = { ...given, uvBinPath, nodeExecEnv: {}, runtimeDir: path.join(given.runtimeDir, 'Zoë 🎷') }
+  const runtimeDir = path.join(given.runtimeDir, 'Zoë 🎷')
+  const config = { ...given, uvBinPath: path.resolve(runtimeDir, uv), nodeExecEnv: {}, runtimeDir }
   setWorkspaceConfig(config)
   const runtime = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const shell = await createChatShell({ chatId: CHAT, sessionId: SESSION, layout: await disk.layout() })
@@ -36,10 +44,6 @@ const WHICH = `-c 'import sys; print(sys.prefix != sys.base_prefix, sys.executab
 
 test('python is the managed one, or that of the nearest environment, which is created again if its own Python is gone', async () => {
   const { disk, run, runsOf, runtime } = await openShell()
-  writeFileSync(path.join(runtime.python, 'offline'), '')
-  expect(await run(`python3 ${WHICH}`)).toMatchObject({ exitCode: 2, stderr: expect.stringContaining('Failed to download') })
-  rmSync(path.join(runtime.python, 'offline'))
-
   const managed = path.join(runtime.python, `cpython-${MANAGED_PYTHON_VERSION}.0-fixture`)
   expect(await run(`python3 ${WHICH}`)).toMatchObject({ stdout: `False ${managed}/bin/python3\n`, stderr: '' })
 
@@ -119,9 +123,61 @@ test('if refreshing the base packages fails on a full disk, not every command tr
   expect(runsOf(runtime.buildCaches)).toHaveLength(1)
 })
 
+const COMPUTERS = { exitCode: 0, stdout: expect.stringMatching(/^False (?!.*fixture)/), stderr: '' }
+
+test('without a network, python stays the computer’s own, and only one command in ten minutes tries to install another', async () => {
+  const { run, runsOf, runtime } = await openShell()
+  writeFileSync(path.join(runtime.python, 'offline'), '')
+  for (let times = 0; times < 2; times++) expect(await run(`python3 ${WHICH}`)).toMatchObject(COMPUTERS)
+  expect(runsOf(runtime.buildCaches)).toHaveLength(1)
+  rmSync(path.join(runtime.python, 'offline'))
+  const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * 60_000)
+  onTestFinished(() => now.mockRestore())
+  expect((await run(`python3 ${WHICH}`)).stdout).toContain('fixture')
+})
+
+/** Serves an archive like those of uv, which contains the fixture. */
+async function servedUv(folder: string, version: string) {
+  const inside = path.join(folder, 'uv-x86_64-unknown-linux-gnu')
+  mkdirSync(inside, { recursive: true })
+  copyFileSync(UV, path.join(inside, 'uv'))
+  execFileSync('tar', ['-czf', path.join(folder, 'uv.tar.gz'), '-C', folder, path.basename(inside)])
+  const bytes = readFileSync(path.join(folder, 'uv.tar.gz'))
+  const server = createServer((_, response) => response.end(bytes))
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void server.close())
+  const archive = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const artifact = { file: 'uv.tar.gz', sha256: createHash('sha256').update(bytes).digest('hex') }
+  return { name: 'uv', version, archive, artifacts: { [`${process.platform}-${process.arch}`]: artifact } }
+}
+
+test('an open chat gets uv and its Python when it first needs them, and later a newer uv', async () => {
+  const { disk, run, runtime } = await openShell('bin/uv')
+  mkdirSync(runtime.bin, { recursive: true })
+  const release = await servedUv(path.join(disk.root, 'archive'), '1.2.3')
+  const wrong = { ...release, artifacts: { [`${process.platform}-${process.arch}`]: { file: 'uv.tar.gz', sha256: 'f00' } } }
+  await expect(fetchUv(() => {}, wrong)).rejects.toThrow('SHA-256')
+  const takeBack = fetchProgram.from((_, progress) => fetchUv(progress, release)).give()
+  onTestFinished(takeBack)
+
+  let shown = ''
+  const first = await withinCall({ outputSink: (text) => void (shown += text) }, () => run(`python3 ${WHICH}`))
+  expect(first).toMatchObject({ stdout: expect.stringMatching(/^False .*fixture/), stderr: '' })
+  expect(shown).toMatch(/^Downloading uv 1\.2\.3, once .*\nUnpacking…\nInstalled uv 1\.2\.3 in \d+s\.\nInstalling Python /s)
+  expect((await run('uv --version; /bin/sh -c "uv --version"')).stdout).toBe('uv fixture\nuv fixture\n')
+  // Programs can read the folder but not change it.
+  const place = path.join(runtime.uv, '1.2.3')
+  expect((await run(`/bin/sh -c 'ls "${place}"; echo > "${place}/uv"'`)).stdout).toBe('uv\n')
+  expect(readFileSync(path.join(place, 'uv'))).toEqual(readFileSync(UV))
+
+  await fetchUv(() => {}, await servedUv(path.join(disk.root, 'newer'), '1.3.0'))
+  expect(readdirSync(runtime.uv).filter((name) => /^\d/.test(name))).toEqual(['1.3.0'])
+  expect((await run('uv --version')).stdout).toBe('uv fixture\n')
+})
+
 test('without uv, python is the computer’s own', async () => {
   const { run } = await openShell('/nowhere/uv')
-  expect(await run(`python3 ${WHICH}`)).toMatchObject({ exitCode: 0, stdout: expect.stringMatching(/^False (?!.*fixture)/) })
+  expect(await run(`python3 ${WHICH}`)).toMatchObject(COMPUTERS)
   expect(await runUvCommand({ chatId: CHAT, args: ['--version'] })).toMatchObject({
     exitCode: 127,
     combined: expect.stringContaining('no uv'),

@@ -1,7 +1,6 @@
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { ensureVenv, untilStopped } from '../environments.ts'
-import { ensureManagedPython } from '../managed-python.ts'
+import { ensureVenv } from '../environments.ts'
 import { runUvCommand, withPythonVersionNote } from '../run-uv.ts'
 import { nearestVenv, venvPrograms } from '../../../shell/environment/virtual-env.ts'
 import { ensurePythonEnvironment } from '../../skills/environments/python-environment.ts'
@@ -19,21 +18,16 @@ import { programCommand } from '../../../shell/commands/app-programs.ts'
 
 const failed = (exitCode: number, stderr: string): ShellCommandResult => ({ exitCode, stdout: '', stderr })
 
-// `uv`, `uvx` and `pip` all run the app's uv. `uv` is its path on this computer.
+// `uv`, `uvx` and `pip` all run the app's uv. `uv` is its path on this computer. The managed Python must be there.
 
 export const createUvCommand = (chatId: ChatId, uv: string): ShellCommand =>
   programCommand('uv', async (args, context) => {
     if (args[0] === 'self') return failed(1, 'uv: Tesselwick brings this uv up to date itself.\n')
-    const missing = await untilStopped(ensureManagedPython(), context.signal)
-    if (missing) return failed(missing.exitCode, missing.output)
     return args[0] === 'pip' ? runPip(args.slice(1), { chatId, context, uv }) : runUv('uv', args, { chatId, context, uv })
   })
 
 export const createUvxCommand = (chatId: ChatId, uv: string): ShellCommand =>
-  programCommand('uvx', async (args, context) => {
-    const missing = await untilStopped(ensureManagedPython(), context.signal)
-    return missing ? failed(missing.exitCode, missing.output) : runUv('uvx', ['tool', 'run', ...args], { chatId, context, uv })
-  })
+  programCommand('uvx', (args, context) => runUv('uvx', ['tool', 'run', ...args], { chatId, context, uv }))
 
 export const createPipCommandNamed = (name: string, chatId: ChatId, uv: string): ShellCommand =>
   programCommand(name, async (args, context) => {

@@ -152,8 +152,8 @@ export const controlledFolderAccess: ControlledFolderAccess = createControlledFo
   own() {
     if (!hasWorkspaceConfig()) return [process.execPath]
     // None of these folders contains anything written by an agent.
-    const { bin, office, python, pythonBase } = runtimeLayout(getWorkspaceConfig().runtimeDir)
-    return [process.execPath, bin, office, python, pythonBase]
+    const { bin, office, python, pythonBase, uv } = runtimeLayout(getWorkspaceConfig().runtimeDir)
+    return [process.execPath, bin, office, python, pythonBase, uv]
   },
 })
 

@@ -55,6 +55,15 @@ export function setupBinDirectory({ binDir, programs, platform = process.platfor
   return binDir
 }
 
+type NewLink = { binDir: string; name: string; targetPath: string; platform?: NodeJS.Platform }
+
+/** Links a program that was fetched while the app runs, in place of an earlier version. */
+export function linkProgram({ platform = process.platform, ...link }: NewLink): void {
+  // Windows doesn't replace a program while it runs. The next launch does.
+  if (platform === 'win32' && !attempt(() => rmSync(path.join(link.binDir, `${link.name}.exe`), { force: true }))) return
+  linkDirect({ ...link, platform })
+}
+
 /** Returns the programs by name, in the order in which they are linked. */
 function getBinaryConfigs({ node, pnpm, gitDir, rg, uv }: ShippedPrograms, platform: NodeJS.Platform = process.platform) {
   const git = gitDir && path.join(gitDir, ...(platform === 'win32' ? ['cmd', 'git.exe'] : ['bin', 'git']))

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { RunOptions, RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { runProgram } from '../../../base/run-program.ts'
+import { runProgram } from '../../base/run-program.ts'
 
 /** For the system's own tools, which process hundreds of megabytes. */
 export const UNPACK_TIMEOUT_MS = 15 * 60_000

@@ -1,9 +1,11 @@
+import path from 'node:path'
 import { withAllLetters } from '@tesselwick/shared/processes/all-letters.ts'
-import { untilAborted } from '@tesselwick/shared/bounded-waits.ts'
 import { execShim } from '../../shell/launch/run-native.ts'
 import type { FinishedProgram } from '../../shell/launch/shim-notes.ts'
+import { currentShellOutputSink } from '../../shell/output/current-sink.ts'
 import type { OfficeInstall } from './office-install.ts'
 import { freshProfile } from './profile.ts'
+import { createRunPlaces, type RunPlaces } from './run-places.ts'
 
 type OfficeRunOptions = {
   /** Host paths: the folder to run in, and the one in which to create the run's profile. */
@@ -17,26 +19,45 @@ type OfficeRunOptions = {
 const PROFILE_ARGUMENT = '-env:UserInstallation='
 const HEADLESS = ['--headless', '--norestore', '--nologo', '--nolockcheck']
 
+/** Shared by all chats. */
+const officePlaces = createRunPlaces()
+
 /** Runs LibreOffice without a window for the current call, with the access of its chat. */
 export async function runSoffice(
   office: OfficeInstall,
   args: readonly string[],
   { cwd, env, signal, tempRoot }: OfficeRunOptions,
+  places: RunPlaces = officePlaces,
 ): Promise<FinishedProgram> {
-  const giveBack = await slot(signal)
-  if (!giveBack) return stoppedBefore(office.soffice)
+  const place = await places.take(signal, tellWaiting)
+  if (!place) return stoppedBefore(office.soffice)
   try {
     const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot)
     try {
       const own = profile ? [`${PROFILE_ARGUMENT}${profile.url}`] : []
-      const options = { cancelSignal: signal, cwd, env: { ...env, ...withAllLetters(env) }, stdin: 'ignore' as const }
-      return withHonestExit(await execShim(office.soffice, [...own, ...HEADLESS, ...args], options))
+      const cancelSignal = AbortSignal.any([place.ended, ...(signal ? [signal] : [])])
+      const options = { cancelSignal, cwd, env: { ...env, ...withAllLetters(env) }, stdin: 'ignore' as const }
+      const finished = await execShim(office.soffice, [...own, ...HEADLESS, ...args], options)
+      return place.ended.aborted && !signal?.aborted ? endedFor(finished, args, place.ended) : withHonestExit(finished)
     } finally {
       await profile?.remove()
     }
   } finally {
-    giveBack()
+    place.giveBack()
   }
+}
+
+/** Doesn't name the other documents, which may belong to other chats. */
+function tellWaiting(others: number): void {
+  const line = `Waiting for LibreOffice, which is busy with ${others} other documents…\n`
+  // Not awaited: it doesn't matter if the line can't be shown.
+  void Promise.resolve(currentShellOutputSink()?.(line)).catch(() => {})
+}
+
+function endedFor(finished: FinishedProgram, args: readonly string[], { reason }: AbortSignal): FinishedProgram {
+  const document = path.basename(args.findLast((arg) => !arg.startsWith('-')) ?? 'this')
+  const note = `LibreOffice did not finish with ${document} and was ended after ${reason}. It may be unable to open it.\n`
+  return { ...finished, exitCode: finished.exitCode || 1, stderr: note, complaints: note }
 }
 
 const namesProfile = (args: readonly string[]): boolean => args.some((arg) => arg.startsWith(PROFILE_ARGUMENT))
@@ -71,30 +92,4 @@ const START_NOISE = [
 export function withoutStartNoise(text: string): string {
   const lines = text.match(/[^\n]*\n|[^\n]+$/g) ?? []
   return lines.filter((line) => !START_NOISE.some((noise) => noise.test(line))).join('')
-}
-
-/** Each run needs a few hundred megabytes of memory. */
-export const MAX_RUNS = 3
-let running = 0
-const waiting: (() => void)[] = []
-
-/** Waits until another LibreOffice may run. Returns a function that frees the place again, or undefined if aborted. */
-async function slot(signal?: AbortSignal): Promise<(() => void) | undefined> {
-  while (running >= MAX_RUNS && !signal?.aborted) {
-    const { promise, resolve } = Promise.withResolvers<void>()
-    waiting.push(resolve)
-    await untilAborted(promise, signal, () => {})
-    const place = waiting.indexOf(resolve)
-    if (place >= 0) waiting.splice(place, 1)
-  }
-  if (signal?.aborted) {
-    // This call may have been woken for a free place. Pass it on to the next one.
-    if (running < MAX_RUNS) waiting.shift()?.()
-    return undefined
-  }
-  running += 1
-  return () => {
-    running -= 1
-    waiting.shift()?.()
-  }
 }

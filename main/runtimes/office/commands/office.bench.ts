@@ -12,7 +12,7 @@ import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspac
 import { rulesFor } from '../../../permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../../permissions/settings.ts'
 import { findOwnOffice } from '../own-office.ts'
-import { MAX_RUNS } from '../run-soffice.ts'
+import { MAX_RUNS } from '../run-places.ts'
 import { workbookBytes } from '../workbook/workbook.fixture.ts'
 import { buildWorkspaceFsLayout } from '../../../shell/paths/layout.ts'
 import { createRemoteBash, setBashWorkerFactory } from '../../../shell/worker/remote-bash.ts'

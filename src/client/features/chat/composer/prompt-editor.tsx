@@ -36,7 +36,7 @@ import { promptDocFromPastedText, promptDocFromText, promptTextFromDoc } from '.
 import { appOfNode, promptSchema } from './prompt-document/schema.ts'
 import { readingKeyOf, scrollRoomInText, type ReadingKey } from './reading-keys.ts'
 import { applyMenuEntry } from './slash-menu/apply-menu-entry.ts'
-import { entryId, menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
+import { entryId, highlightedPlace, menuEntries, type MenuEntry, type MenuSource } from './slash-menu/entries.ts'
 import { CLOSED, slashMenuKey, slashMenuPlugin, type SlashMenu, type SlashMenuMeta } from './slash-menu/slash-range.ts'
 
 const SlashMenuPanel = late(async () => (await import('./slash-menu/slash-menu.tsx')).SlashMenuPanel)
@@ -194,8 +194,10 @@ export function PromptEditor(props: PromptEditorProps) {
           if (!open?.menu || !entries.length || event.ctrlKey || event.metaKey || event.altKey || event.shiftKey) return false
           const tell = (meta: SlashMenuMeta) => made.dispatch(made.state.tr.setMeta(slashMenuKey, meta))
           const count = entries.length
-          if (event.key === 'ArrowDown') tell({ type: 'step', direction: 1, count })
-          else if (event.key === 'ArrowUp') tell({ type: 'step', direction: -1, count })
+          const from = highlightedPlace(open, entries)
+          if (event.key === 'Enter' && from === undefined) return false
+          if (event.key === 'ArrowDown') tell({ type: 'step', direction: 1, count, from })
+          else if (event.key === 'ArrowUp') tell({ type: 'step', direction: -1, count, from })
           else if (event.key === 'Escape') {
             tell({ type: 'close' })
             event.stopPropagation()
@@ -276,13 +278,14 @@ export function PromptEditor(props: PromptEditorProps) {
   }, [isAsked])
   const entries = menu.menu && hasFocus ? menuEntries(menu.menu, props) : []
   const isMenuOpen = entries.length > 0
+  const highlighted = highlightedPlace(menu, entries)
   const choose = (entry: MenuEntry) => {
     if (view && menu.menu) applyMenuEntry(view, menu.menu, entry)
   }
   return (
     <>
       <div
-        aria-activedescendant={isMenuOpen ? entryId(menuId, menu.index) : undefined}
+        aria-activedescendant={highlighted === undefined ? undefined : entryId(menuId, highlighted)}
         aria-controls={isMenuOpen ? menuId : undefined}
         aria-disabled={disabled || undefined}
         aria-label={label ?? placeholder}
@@ -298,7 +301,17 @@ export function PromptEditor(props: PromptEditorProps) {
       />
       {chips.map(({ element, id, node }) => createPortal(<PromptChip node={node} skills={props.skills} />, element, id))}
       <LinkOpener onOpener={setOpener} />
-      {view && isMenuOpen && <SlashMenuPanel bounds={bounds} entries={entries} id={menuId} onChoose={choose} state={menu} view={view} />}
+      {view && isMenuOpen && (
+        <SlashMenuPanel
+          bounds={bounds}
+          entries={entries}
+          highlighted={highlighted}
+          id={menuId}
+          onChoose={choose}
+          state={menu}
+          view={view}
+        />
+      )}
       {view && link && hasFocus && !isMenuOpen && <LinkBar link={link} onOpen={() => opener.current?.(link.href, false)} view={view} />}
     </>
   )

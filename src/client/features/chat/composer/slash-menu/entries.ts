@@ -1,7 +1,7 @@
 import type { ReactElement } from 'react'
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from '../../../../kit/find/bounded-fuzzy.ts'
 import type { NamedSkill } from '../prompt-document/prompt-text.ts'
-import type { SlashRange } from './slash-range.ts'
+import type { SlashMenu, SlashRange } from './slash-range.ts'
 
 /** An action of the composer itself. */
 export type ComposerAction = { label: string; icon: ReactElement; onSelect: () => void }
@@ -58,6 +58,31 @@ export function menuEntries(
       .slice(0, MOST_APPS)
       .map(({ item, ranges }) => ({ kind: 'app' as const, app: item, ranges })),
   ]
+}
+
+/**
+ * The place of the entry that is highlighted, and that Enter picks. After other words, a slash may just as well end the message, as in "rm -rf /".
+ * There, only the arrow keys or the beginning of a name show that the person means an entry.
+ */
+export function highlightedPlace({ index, isStepped, menu }: SlashMenu, entries: readonly MenuEntry[]): number | undefined {
+  const entry = entries.at(index)
+  if (!menu || !entry) return undefined
+  const { atStart, query } = menu
+  const isNamed = query.length >= 2 && namesOf(entry).some((name) => name.toLowerCase().startsWith(query.toLowerCase()))
+  return atStart || isStepped || isNamed ? index : undefined
+}
+
+function namesOf(entry: MenuEntry): string[] {
+  switch (entry.kind) {
+    case 'action':
+      return [entry.action.label]
+    case 'command':
+      return [entry.command.name]
+    case 'app':
+      return [entry.app.name]
+    case 'skill':
+      return [entry.skill.name, entry.skill.qualifiedName]
+  }
 }
 
 /** Keeps the actions in order, because a short list that only shrinks is easier to aim at. */

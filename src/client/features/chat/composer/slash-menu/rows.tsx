@@ -13,13 +13,15 @@ type MenuEntryButtonProps = {
   id: string
   entry: MenuEntry
   isHighlighted: boolean
+  /** Shows the pointer's place, while no entry is highlighted. */
+  marksPointer: boolean
   scrollsIntoView: boolean
   onChoose: () => void
   onHighlight: () => void
 }
 
 /** Acts on mouse down, so that the editor keeps the focus. */
-export function MenuEntryButton({ entry, id, isHighlighted, onChoose, onHighlight, scrollsIntoView }: MenuEntryButtonProps) {
+export function MenuEntryButton({ entry, id, isHighlighted, marksPointer, onChoose, onHighlight, scrollsIntoView }: MenuEntryButtonProps) {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     if (isHighlighted && scrollsIntoView) button.current?.scrollIntoView({ block: 'nearest' })
@@ -27,7 +29,10 @@ export function MenuEntryButton({ entry, id, isHighlighted, onChoose, onHighligh
   return (
     <button
       aria-selected={isHighlighted}
-      className="flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left text-sm select-none data-highlighted:bg-accent"
+      className={cn(
+        'flex h-7 w-full items-center gap-2 rounded-sm px-2 text-left text-sm select-none data-highlighted:bg-accent',
+        marksPointer && 'hover:bg-accent',
+      )}
       data-highlighted={isHighlighted ? '' : undefined}
       id={id}
       onMouseDown={(event) => {

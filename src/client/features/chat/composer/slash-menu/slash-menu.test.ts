@@ -1,7 +1,7 @@
 import { EditorState, Selection } from '@milkdown/kit/prose/state'
 import { expect, test } from 'vitest'
 import { promptDocFromText } from '../prompt-document/prompt-text.ts'
-import { matchComposerActions, matchSkills, menuEntries, rangesOverPlainName } from './entries.ts'
+import { highlightedPlace, matchComposerActions, matchSkills, menuEntries, rangesOverPlainName } from './entries.ts'
 import { CLOSED, nextSlashMenu, slashMenuKey, slashRangeAt, type SlashMenuMeta } from './slash-range.ts'
 
 const at = (text: string) => {
@@ -27,7 +27,8 @@ test('the selection wraps around, and the closed menu opens again with the next 
   const state = at('/a')
   const told = (menu: typeof CLOSED, meta: SlashMenuMeta) => nextSlashMenu(menu, state.tr.setMeta(slashMenuKey, meta), state)
   const open = nextSlashMenu(CLOSED, state.tr.insertText('a'), state)
-  expect(told(open, { type: 'step', direction: -1, count: 3 }).index).toBe(2)
+  expect(told(open, { type: 'step', direction: -1, count: 3, from: 0 }).index).toBe(2)
+  expect(([1, -1] as const).map((direction) => told(open, { type: 'step', direction, count: 3 }).index)).toEqual([0, 2])
   expect(told(open, { type: 'step', direction: 1, count: 0 })).toBe(open)
   const closed = told(open, { type: 'close' })
   expect(nextSlashMenu(closed, state.tr.setMeta('other', 1), state)).toBe(closed)
@@ -50,4 +51,19 @@ test('a path at the end of a message selects no skill that only describes such f
   const skill = { id: 'tidy', name: 'tidy', qualifiedName: 'tidy', aliases: [], description: 'Clears tmp folders' }
   const offered = (text: string) => menuEntries(slashRangeAt(at(text))!, { skills: [skill] }).length
   expect(['/tmp', 'save it in /tmp', 'now /tid', 'now /'].map(offered)).toEqual([1, 0, 1, 1])
+})
+
+test.each([
+  ['/', 0],
+  ['rm -rf /', undefined],
+  ['rm -rf /l', undefined],
+  ['write /LE', 0],
+  ['write /et', undefined],
+])('Enter after %j picks an entry only if the person means one', (text, place) => {
+  const skill = { id: 'letters', name: 'letters', qualifiedName: 'letters', aliases: [], description: '' }
+  const menu = slashRangeAt(at(text))!
+  const entries = menuEntries(menu, { skills: [skill] })
+  expect(entries).toHaveLength(1)
+  expect(highlightedPlace({ menu, index: 0, scroll: true }, entries)).toBe(place)
+  expect(highlightedPlace({ menu, index: 0, isStepped: true, scroll: true }, entries)).toBe(0)
 })

@@ -11,6 +11,7 @@ type SlashMenuPanelProps = {
   id: string
   view: EditorView
   state: SlashMenu
+  highlighted: number | undefined
   entries: readonly MenuEntry[]
   /** The composer's frame, which limits the menu's width. */
   bounds?: HTMLElement | null
@@ -18,7 +19,7 @@ type SlashMenuPanelProps = {
 }
 
 /** The menu that a typed slash opens, at the place where it was typed. */
-export function SlashMenuPanel({ bounds, entries, id, onChoose, state, view }: SlashMenuPanelProps) {
+export function SlashMenuPanel({ bounds, entries, highlighted, id, onChoose, state, view }: SlashMenuPanelProps) {
   const from = state.menu?.from
   const anchor = useMemo(() => anchorAtPosition(view, from ?? 0), [view, from])
   const highlight = (index: number) => {
@@ -29,14 +30,14 @@ export function SlashMenuPanel({ bounds, entries, id, onChoose, state, view }: S
       <div aria-label="Insert or do" id={id} role="listbox">
         {entries.map((entry, index) => {
           const isFirst = index === 0 || LABELS[entries[index - 1].kind] !== LABELS[entry.kind]
-          const isHighlighted = index === state.index
           return [
             isFirst && LABELS[entry.kind] !== 'Do' && <MenuGroupHeader key={entry.kind} label={LABELS[entry.kind]} />,
             <MenuEntryButton
               entry={entry}
               id={entryId(id, index)}
-              isHighlighted={isHighlighted}
+              isHighlighted={index === highlighted}
               key={index}
+              marksPointer={highlighted === undefined}
               onChoose={() => onChoose(entry)}
               onHighlight={() => highlight(index)}
               scrollsIntoView={state.scroll}

@@ -6,10 +6,15 @@ export type SlashMenu = {
   /** Undefined while the menu is closed. */
   menu?: SlashRange
   index: number
+  /** Whether the person has moved through the entries with the arrow keys. */
+  isStepped?: boolean
   /** Whether to scroll the highlighted entry into view. */
   scroll: boolean
 }
-export type SlashMenuMeta = { type: 'close' } | { type: 'hover'; index: number } | { type: 'step'; direction: 1 | -1; count: number }
+export type SlashMenuMeta =
+  | { type: 'close' }
+  | { type: 'hover'; index: number }
+  | { type: 'step'; direction: 1 | -1; count: number; from?: number }
 
 export const CLOSED: SlashMenu = { index: 0, scroll: false }
 const CHIP = '\uFFFC'
@@ -35,8 +40,9 @@ export function nextSlashMenu(previous: SlashMenu, transaction: Transaction, sta
   if (meta.type === 'close') return CLOSED
   if (!previous.menu) return previous
   if (meta.type === 'hover') return { ...previous, index: meta.index, scroll: false }
-  if (meta.count === 0) return previous
-  return { ...previous, index: (previous.index + meta.direction + meta.count) % meta.count, scroll: true }
+  const { count, direction, from = direction > 0 ? -1 : count } = meta
+  if (count === 0) return previous
+  return { ...previous, index: (from + direction + count) % count, isStepped: true, scroll: true }
 }
 
 export function slashRangeAt({ doc, selection }: EditorState): SlashRange | undefined {

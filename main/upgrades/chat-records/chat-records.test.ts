@@ -168,14 +168,6 @@ const LEFT: [string, Made][] = [
       isSettled: true,
     },
   ],
-  [
-    'holds what no record can',
-    {
-      make: spoilt((rows, keys) => (rows[keys[2]] = { ...text, metadata: { id: keys[2].split(':')[3] } })),
-      reason: 'without changing it',
-      isSettled: true,
-    },
-  ],
   ['is a link', { make: (folder) => symlinkSync('/elsewhere/chat.db', path.join(folder, 'chat.db')), reason: 'is a link' }],
   ['has yet to arrive', { make: (folder) => writeFileSync(path.join(folder, 'chat.db-wal'), 'x'), reason: 'hasn’t arrived' }],
   ['lies under its older name', { make: (folder) => writeOldStore(path.join(folder, 'task.db'), {}), reason: 'hasn’t arrived' }],
@@ -204,27 +196,79 @@ test.each(LEFT)(
   },
 )
 
-test('of a chat with a damaged row the rest is converted, and it is read again only after its database has changed', async () => {
+type Damage = (rows: Rows, keys: { message: string; part: string; session: string }) => void
+const SALVAGED: [string, Damage, string | undefined][] = [
+  ['the session', (rows, { session: key }) => delete rows[key], 'its title and whether it was starred, archived or in a project.'],
+  [
+    'a mark',
+    (rows, { session: key }) => (rows[key] = { ...(rows[key] as object), starredAt: 'yes' }),
+    'whether it was starred, archived or in a project.',
+  ],
+  ['a title', (rows, { session: key }) => (rows[key] = { ...(rows[key] as object), title: 7, titleSettledAt: at(9) }), 'its title.'],
+  ['a message', (rows, { message: key }) => (rows[key] = new Raw('{')), undefined],
+  ['a part’s place', (rows, { part: key }) => (rows[key] = { ...text, text: 'Hi', metadata: {} }), undefined],
+]
+
+test.each(SALVAGED)(
+  'a chat whose database lacks the row of %s is there with every word, and says what is missing',
+  async (_, damage, missing) => {
+    const workspace = newWorkspace()
+    const folder = workspace.folderOf()
+    const own = StoreId.newSessionId()
+    const thought = { type: 'reasoning', text: 'Hm' }
+    const rows = {
+      ...sessionRows({}, [said[0], { parts: [thought, { ...text, text: 'Hi' }] }], own),
+      ...sessionRows({ parentId: own }, said),
+    }
+    const lastKey = (kind: string) => Object.keys(rows).findLast((key) => key.startsWith(`${kind}:${own}`))!
+    const damaged = { ...rows }
+    damage(damaged, { message: lastKey('messages'), part: lastKey('parts'), session: lastKey('sessions') })
+    writeStore(folder, damaged)
+    const { converted, left, onDatabaseAlone } = await workspace.launch()
+    expect([converted, left, onDatabaseAlone]).toMatchObject([[CHAT], [{ where: folder, reason: expect.stringContaining('damaged') }], []])
+    const words = async () => {
+      const [{ messages }, task] = (await foldChatInFolder(folder)).sessions
+      expect(task.parent).toBe(own)
+      return messages.map(({ parts, role }) => [role, ...parts.flatMap((part) => (part.type === 'text' ? part.text : []))])
+    }
+    const whole = [
+      ['user', 'Hello'],
+      ['assistant', 'Hi'],
+    ]
+    const [note] = (await words()).slice(whole.length)
+    expect(await words()).toEqual([...whole, ...(note ? [note] : [])])
+    expect(note?.[1].split('missing: ')[1]).toBe(missing)
+
+    // It is read again only after its database has changed.
+    keepLeftBehind({ by: 'upgrade', left, machineDir: workspace.machineDir })
+    const before = workspace.files()
+    const { detail: __, ...told } = left[0]
+    expect(await workspace.launch()).toMatchObject({ left: [told], onDatabaseAlone: [] })
+    expect(workspace.files()).toEqual(before)
+
+    // The person puts a backup in its place.
+    rmSync(path.join(folder, 'chat.db'))
+    writeStore(folder, rows)
+    expect((await workspace.launch()).left).toEqual([])
+    expect(await words()).toEqual(whole)
+    expect(sessionOf((await foldChatInFolder(folder)).sessions[0]).title).toBe('Plan the trip')
+  },
+)
+
+test('what a damaged row hides comes back with a backup of the database', async () => {
   const workspace = newWorkspace()
   const folder = workspace.folderOf()
   const rows = sessionRows({}, said)
-  const key = Object.keys(rows).findLast((each) => each.startsWith('messages:'))!
-  writeStore(folder, { ...rows, [key]: new Raw('{') })
-  const { left } = await workspace.launch()
-  expect(left).toMatchObject([{ where: folder, reason: expect.stringContaining('Some of its messages can’t be read') }])
-  const messages = async () => (await foldChatInFolder(folder)).sessions[0].messages.length
-  expect(await messages()).toBe(1)
-
-  keepLeftBehind({ by: 'upgrade', left, machineDir: workspace.machineDir })
-  const before = workspace.files()
-  const { detail: _, ...told } = left[0]
-  expect(await workspace.launch()).toMatchObject({ left: [told], onDatabaseAlone: [] })
-  expect(workspace.files()).toEqual(before)
-
+  const keys = Object.keys(rows).slice(-2)
+  writeStore(folder, { ...rows, ...Object.fromEntries(keys.map((key) => [key, new Raw('{')])) })
+  await workspace.launch()
+  const words = async () =>
+    (await foldChatInFolder(folder)).sessions[0].messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text))
+  expect(await words()).toEqual(['Hello', expect.stringContaining('missing: a message and a piece of a message.')])
   rmSync(path.join(folder, 'chat.db'))
   writeStore(folder, rows)
-  expect((await workspace.launch()).left).toEqual([])
-  expect(await messages()).toBe(2)
+  await workspace.launch()
+  expect(await words()).toEqual(['Hello', 'Hi'])
 })
 
 test('if the log cannot be written, the conversion fails cleanly, even while a picture is being saved', async () => {

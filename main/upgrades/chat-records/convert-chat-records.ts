@@ -50,13 +50,15 @@ export async function convertChatRecords(
     const { chats, complete, counts } = await convert(chatsDir, { app: appVersion, device, isUnchanged, only, onProgress })
     const found = counts['already-converted'] + counts['no-store']
     const duration = Math.round(performance.now() - began)
-    report.done.push(`converted ${counts.converted} chat(s) and found ${found} already on their records, in ${duration}ms`)
+    report.done.push(
+      `converted ${counts.converted + counts.salvaged} chat(s) and found ${found} already on their records, in ${duration}ms`,
+    )
     for (const chat of chats) {
       const name = path.basename(chat.dir)
       const { dir, onDatabaseAlone, outcome } = chat
       const why = whyNotConverted(outcome)
       const before = outcome.kind === 'unchanged' && damaged.get(dir)
-      if (outcome.kind === 'converted') report.converted.push(name)
+      if (outcome.kind === 'converted' || outcome.kind === 'salvaged') report.converted.push(name)
       if (before) report.left.push(before)
       if (why) report.left.push({ where: dir, ...why, ...(outcome.kind !== 'failed' && { stamp: stampOf(dir) }) })
       if (onDatabaseAlone) report.onDatabaseAlone.push(name)
@@ -82,7 +84,7 @@ function whyNotConverted(outcome: ConvertedChat['outcome']): Pick<Left, 'detail'
     case 'failed':
       return { reason: outcome.error }
     case 'salvaged':
-      return { reason: `Some of its messages ${DAMAGED}`, detail: outcome.error }
+      return { reason: `Some of it ${DAMAGED}`, detail: outcome.error }
     case 'unreadable':
       return { reason: `Its conversation ${DAMAGED}`, detail: outcome.error }
     default:

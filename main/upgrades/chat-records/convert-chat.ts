@@ -25,6 +25,7 @@ import {
 } from './chat-folder.ts'
 import { type Difference, MOST_DIFFERENCES } from './checks/differences.ts'
 import { verify } from './checks/verify.ts'
+import { withDamageNote } from './damage-note.ts'
 import { missingInRecords } from './missing-in-records.ts'
 import { writeRecords } from './write-records.ts'
 
@@ -92,7 +93,7 @@ async function convert(folder: string, { app, device }: Converting): Promise<Cha
     if (whole.kind === 'read') return await bringOver(whole, there, writing)
     const rest = await readStore(true)
     if (rest.kind === 'unreadable' || !rest.sessions.some(({ messages }) => messages.length)) return whole
-    const outcome = await bringOver(rest, there, writing)
+    const outcome = await bringOver({ ...rest, sessions: withDamageNote(rest) }, there, writing)
     return outcome.kind === 'different' ? outcome : { kind: 'salvaged', error: whole.error }
   } finally {
     rmSync(scratch, { recursive: true, force: true })

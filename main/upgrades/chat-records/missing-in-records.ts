@@ -5,12 +5,14 @@ import { foldFile } from '@tesselwick/workspace/lib/records/fold/fold-folder.ts'
 import { forEachLogRecord, FILE_START } from '@tesselwick/workspace/lib/records/fold/read-lines.ts'
 import { parseRecordFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { ChatDbRead, ReadSession } from '../old-chat-store/read.ts'
+import type { ChatDbRead } from '../old-chat-store/read.ts'
 import { entriesIn, recordNames } from './chat-folder.ts'
+import { isDamageNote } from './damage-note.ts'
+import type { RecordedSession } from './write-records.ts'
 
 type Missing = {
   /** The sessions with only those messages and parts that the records lack. */
-  sessions: ReadSession[]
+  sessions: RecordedSession[]
   /** How much of a session's logs has been read. */
   continuesFor: (session: SessionId) => Record<string, number>
 }
@@ -30,7 +32,7 @@ export async function missingInRecords(folder: string, { sessions }: Pick<ChatDb
     })
   }
   const held = new Map(fold.chat().sessions.map((session) => [session.id, session]))
-  const missing = sessions.flatMap((session): ReadSession[] => {
+  const missing = sessions.flatMap((session): RecordedSession[] => {
     const there = held.get(session.session.id)
     if (!there) return [session]
     const known = new Map(there.messages.map(({ id, parts }) => [id, new Set(parts.map(({ metadata }) => metadata.id))]))
@@ -39,7 +41,9 @@ export async function missingInRecords(folder: string, { sessions }: Pick<ChatDb
       const lacking = parts.filter(({ part }) => !knownParts?.has(part.metadata.id))
       return deleted.has(message.id) || (knownParts && !lacking.length) ? [] : [{ message, parts: lacking }]
     })
-    return messages.length ? [{ ...session, messages }] : []
+    const inStore = new Set(session.messages.map(({ message }) => message.id))
+    const outdated = there.messages.filter((each) => isDamageNote(each) && !inStore.has(each.id)).map(({ id }) => id)
+    return messages.length || outdated.length ? [{ ...session, messages, outdated }] : []
   })
   return { sessions: missing, continuesFor: (session) => fold.continuesFor(session) }
 }

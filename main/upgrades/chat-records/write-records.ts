@@ -3,7 +3,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { writeBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { chatRecordFormat } from '@tesselwick/workspace/lib/records/format/chat-record-format.ts'
 import { logFileName, settingsFileName } from '@tesselwick/workspace/lib/records/format/record-file-names.ts'
@@ -11,7 +11,7 @@ import { LOG_FORMAT, type NewRecord } from '@tesselwick/workspace/lib/records/fo
 import { RecordWriter } from '@tesselwick/workspace/lib/records/format/record-writer.ts'
 import { partToRecord } from '@tesselwick/workspace/lib/records/parts/part-blobs.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import type { ChatDbRead, ChatDbSession, ReadSession } from '../old-chat-store/read.ts'
+import type { ReadSession } from '../old-chat-store/read.ts'
 import { pause } from '../pause.ts'
 import { addDifference, type Difference } from './checks/differences.ts'
 
@@ -27,15 +27,20 @@ type Writing = {
   continuesFor?: ((session: SessionId) => Record<string, number>) | undefined
 }
 
+export type RecordedSession = ReadSession & {
+  /** Messages of the existing records that no longer apply. */
+  outdated?: MessageId[]
+}
+
 /** Writes the records for a store's contents. Returns the records that readers would reject. */
-export async function writeRecords({ sessions }: Pick<ChatDbRead, 'sessions'>, writing: Writing): Promise<Difference[]> {
+export async function writeRecords({ sessions }: { sessions: readonly RecordedSession[] }, writing: Writing): Promise<Difference[]> {
   const { device, folder, generationOf } = writing
   const refused: Difference[] = []
   const settings: NewRecord[] = []
   for (const read of sessions) {
     const name = logFileName(read.session.id, device, generationOf(read.session.id))
     await writeFile({ folder, kind: 'log', name, refused }, logRecords(read, writing))
-    settings.push(...settingsOf(read.session, device))
+    settings.push(...settingsOf(read, device))
   }
   if (settings.length) await writeFile({ folder, kind: 'settings', name: settingsFileName(device), refused }, settings)
   return refused
@@ -88,7 +93,7 @@ function whereIs(record: NewRecord): string {
 
 /** Yields the records of a session's log. All of them get the time of the session's last change, which the chat list shows. */
 async function* logRecords(
-  { messages, session, sites }: ReadSession,
+  { isTitleGuessed, messages, outdated, session, sites }: RecordedSession,
   { app, chat, continuesFor, device, folder }: Writing,
 ): AsyncGenerator<NewRecord> {
   const { createdAt, forkedAtMessageId, handle, id, parentId, rolledOverAfterMessageId, rolledOverUnderUsableTokens, stoppedBy } = session
@@ -102,7 +107,8 @@ async function* logRecords(
     createdAt,
     device,
     app,
-    ...(parentId && { parent: parentId, startedAs: session.title }),
+    ...(parentId && { parent: parentId }),
+    ...((parentId || isTitleGuessed) && { startedAs: session.title }),
     ...(forkedAtMessageId && { forkedAt: forkedAtMessageId }),
     ...(handle !== undefined && { handle }),
     ...(continuesFor && { continues: continuesFor(id) }),
@@ -114,6 +120,7 @@ async function* logRecords(
       yield { t: 'part', at, part: await partToRecord(stored as SessionMessagePart, (bytes) => writeBlob(folder, bytes)) }
     }
   }
+  if (outdated?.length) yield { t: 'retract', at, messages: outdated }
   if (rolledOverAfterMessageId) {
     const usableTokens = rolledOverUnderUsableTokens
     yield { t: 'rollover', at, after: rolledOverAfterMessageId, ...(usableTokens !== undefined && { usableTokens }) }
@@ -122,12 +129,12 @@ async function* logRecords(
   if (sites) yield { t: 'sites', at, visited: sites }
 }
 
-function settingsOf(session: ChatDbSession, device: DeviceId): NewRecord[] {
+function settingsOf({ isTitleGuessed, session }: ReadSession, device: DeviceId): NewRecord[] {
   const { archivedAt, id, parentId, project, starredAt, title, titleSettledAt, unreadAt, unreadByUser, updatedAt } = session
   const set = { t: 'set' as const, session: id, device }
   const records: NewRecord[] = []
-  // A task that the app named gets its title from the record of its start.
-  if (!parentId || titleSettledAt) {
+  // A title that the app gave a task, or made for want of a readable one, is in the record of the session's start.
+  if (!isTitleGuessed && (!parentId || titleSettledAt)) {
     records.push({ ...set, at: titleSettledAt ?? updatedAt, field: 'title', value: { auto: !titleSettledAt, text: title } })
   }
   if (starredAt) records.push({ ...set, at: starredAt, field: 'starred', value: true })

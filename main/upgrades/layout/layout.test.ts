@@ -191,7 +191,7 @@ test('a task of version 1 keeps all readable messages, and stays where it is if 
   const long = Array.from({ length: 40 }, (_, index) => `${index}: ${'and on '.repeat(200)}`)
   const { given } = workspace({
     'projects/some/.tesselwick/task.db': damaged([keysOf('messages')[1], keysOf('parts')[2]]),
-    'projects/none/.tesselwick/task.db': damaged(keysOf('messages')),
+    'projects/none/.tesselwick/task.db': damaged([...keysOf('messages'), ...keysOf('parts')]),
     'projects/unnamed/.tesselwick/task.db': damaged(keysOf('sessions')),
     'projects/torn/.tesselwick/task.db': conversation(...long),
   })
@@ -203,7 +203,7 @@ test('a task of version 1 keeps all readable messages, and stays where it is if 
   const { sessions } = await readChats(given)
   const wordsIn = (name: string) =>
     sessions[name]?.messages.flatMap(({ parts }) => parts.map((part) => part.type === 'text' && part.text)) ?? []
-  expect(wordsIn('some')).toEqual(['Where to?'])
+  expect(wordsIn('some')).toEqual(['Where to?', 'To the sea'])
   expect(wordsIn('unnamed')).toEqual(['Where to?', 'To the sea', 'When?'])
   expect(sessions.unnamed?.settings.title?.value).toMatchObject({ text: 'Where to?' })
   expect(long).toEqual(expect.arrayContaining(wordsIn('torn')))

@@ -5,14 +5,16 @@ import { DatabaseSync } from 'node:sqlite'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ownSessionAmong } from '@tesselwick/workspace/lib/records/fold/own-session-among.ts'
 import { SessionMessage, type SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { SessionMessagePart, told } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { SessionMessageRelaxedPart } from '@tesselwick/workspace/lib/session-message/relaxed-part.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { z } from 'zod'
 import { pause } from '../pause.ts'
 import { sweepInterruptedToolCalls } from './interrupted-calls.ts'
-import { BOOKKEEPING, kindOf, lastKeyPart, StorageKey } from './keys.ts'
+import { BOOKKEEPING, kindOf, lastKeyPart, MESSAGES_KEY, StorageKey } from './keys.ts'
+import { mendedSession, rebuiltMessage, withOwnPlace, type MessagePlace } from './mended-rows.ts'
 import { runStoreMigrations } from './migrations.ts'
 import { decodeStoredValue, getParsedStorageItem, STORE_TABLE_SCHEMA, wrapStorage, type ChatStore } from './store.ts'
 
@@ -26,18 +28,18 @@ const ChatDbSessionSchema = z.object({
   titleSettledAt: z.date().optional(),
   /** For a task: the session that started it, and the message in that session at which this happened. */
   parentId: StoreId.SessionSchema.optional(),
-  forkedAtMessageId: StoreId.MessageSchema.optional(),
-  handle: z.string().optional(),
+  forkedAtMessageId: told(StoreId.MessageSchema),
+  handle: told(z.string()),
   starredAt: z.date().optional(),
   archivedAt: z.date().optional(),
-  unreadAt: z.date().optional(),
+  unreadAt: told(z.date()),
   /** Whether the person marked the session as unread, and not the app because of something new. */
-  unreadByUser: z.boolean().optional(),
+  unreadByUser: told(z.boolean()),
   project: z.string().optional(),
   /** After which message the model's context was last cut, and for how much room. */
-  rolledOverAfterMessageId: StoreId.MessageSchema.optional(),
-  rolledOverUnderUsableTokens: z.number().optional(),
-  stoppedBy: z.enum(['person', 'agent', 'app']).optional(),
+  rolledOverAfterMessageId: told(StoreId.MessageSchema),
+  rolledOverUnderUsableTokens: told(z.number()),
+  stoppedBy: told(z.enum(['person', 'agent', 'app'])),
 })
 export type ChatDbSession = z.output<typeof ChatDbSessionSchema>
 
@@ -51,10 +53,17 @@ export type ReadSession = {
   messages: ReadMessage[]
   /** The hosts that the session's browser visited. */
   sites?: string[]
+  /** Whether the title was made from the first message, because the session's own can't be read. */
+  isTitleGuessed?: boolean
+  /** Whether it can't be read if the person starred, archived or filed the chat. */
+  hasLostMarks?: boolean
 }
+/** How much of a damaged store's messages can't be read. */
+export type Missing = { messages: number; parts: number }
 export type ChatDbRead = {
   /** Sorted by id. */
   sessions: ReadSession[]
+  missing: Missing
   /** How many rows of each kind aren't used. */
   leftBehind: Record<string, number>
   /** How many unfinished calls were ended. */
@@ -65,7 +74,7 @@ export type ChatDbRead = {
 class Unreadable extends Error {}
 
 type Options = {
-  /** Skips unreadable rows, which would otherwise make the whole store unreadable. */
+  /** Mends or skips damaged rows, which would otherwise make the whole store unreadable. */
   skipsDamaged?: boolean
 }
 
@@ -146,38 +155,58 @@ async function readStorage(storage: ChatStore, { skipsDamaged = false }: Options
   const migrated = await runStoreMigrations(storage)
   if (!migrated.ok) throw new Unreadable(`The store's migrations failed: ${migrated.error.message}`, { cause: migrated.error })
   const swept = sweepInterruptedToolCalls(storage)
-  const taken = new Set<string>()
-  const reading = { skipsDamaged, storage, taken }
-  const sessions: ReadSession[] = []
-  const damaged: SessionId[] = []
-  for (const id of idsBelow(storage, StorageKey.sessions(), StoreId.SessionSchema)) {
-    const key = StorageKey.session(id)
-    const read = getParsedStorageItem(key, ChatDbSessionSchema, storage)
-    if (skipsDamaged && isDamaged(read)) {
-      damaged.push(id)
-      continue
-    }
-    const session = need(key, read)
-    taken.add(key)
-    const messages = await readMessages(id, reading)
-    const sites = readSites(storage, id, taken)
-    sessions.push({ session, messages, ...(sites && { sites }) })
-  }
-  // Use sessions with damaged data only if there is no other, because they may not be the chat's own.
-  for (const id of sessions.some(({ session }) => !session.parentId) ? [] : damaged) {
-    const messages = await readMessages(id, reading)
-    const times = messages.map(({ message }) => message.metadata.createdAt)
-    if (times.length) sessions.push({ session: { id, createdAt: times[0], updatedAt: times.at(-1)!, title: '' }, messages })
+  const reading: Reading = { missing: { messages: 0, parts: 0 }, skipsDamaged, storage, taken: new Set() }
+  const { missing, taken } = reading
+  const found: FoundSession[] = []
+  const ids = idsBelow(storage, StorageKey.sessions(), StoreId.SessionSchema)
+  for (const id of ids) found.push(await readSession(id, reading))
+  // Messages of other sessions without a row are what is left of deleted tasks, unless the chat's own session is among them.
+  if (!found.some(({ isOfUnknownParent, session }) => !isOfUnknownParent && !session.parentId)) {
+    const withMessages = need('the list of keys', storage.getKeys(MESSAGES_KEY)).flatMap((key) => StorageKey.sessionOf(key) ?? [])
+    for (const id of new Set(withMessages)) if (!ids.includes(id)) found.push(await readSession(id, reading))
   }
   const left = new Map<string, number>()
   for (const key of need('the list of keys', storage.getKeys())) {
     if (!taken.has(key) && !BOOKKEEPING.has(key)) left.set(kindOf(key), (left.get(kindOf(key)) ?? 0) + 1)
   }
   return {
-    sessions: sessions.toSorted((one, other) => (one.session.id < other.session.id ? -1 : 1)),
+    sessions: withParents(found).toSorted((one, other) => (one.session.id < other.session.id ? -1 : 1)),
+    missing,
     leftBehind: Object.fromEntries(left),
     swept: swept.ok ? swept.value.swept : 0,
   }
+}
+
+/** A session, and whether its damaged row no longer says if it is the chat's own or that of a task. */
+type FoundSession = ReadSession & { isOfUnknownParent?: boolean }
+
+async function readSession(id: SessionId, reading: Reading): Promise<FoundSession> {
+  const { skipsDamaged, storage, taken } = reading
+  const key = StorageKey.session(id)
+  const read = getParsedStorageItem(key, ChatDbSessionSchema, storage)
+  const row = skipsDamaged && isDamaged(read) ? undefined : need(key, read)
+  if (row) taken.add(key)
+  const messages = await readMessages(id, reading)
+  const sites = readSites(storage, id, taken)
+  if (row) return { session: row, messages, ...(sites && { sites }) }
+  const value = need(key, storage.getItemRaw(key))
+  const { lacks, session } = mendedSession({ id, messages, schema: ChatDbSessionSchema, value: decodeStoredValue(value) })
+  const hasLostMarks = ['archivedAt', 'project', 'starredAt'].some(lacks)
+  return { session, messages, hasLostMarks, isOfUnknownParent: lacks('parentId'), isTitleGuessed: lacks('title'), ...(sites && { sites }) }
+}
+
+/** Leaves out sessions of which nothing is known. */
+function withParents(found: readonly FoundSession[]): ReadSession[] {
+  const sessions = found.filter(({ isOfUnknownParent, messages }) => !isOfUnknownParent || messages.length)
+  const own = ownSessionAmong(
+    sessions.map(({ isOfUnknownParent, session: { id, parentId } }) => ({
+      id,
+      header: isOfUnknownParent ? undefined : { parent: parentId },
+    })),
+  )
+  return sessions.map(({ isOfUnknownParent, ...read }) =>
+    isOfUnknownParent && own && read.session.id !== own ? { ...read, session: { ...read.session, parentId: own } } : read,
+  )
 }
 
 function need<Value>(what: string, read: Result<Value, Error>): Value {
@@ -191,37 +220,48 @@ function idsBelow<Schema extends z.ZodType<string>>(storage: ChatStore, base: st
   return Array.from(new Set(ids)).toSorted()
 }
 
-type Reading = Required<Options> & { storage: ChatStore; taken: Set<string> }
+type Reading = Required<Options> & { missing: Missing; storage: ChatStore; taken: Set<string> }
 
 const isDamaged = (read: Result<unknown, Error>) => !read.ok && !(read.error instanceof TypedError.Storage)
 
 async function readMessages(sessionId: SessionId, reading: Reading): Promise<ReadMessage[]> {
-  const { skipsDamaged, storage, taken } = reading
+  const { missing, skipsDamaged, storage, taken } = reading
   const messages: ReadMessage[] = []
   for (const id of idsBelow(storage, StorageKey.messages(sessionId), StoreId.MessageSchema)) {
     const key = StorageKey.message(sessionId, id)
     const read = getParsedStorageItem(key, SessionMessage.Schema, storage)
-    if ((!read.ok && read.error instanceof TypedError.NotFound) || (skipsDamaged && isDamaged(read))) continue
-    const message = need(key, read)
-    taken.add(key)
-    messages.push({ message, parts: await readParts(message, reading) })
+    if (skipsDamaged && isDamaged(read)) {
+      const parts = await readParts({ id, sessionId }, reading)
+      if (parts.length) {
+        taken.add(key)
+        messages.push({ message: rebuiltMessage({ id, sessionId }, parts), parts })
+      } else missing.messages++
+    } else if (read.ok || !(read.error instanceof TypedError.NotFound)) {
+      const message = need(key, read)
+      taken.add(key)
+      messages.push({ message, parts: await readParts({ id: message.id, sessionId: message.metadata.sessionId }, reading) })
+    }
   }
   return messages
 }
 
-async function readParts(
-  { id: messageId, metadata: { sessionId } }: SessionMessageRecord,
-  { skipsDamaged, storage, taken }: Reading,
-): Promise<ReadPart[]> {
+async function readParts({ id: messageId, sessionId }: MessagePlace, reading: Reading): Promise<ReadPart[]> {
+  const { missing, skipsDamaged, storage, taken } = reading
   const parts: ReadPart[] = []
   for (const id of idsBelow(storage, StorageKey.parts(sessionId, messageId), StoreId.PartSchema)) {
     await pause()
     const key = StorageKey.part(sessionId, messageId, id)
     const read = getParsedStorageItem(key, SessionMessageRelaxedPart.Schema, storage)
-    if (skipsDamaged && isDamaged(read)) continue
-    const stored = need(key, read)
+    if (skipsDamaged && isDamaged(read)) {
+      missing.parts++
+      continue
+    }
+    const value = need(key, read)
+    const stored = skipsDamaged ? withOwnPlace(value, { id, messageId, sessionId }) : value
+    const part = SessionMessagePart.RecordSchema.safeParse(inRecord(stored))
+    if (!part.success) throw new Unreadable(`${key}: ${z.prettifyError(part.error)}`)
     taken.add(key)
-    parts.push({ part: SessionMessagePart.coerce(inRecord(stored)), stored })
+    parts.push({ part: part.data, stored })
   }
   return parts
 }

@@ -153,12 +153,13 @@ function sessionRow(session: FoldedSession): Record<string, unknown> {
 }
 
 /**
- * Removes fields that mean nothing on their own: who marked a session as unread that has been read since, and the room for a reset that
- * never happened.
+ * Removes what means nothing on its own: who marked a session as unread that has been read since, the room for a reset that never happened,
+ * and a last change before the session began, which a clock that was set back can leave.
  */
 function wholeRow({ rolledOverUnderUsableTokens, unreadByUser, ...row }: ChatDbSession): Record<string, unknown> {
   return {
     ...row,
+    updatedAt: row.updatedAt < row.createdAt ? row.createdAt : row.updatedAt,
     ...(row.unreadAt && unreadByUser && { unreadByUser }),
     ...(row.rolledOverAfterMessageId && { rolledOverUnderUsableTokens }),
   }

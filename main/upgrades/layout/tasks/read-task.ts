@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
-import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isUntitledChatSessionTitle } from '@tesselwick/workspace/lib/chats/session-titles.ts'
 import { entryExists } from '../../entries.ts'
+import { firstWords } from '../../old-chat-store/mended-rows.ts'
 import { readChatDb, type ChatDbSession, type ReadMessage } from '../../old-chat-store/read.ts'
 import { DB_FILE_SUFFIXES } from '../../old-names.ts'
 import type { Mover } from '../moving.ts'
@@ -39,7 +39,8 @@ export async function readTaskConversation(store: string, mover: Mover): Promise
     const session = own.at(0)?.session
     if (!session) return { messages: sorted }
     const title =
-      own.map((each) => each.session.title.trim()).find((each) => each && !isUntitledChatSessionTitle(each)) ?? firstWords(sorted)
+      own.map((each) => each.session.title.trim()).find((each) => each && !isUntitledChatSessionTitle(each)) ??
+      firstWords(own.flatMap((each) => each.messages))
     return { messages: sorted, session: { ...session, title: title || session.title } }
   } catch (error) {
     if (MAY_PASS.test(String(error))) throw error
@@ -57,11 +58,4 @@ function taskMessage({ message: { id, metadata, role }, parts }: ReadMessage): T
   const texts = parts.flatMap(({ part }) => (part.type === 'text' && part.text.trim() ? [{ id: part.metadata.id, text: part.text }] : []))
   const files = parts.flatMap(({ part }) => (part.type === 'data-attachments' ? part.data.files : []))
   return texts.length || files.length ? { id, role, createdAt: metadata.createdAt, metadata, texts, files } : undefined
-}
-
-const TITLE_LENGTH = 60
-
-function firstWords(messages: readonly TaskMessage[]): string {
-  const said = messages.find(({ role, texts }) => role === 'user' && texts.length)?.texts[0].text ?? ''
-  return startOfText(said.replace(/\s+/g, ' ').trim(), TITLE_LENGTH)
 }

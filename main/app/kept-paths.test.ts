@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import type { DraftsSnapshot } from '../../src/shared/drafts.ts'
 import { APP_TABS_KEY, FOLDER_LOOKS_KEY, memberKey, WINDOW_TABS_KEY } from '../../src/shared/kept-files.ts'
@@ -138,7 +139,7 @@ test('what is kept under a path follows its file', async () => {
   beginRun({ kind: 'placed', workspace: workspace as OpenedWorkspace })
   const ends = [followKeptPaths(), watchDrafts((snapshot) => void ({ drafts } = snapshot)), keptState.releaseKeptState]
   onTestFinished(() => ends.forEach((end) => end()))
-  openDrafts()
+  openDrafts(newDeviceId())
   for (const [what, move, now] of MOVES) {
     disk.write(disk.file, 'text')
     for (const store of Object.values(STORES)) await store.keep(disk.file)

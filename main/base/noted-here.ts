@@ -9,4 +9,8 @@ import { getWorkspaceConfig } from './workspace-config.ts'
  * computer must rely on these notes.
  */
 export const notedHere = (name: string, device: string = thisDevice()): string =>
-  path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.noted, device, name)
+  notedIn(getWorkspaceConfig().workspaceMachineDir, device, name)
+
+/** Returns the same place before the workspace is configured. */
+export const notedIn = (machineDir: string, device: string, name: string): string =>
+  path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.noted, device, name)

@@ -7,7 +7,7 @@ import { nameVariants } from '@tesselwick/shared/name-variants.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { withReserveSync } from '@tesselwick/workspace/lib/files/reserve.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DraftPath } from '../../src/shared/drafts.ts'
 import { contextEntryOf } from './context-lines.ts'
 import { DRAFT_FILE_NAME, isDraftFileName, readDraftFile, writeDraftFile, type DraftFile } from './draft-file.ts'
@@ -17,13 +17,21 @@ import { DRAFT_FILE_NAME, isDraftFileName, readDraftFile, writeDraftFile, type D
 
 export type FoundDraftFile = { dir: string; file: string }
 
-export function draftFilesIn(root: string): FoundDraftFile[] {
+export const draftFilesIn = (root: string): FoundDraftFile[] =>
+  foldersIn(root).flatMap((dir) => draftNamesIn(dir).map((file) => ({ dir, file: path.join(dir, file) })))
+
+/** Returns the folders that hold files but no draft file. It may still be on its way, or was deleted. */
+export const loneFoldersIn = (root: string): string[] =>
+  foldersIn(root).filter((dir) => {
+    const names = entriesOf(dir).map(({ name }) => name)
+    // Early betas kept their record of a draft in such a folder.
+    return !names.some(isDraftFileName) && !names.includes(PRIVATE_FOLDER_NAME) && itemsIn(dir).length > 0
+  })
+
+function foldersIn(root: string): string[] {
   const { draftsDir } = workspaceLayout(root)
   const folders = entriesOf(draftsDir).filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-  return folders.flatMap(({ name }) => {
-    const dir = path.join(draftsDir, name)
-    return draftNamesIn(dir).map((file) => ({ dir, file: path.join(dir, file) }))
-  })
+  return folders.map(({ name }) => path.join(draftsDir, name))
 }
 
 type NewFolder = {
@@ -65,22 +73,24 @@ export function ownsDraftFolder(dir: string, id: string): boolean {
  * Returns the id for a draft that a sync service put beside another one with the same id, because both were changed at the same time. It is
  * the same on every computer.
  */
-export const idOfCopy = (id: string, fileName: string): string =>
-  createHash('sha256')
-    .update(JSON.stringify([id, fileName.normalize()]))
-    .digest('hex')
-    .slice(0, 26)
+export const idOfCopy = (id: string, fileName: string): string => madeId(id, fileName.normalize())
+
+/** Returns the id for the draft of a folder without a draft file, which is the same on every computer. */
+export const idOfFolder = (dir: string): string => madeId(path.basename(dir).normalize())
+
+const madeId = (...parts: string[]) => createHash('sha256').update(JSON.stringify(parts)).digest('hex').slice(0, 26)
 
 /** Returns the files in a draft's folder that are sent with it. */
 export function draftFolderItems(dir: string, draft: Pick<DraftFile, 'id' | 'context'>, root: string): DraftPath[] {
-  if (ownsDraftFolder(dir, draft.id))
-    return entriesOf(dir).flatMap(({ name }) => {
-      // Names that start like this belong to programs' temporary files.
-      const isItem = !isDraftFileName(name) && !isFileManagerRecord(name) && !name.startsWith('.~')
-      return isItem ? itemAt(path.join(dir, name)) : []
-    })
-  return namedIn(dir, draft, root).flatMap(itemAt)
+  return ownsDraftFolder(dir, draft.id) ? itemsIn(dir) : namedIn(dir, draft, root).flatMap(itemAt)
 }
+
+const itemsIn = (dir: string): DraftPath[] =>
+  entriesOf(dir).flatMap(({ name }) => {
+    // Names that start like this belong to programs' temporary files.
+    const isItem = !isDraftFileName(name) && !isFileManagerRecord(name) && !name.startsWith('.~')
+    return isItem ? itemAt(path.join(dir, name)) : []
+  })
 
 /** Returns the real path of an item directly inside a draft's folder, or nothing for anything else. */
 export function draftFolderItemAt(dir: string, target: string): string | undefined {

@@ -28,6 +28,11 @@ const DraftSchema = z.object({
   sendOn: z.string().optional(),
   /** A link from another browser or program wrote the words. */
   isFromLink: z.boolean().optional(),
+  /**
+   * Another computer or program began the draft, or has changed its file. Windows over there may hold something that belongs to it, so it
+   * isn't deleted for being empty.
+   */
+  isFromElsewhere: z.boolean().optional(),
   projectId: z.string().optional(),
   /** A suggested project isn't stored on disk. */
   projectSource: z.enum(['chosen', 'suggested']).optional(),

@@ -66,6 +66,7 @@ export function withFolderOf(held: Draft, read: Draft): Draft {
   return {
     ...rest,
     folder: read.folder,
+    ...(read.isFromElsewhere && { isFromElsewhere: true }),
     ...(left.length > 0 && { attached: left }),
     ...(read.inFolder && { inFolder: read.inFolder }),
   }

@@ -12,6 +12,8 @@ export type Found = FoundDraftFile & {
   form: DraftFile
   /** Whether the file doesn't contain the draft's id yet. */
   hasNewId: boolean
+  /** There is no such file yet, only a folder with what goes along. */
+  isLone?: true
 }
 /** The stamp of the file and its folder is missing if they may change again within the clock's resolution. */
 type Looked = Found & { stamp?: string }

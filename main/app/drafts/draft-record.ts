@@ -6,7 +6,14 @@ import { haveSameWords, isSentAs, type SentWords } from '../../draft-files/sent-
 import { withFolderOf } from './draft-forms.ts'
 
 /** What is on the disk for a draft, as last written or read. The texts show whether either side has changed since. */
-export type OnDisk = { dir: string; file: string; folder: string; text: string }
+export type OnDisk = {
+  dir: string
+  file: string
+  folder: string
+  text: string
+  /** The draft has no file of its own yet. Any that appears in its folder takes its place. */
+  isLone?: true
+}
 
 /** All that the main process knows of one draft. It stays after the draft is gone, because a sync service may bring back the file. */
 export type DraftRecord = {

@@ -21,13 +21,15 @@ import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layou
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
+import { createDraftNotes, type DraftNotes } from './draft-notes.ts'
 import { createDraftStore } from './draft-store.ts'
 
+const LONE_AFTER_MS = 200
 const chat = ChatIdSchema.parse('2026-10-14-plans-x1')
 const draft = (id: string, words = ''): Draft => ({ id, words, createdAt: 0, updatedAt: 0 })
 const update = (id: string, words: string, at = Date.now()): DraftOp => ({ type: 'update', id, set: { words }, at })
 
-async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-'))) {
+async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), notes?: DraftNotes) {
   mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
   const trashed: string[] = []
   const store = createDraftStore({
@@ -40,6 +42,8 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-'))) 
     onChange: () => {},
     logger: silentLogger,
     retryAfterMs: 50,
+    loneAfterMs: LONE_AFTER_MS,
+    notes,
   })
   await store.load()
   let seq = 0
@@ -413,4 +417,80 @@ test('on a full disk, words are saved and pictures wait for room', { tags: 'as-r
   await vi.waitFor(() => expect(readFileSync(file).equals(Buffer.concat([picture, picture]))).toBe(true))
   expect(store.hasUnsaved()).toBe(false)
   expect((await open(rootDir)).held('a')?.inFolder).toEqual([{ kind: 'file', path: file }])
+})
+
+test('a draft stays this computer’s own until anybody else changes its file, even while the app is closed', async () => {
+  const { rootDir, apply, fileOf, store } = await open()
+  const notesOf = (computer: string) => createDraftNotes(path.join(rootDir, computer))
+  const openAt = async (computer: string) => {
+    const opened = await open(rootDir, notesOf(computer))
+    return { ...opened, isForeign: (id: string) => opened.held(id)?.isFromElsewhere ?? false }
+  }
+  apply({ type: 'create', draft: draft('old', 'From before') })
+  const ours = await openAt('ours')
+  ours.apply({ type: 'create', draft: draft('new', 'Ours') }, { type: 'create', draft: draft('shared', 'Ours too') })
+  ours.apply(update('new', ''), update('shared', ''))
+  await ours.store.reconcile()
+  const again = await openAt('ours')
+  expect(['old', 'new', 'shared'].map(again.isForeign)).toEqual([true, false, false])
+
+  const theirs = await openAt('theirs')
+  expect(['old', 'new', 'shared'].map(theirs.isForeign)).toEqual([true, true, true])
+  theirs.apply(update('shared', 'x'), update('shared', '', 5))
+  const later = await openAt('ours')
+  expect(['new', 'shared'].map(later.isForeign)).toEqual([false, true])
+  // Changing it back doesn't bring back what only the other computer knows.
+  later.apply(update('shared', 'y'))
+  await later.store.reconcile()
+  expect((await openAt('ours')).isForeign('shared')).toBe(true)
+
+  appendFileSync(later.fileOf('new'), 'By hand')
+  await later.store.reconcile()
+  expect(later.isForeign('new')).toBe(true)
+  expect([fileOf('old'), store.hasUnsaved()]).toEqual([later.fileOf('old'), false])
+})
+
+test('files that came without their draft file are shown as a draft, until the file comes', async () => {
+  const { apply, draftsDir, held, rootDir, store } = await open()
+  const put = (folder: string, ...names: string[]) => {
+    mkdirSync(path.join(draftsDir, folder), { recursive: true })
+    for (const name of names) writeFileSync(path.join(draftsDir, folder, name), 'text')
+    return path.join(draftsDir, folder)
+  }
+  const photos = put('2026-10-14', 'photo.jpg')
+  put('empty')
+  put('records', '.DS_Store', '.~photo.jpg.tmp')
+  mkdirSync(path.join(put('beta', 'photo.jpg'), '.tesselwick'))
+  await store.reconcile()
+  expect(store.snapshot().drafts).toEqual([])
+  await vi.waitUntil(() => store.snapshot().drafts.length > 0)
+  const [shown] = store.snapshot().drafts
+  expect(shown).toMatchObject({ attached: [{ kind: 'file', path: path.join(photos, 'photo.jpg') }], words: '' })
+  expect(readdirSync(photos)).toEqual(['photo.jpg'])
+
+  // The same at another computer, where somebody writes on.
+  const other = await open(rootDir)
+  expect(other.store.snapshot().drafts).toEqual([shown])
+  other.apply(update(shown.id, 'Look'))
+  await store.reconcile()
+  expect([readdirSync(photos), held(shown.id)?.words]).toEqual([['DRAFT.md', 'photo.jpg'], 'Look'])
+
+  put('2026-10-15', 'plan.md')
+  await store.reconcile()
+  await vi.waitUntil(() => store.snapshot().drafts.length > 1)
+  writeFileSync(path.join(draftsDir, '2026-10-15', 'DRAFT.md'), '---\nid: "phone"\n---\n\nThe plan\n')
+  await store.reconcile()
+  expect(store.snapshot().drafts.map(({ id, words }) => [id, words])).toEqual([[shown.id, 'Look'], ['phone', 'The plan']]) // prettier-ignore
+  apply({ type: 'remove', id: 'phone' })
+})
+
+test('a draft that is being taken away does not come back without its words', async () => {
+  const { apply, draftsDir, folderOf, store, trashed } = await open()
+  apply({ type: 'create', draft: draft('d', 'Bye') })
+  writeFileSync(path.join(folderOf('d'), 'a.jpg'), 'a')
+  await store.reconcile()
+  apply({ type: 'remove', id: 'd' })
+  await store.reconcile()
+  await vi.waitUntil(() => !readdirSync(draftsDir).length)
+  expect([trashed, store.snapshot().drafts]).toEqual([['a.jpg'], []])
 })

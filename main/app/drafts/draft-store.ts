@@ -21,6 +21,7 @@ import { draftFolderItemAt, draftFolderItems, makeDraftFolder, pastedIntoOthers 
 import { haveSameWords } from '../../draft-files/sent-words.ts'
 import { moveDraftToTrash, throwDraftAway } from '../../draft-files/throw-away.ts'
 import { draftFileOf, draftOf, isEmptyDraft } from './draft-forms.ts'
+import type { DraftNotes } from './draft-notes.ts'
 import { createDraftReader, type Found } from './draft-reader.ts'
 import {
   afterOp,
@@ -37,6 +38,7 @@ import {
   type OnDisk,
 } from './draft-record.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
+import { draftOfLoneFolder, followLoneFolders } from './lone-folders.ts'
 import { createPastedData } from './pasted-data.ts'
 
 type DraftStoreOptions = {
@@ -47,8 +49,12 @@ type DraftStoreOptions = {
   moveToTrash: (path: string) => Promise<void>
   onChange: (snapshot: DraftsSnapshot) => void
   logger: Pick<Logger, 'error'>
+  /** Without them, every draft counts as this computer's own. */
+  notes?: DraftNotes
   /** After this time, a draft that couldn't be written is tried again, even without another change. */
   retryAfterMs?: number
+  /** How long a sync service may take to bring the draft file to its other files. Then they are shown without it. */
+  loneAfterMs?: number
   /** Called with the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
@@ -56,15 +62,20 @@ type DraftStoreOptions = {
 export type DraftStore = ReturnType<typeof createDraftStore>
 
 const RETRY_AFTER_MS = 5000
+const LONE_AFTER_MS = 60_000
 
 /**
  * The drafts of a workspace. When `apply` returns, a window's batch has been written to the files. File managers, sync services and other
  * devices change the same files, and `reconcile` reads their changes.
  */
 export function createDraftStore(options: DraftStoreOptions) {
-  const { rootDir, timeZone, moveToTrash, onChange, logger, retryAfterMs = RETRY_AFTER_MS, keepProjectId = () => {} } = options
+  const { rootDir, timeZone, moveToTrash, onChange, logger, notes, keepProjectId = () => {} } = options
+  const { loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
   const records = new Map<string, DraftRecord>()
   const reader = createDraftReader(rootDir, (file) => logger.error(`${file} is damaged or no draft`))
+  const loneFolders = followLoneFolders(rootDir)
+  /** Folders that are being taken away. Their draft files go first. */
+  const leaving = new Set<string>()
   const pasted = createPastedData()
   let acks: Acks = {}
   let areAllHere = false
@@ -74,6 +85,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   let retry: NodeJS.Timeout | undefined
   let reading: Promise<void> | undefined
   let isReadingAgain = false
+  let nextLook: NodeJS.Timeout | undefined
 
   const recordOf = (id: string) => records.get(id) ?? newRecord(id)
   const shown = () => Array.from(records.values()).flatMap((record) => record.shown ?? [])
@@ -97,21 +109,25 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   // Reading
 
-  function takeIn({ dir, file, form, hasNewId }: Found) {
+  function takeIn({ dir, file, form, hasNewId, isLone }: Found) {
     // Write the id first, so that the folder is known to belong to this draft.
     if (hasNewId) writeId(file, form)
     const items = itemsOf(dir, form)
-    const read = {
-      draft: draftOf({ dir, form, items }, rootDir),
-      onDisk: { dir, file, folder: folderKeyOf(items), text: textOf(form) },
-    }
     const record = recordOf(form.id)
+    const text = isLone ? '' : textOf(form)
+    const read = {
+      draft: { ...draftOf({ dir, form, items }, rootDir), ...(isFromElsewhere(record, text) && { isFromElsewhere: true }) },
+      onDisk: { dir, file, folder: folderKeyOf(items), text, ...(isLone && { isLone }) },
+    }
     put(afterReading(record, read))
     if (record.shown && textAfterReading(record, read) === 'both') keepApart(record.shown)
   }
 
-  const isFoundSent = (record: DraftRecord, { dir, form }: Found) =>
-    record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: itemsOf(dir, form) }, rootDir))
+  const isFromElsewhere = ({ id, onDisk: known, shown: held }: DraftRecord, text: string) =>
+    known && held ? held.isFromElsewhere || known.text !== text : notes && !notes.isOwn(id, text)
+
+  const isFoundSent = (record: DraftRecord, { dir, form, isLone }: Found) =>
+    !isLone && record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: itemsOf(dir, form) }, rootDir))
 
   function itemsOf(dir: string, form: DraftFile): DraftPath[] {
     const there = draftFolderItems(dir, form, rootDir)
@@ -139,6 +155,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   async function readFolder() {
     const begun = changes
     const found = await reader.all()
+    for (const each of readLone()) found.set(each.form.id, [each])
     const read = new Set(Array.from(found.values()).flatMap((files) => files.map(({ file }) => file)))
     // A batch has changed the draft since this was read. The next reading will see the new files.
     const isOutdated = (id: string) => recordOf(id).touchedIn > begun
@@ -155,13 +172,36 @@ export function createDraftStore(options: DraftStoreOptions) {
     for (const record of isDiskThere() ? Array.from(records.values()) : []) {
       const { id, isUnwritten, onDisk } = record
       // Keep drafts that couldn't be written, because their words exist nowhere else.
-      if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || isThere(onDisk.file)) continue
+      if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || (isThere(onDisk.file) && !onDisk.isLone)) continue
       put(withoutDraft(record))
     }
     for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten && !isOutdated(id)) write(id)
-    if (areAllHere) return tellNews()
+    if (!areAllHere) hasNews = true
     areAllHere = true
-    tell()
+    tellNews()
+    await noteOwn()
+  }
+
+  /** Returns the drafts of folders whose draft files haven't arrived in time. */
+  function readLone(): Found[] {
+    const folders = loneFolders().filter(({ dir }) => !leaving.has(dir))
+    const late = folders.filter(({ since }) => Date.now() - since >= loneAfterMs)
+    // Time alone changes the others.
+    if (late.length < folders.length) nextLook ??= setTimeout(lookAgain, Math.min(retryAfterMs, loneAfterMs)).unref()
+    return late.map(draftOfLoneFolder)
+  }
+  function lookAgain() {
+    nextLook = undefined
+    reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
+  }
+
+  /** Lets the next run tell which drafts only this computer has written. */
+  async function noteOwn() {
+    if (!isDiskThere()) return
+    const own = Array.from(records.values()).flatMap(({ id, onDisk, shown: draft }): [string, string][] =>
+      onDisk && draft && !draft.isFromElsewhere ? [[id, onDisk.text]] : [],
+    )
+    await notes?.keepOwn(new Map(own)).catch((error: unknown) => logger.error('Could not note which drafts began here', error))
   }
 
   /** Whether a draft's files are unchanged since they were last read, as they mostly are. */
@@ -333,7 +373,8 @@ export function createDraftStore(options: DraftStoreOptions) {
     const text = textOf(form)
     if (text !== known.text) writeDraftFile(known.file, form)
     keepProjectId(form.project)
-    const onDisk = { ...known, text }
+    const { isLone: _written, ...place } = known
+    const onDisk = { ...place, text }
     put({ ...recordOf(draft.id), onDisk })
     return onDisk
   }
@@ -365,14 +406,26 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   const throwAway = ({ dir, file, form }: Omit<Found, 'hasNewId'>) =>
-    throwDraftAway({
+    untilGone(
       dir,
-      draft: form,
-      file,
-      moveToTrash,
-      onLeft: (_place, error) => logger.error(`Could not take away draft ${form.id}`, error),
-      root: rootDir,
-    })
+      throwDraftAway({
+        dir,
+        draft: form,
+        file,
+        moveToTrash,
+        onLeft: (_place, error) => logger.error(`Could not take away draft ${form.id}`, error),
+        root: rootDir,
+      }),
+    )
+
+  async function untilGone(dir: string, going: Promise<void>) {
+    leaving.add(dir)
+    try {
+      await going
+    } finally {
+      leaving.delete(dir)
+    }
+  }
 
   /** A sync service brought back a sent draft. Reads it again, because it may have changed since. */
   async function takeAwaySent(found: Found) {
@@ -396,7 +449,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (!draft) return
     for (const { dir, file, form } of known ? [asFound(draft, known), ...copiesOf(before, draft)] : []) {
       // A copy in the same folder has already gone along.
-      if (isThere(file)) await moveDraftToTrash({ dir, draft: form, file, moveToTrash: putAway, root: rootDir })
+      if (isThere(file)) await untilGone(dir, moveDraftToTrash({ dir, draft: form, file, moveToTrash: putAway, root: rootDir }))
     }
     const record = recordOf(id)
     if (record.touchedIn === touchedIn) {

@@ -4,13 +4,16 @@ import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { DraftBatchSchema, NO_DRAFTS, NO_TRASH, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
+import { notedIn } from '../../base/noted-here.ts'
 import { getDesktop } from '../desktop.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { getResolvedWorkspace } from '../workspaces/run.ts'
+import { createDraftNotes } from './draft-notes.ts'
 import { createDraftStore, type DraftStore } from './draft-store.ts'
 
 const logger = appLogger.scope('drafts')
@@ -26,15 +29,16 @@ let lastSeq = 0
 const listeners = new Set<(snapshot: DraftsSnapshot) => void>()
 
 /** Opens the workspace's drafts. Later calls do nothing. Windows get the drafts once the folder has been read. */
-export function openDrafts(): void {
+export function openDrafts(device: DeviceId): void {
   if (store) return
-  const rootDir = getResolvedWorkspace().path
+  const { machineDir, path: rootDir } = getResolvedWorkspace()
   const opened = createDraftStore({
     rootDir,
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     moveToTrash,
     onChange: tell,
     logger,
+    notes: createDraftNotes(notedIn(machineDir, device, 'drafts.json')),
   })
   store = opened
   const read = () => opened.reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))

@@ -117,7 +117,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
       void askMacRegion()
       stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }))
-      timeBootStepSync('openDrafts', openDrafts)
+      timeBootStepSync('openDrafts', () => openDrafts(deviceId))
       timeBootStepSync('startBrowserExtensions', () => services.startBrowserExtensions?.())
       timeBootStepSync('startDeviceStatus', () => {
         const ended = new AbortController()

@@ -53,7 +53,7 @@ import { draftGroupOf } from '../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, areDraftsHereAtom, draftsAtom } from '../../common/base/drafts.ts'
 import { captureException } from '../../common/base/capture.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
-import { isLeftEmpty } from '../../features/chat/drafts/holds-something.ts'
+import { mayDrop } from '../../features/chat/drafts/holds-something.ts'
 import { openDrafts } from '../../features/chat/drafts/open-drafts.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
 
@@ -185,7 +185,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   )
 }
 
-/** In the first window of a launch, deletes drafts that nothing refers to, with their tabs. */
+/** In the first window of a launch, deletes this computer's drafts that nothing refers to, with their tabs. */
 function useLaunchSweep(): void {
   const store = useStore()
   const { dropGroup } = useWindowTabActions()
@@ -194,7 +194,7 @@ function useLaunchSweep(): void {
     async function sweep() {
       if (!(await rpcClient.window.takeLaunchSweep.call())) return
       const open = openDrafts(store)
-      const left = store.get(draftsAtom).filter((draft) => draft.chatId === undefined && !open.has(draft.id) && isLeftEmpty(store, draft))
+      const left = store.get(draftsAtom).filter((draft) => draft.chatId === undefined && !open.has(draft.id) && mayDrop(store, draft))
       for (const { id } of left) dropGroup(draftGroupOf(id))
       await store.set(
         applyDraftOpsAtom,

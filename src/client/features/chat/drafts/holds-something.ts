@@ -20,6 +20,9 @@ const hasAsks = (store: Store, id: string) => store.get(stagedAsksAtom).some((as
 export const holdsMore = (store: Store, { context, id }: Draft): boolean =>
   (context?.some((line) => !('path' in line)) ?? false) || hasAsks(store, id) || tabsOf(store, id).length > 0
 
+/** Whether a draft can be deleted because it is empty. Only the windows of the computer that began it know all that belongs to it. */
+export const mayDrop = (store: Store, draft: Draft): boolean => !draft.isFromElsewhere && isLeftEmpty(store, draft)
+
 /** Whether a draft contains nothing that the person added. Also checks its box, whose content may not have been saved yet. */
 export function isLeftEmpty(store: Store, draft: Draft): boolean {
   const { attached = [], context = [], id, inFolder = [], sendingTo } = draft

@@ -8,7 +8,7 @@ import { keptInOtherWindows } from '../../../common/base/kept-state.ts'
 import { appTabsAtom } from '../../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { composeAtom, floatingDrafts } from '../../../common/tabs/compose-state.ts'
 import { freshTabsModel, historyOf, readTabsModel } from '../../../common/tabs/model/strip-model.ts'
-import { isLeftEmpty } from './holds-something.ts'
+import { mayDrop } from './holds-something.ts'
 
 type Tab = Parameters<typeof historyOf>[0]
 
@@ -42,6 +42,6 @@ export function useDropWithTabs(deleteDraft: (id: string) => Promise<void>): voi
     if (!left.size) return
     const open = openDrafts(store)
     for (const draft of store.get(draftsAtom))
-      if (left.has(draft.id) && !open.has(draft.id) && isLeftEmpty(store, draft)) deleteDraft(draft.id).catch(captureException)
+      if (left.has(draft.id) && !open.has(draft.id) && mayDrop(store, draft)) deleteDraft(draft.id).catch(captureException)
   }, [closed, deleteDraft, store])
 }

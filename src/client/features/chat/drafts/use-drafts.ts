@@ -22,7 +22,7 @@ import { draftSnapshotsAtom } from '../new-chat/boxes.ts'
 import { useWindowTabActions } from '../../../common/tabs/window-tabs/use-window-tabs.ts'
 import type { WindowTabs } from '../../../common/tabs/window-tabs/window-tabs.ts'
 import { discardedAtom } from './discarded.ts'
-import { isLeftEmpty } from './holds-something.ts'
+import { isLeftEmpty, mayDrop } from './holds-something.ts'
 
 /** How much of a draft's words names it in a question. */
 const NAME_LENGTH = 60
@@ -84,8 +84,9 @@ function createDraftActions({ store, strip, windowTabs }: Services) {
     /** Closes a draft's small window. If it has any content, even text still being dictated, the draft is kept. */
     putAway: (id: string, { isDictating = false } = {}): void => {
       const draft = draftOf(id)
-      if (!isDictating && (!draft || isLeftEmpty(store, draft))) return void deleteDraft(id).catch(captureException)
+      if (!isDictating && (!draft || mayDrop(store, draft))) return void deleteDraft(id).catch(captureException)
       closeWindow(draftGroupOf(id))
+      if (!isDictating && draft && isLeftEmpty(store, draft)) return
       const view = () => {
         store.set(chatFiltersAtom, { ...NO_FILTERS, place: 'drafts' })
         showInbox({ store, strip })

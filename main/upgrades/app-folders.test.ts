@@ -1,7 +1,7 @@
-import { symlinkSync } from 'node:fs'
+import { readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { AppManifest } from '../../src/shared/apps/manifest.ts'
 import { manifestHash } from '../apps/records/app-record.ts'
 import { appsStore } from '../apps/records/apps-store.ts'
@@ -70,6 +70,43 @@ test('other files of the person next to an app stay in their folder', async () =
   const { apps, texts } = await taken(files)
   expect(Object.keys(apps).toSorted()).toEqual(['app/budget', 'app/linear', 'app/shop'])
   expect(texts).toEqual({ ...own, 'Apps/shop/receipt.txt': 'mine' })
+})
+
+test('of two folders with the same id the newer is taken, and the guide of the other stays where it is', async () => {
+  const app = (guide: string) => `---\nid: shop\n---\n${guide}\n`
+  const { at, given, texts } = oldFiles({
+    'Apps/A/APP.md': app('Old'),
+    'Apps/A/icon.txt': 'mine',
+    'Apps/B/APP.md': app('New'),
+    'Apps/C/APP.md': app('New'),
+    'Apps/D/APP.md': app('Older'),
+  })
+  for (const [day, name] of ['D', 'A', 'C', 'B'].entries()) utimesSync(at(`Apps/${name}/APP.md`), day + 1, day + 1)
+  const launch = () => moveAppFoldersToStore({ ...given, connections: { get: () => undefined, set: () => {} } })
+  await launch()
+  await launch()
+  const store = await appsStore({ device: DeviceIdSchema.parse(given.deviceId), devicesDir: workspaceLayout(given.rootDir).devicesDir })
+  onTestFinished(() => store.close())
+  expect(Array.from(store.entries('app/'))).toEqual([['app/shop', { guide: 'New', name: 'B', setup: {} }]])
+  expect(texts()).toEqual({
+    'Apps/A/APP (older).md': app('Old'),
+    'Apps/A/icon.txt': 'mine',
+    'Apps/D/APP (older).md': app('Older'),
+  })
+})
+
+test('a guide in UTF-16 keeps its letters, and one in an encoding that can’t be told stays untouched and is named', async () => {
+  const { at, given } = oldFiles({ 'Apps/Piano/APP.md': '', 'Apps/Shop/APP.md': '' })
+  const app = (id: string) => `---\nid: ${id}\n---\nÜbe täglich`
+  const unclear = Buffer.from(app('shop'), 'latin1')
+  writeFileSync(at('Apps/Piano/APP.md'), `\uFEFF${app('piano')}`, 'utf16le')
+  writeFileSync(at('Apps/Shop/APP.md'), unclear)
+  const { left } = await moveAppFoldersToStore({ ...given, connections: { get: () => undefined, set: () => {} } })
+  expect(left).toEqual([{ where: at('Apps/Shop'), reason: expect.stringContaining('isn’t saved as UTF-8') }])
+  expect(readFileSync(at('Apps/Shop/APP.md')).equals(unclear)).toBe(true)
+  const store = await appsStore({ device: DeviceIdSchema.parse(given.deviceId), devicesDir: workspaceLayout(given.rootDir).devicesDir })
+  onTestFinished(() => store.close())
+  expect(Array.from(store.entries('app/'))).toMatchObject([['app/piano', { guide: 'Übe täglich' }]])
 })
 
 test('the folder goes to the Trash as a whole, so that a killed launch never leaves half of it', async () => {

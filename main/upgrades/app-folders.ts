@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -18,7 +18,7 @@ import { appFileOf, appIconKey, appKey, APP_PREFIX, manifestHash, StoredAppSchem
 import { appsStore } from '../apps/records/apps-store.ts'
 import { unusedAppName } from '../apps/records/write-apps.ts'
 import type { AppsConfig } from '../base/apps-config.ts'
-import { readDirs, readEntries, readFiles } from './entries.ts'
+import { freeEntryName, readDirs, readEntries, readFiles } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { APP_FILE_NAME, APPS_FOLDER_NAME, GUIDE_FILE_NAME, MANIFEST_FILE_NAME } from './old-names.ts'
 import { textIn } from './read-now.ts'
@@ -44,6 +44,8 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
   for (const dir of folders) {
     /** The files of each imported app, by its folder. */
     const taken = new Map<string, readonly string[]>()
+    const newest = new Map<string, { app: AppFolder; place: string }>()
+    const older: { app: AppFolder; place: string }[] = []
     let isLeft = false
     const leave = (where: string, error: unknown) => {
       isLeft = true
@@ -58,6 +60,22 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
         if (app.approvedAs !== undefined && app.hash) restampConnection({ connections, now: app.hash, slug: app.slug, was: app.approvedAs })
         report.done.push(`took in ${place} as ${app.slug}`)
         taken.set(folder, app.files)
+        // The store keeps the newest of several apps with the same id.
+        const [now, before] = [{ app, place }, newest.get(app.slug)]
+        const isNewer = !before || app.at >= before.app.at
+        if (isNewer) newest.set(app.slug, now)
+        if (before) older.push(isNewer ? before : now)
+      } catch (error) {
+        leave(place, error)
+      }
+    }
+    // Do this while the newer ones are still there, or an interrupted launch would leave an older one that looks like the only one.
+    for (const { app, place } of dir === shown ? older : []) {
+      const guide = newest.get(app.slug)?.app.guide
+      if (!app.guide || (guide && app.guide.bytes.equals(guide.bytes))) continue
+      taken.delete(path.basename(place))
+      try {
+        report.done.push(`kept the older guide of ${app.slug} as ${await keepOlderGuide(place, app.files, trash)}`)
       } catch (error) {
         leave(place, error)
       }
@@ -88,8 +106,24 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
   return report
 }
 
+/** The name for the guide of an app whose id a newer one has too. No launch takes it for an app. */
+const OLDER_GUIDE = 'APP (older).md'
+
+/** Leaves only the guide of an app's files, and returns its new path. */
+async function keepOlderGuide(place: string, files: readonly string[], trash: AppFolders['trash']): Promise<string> {
+  const kept = path.join(place, freeEntryName(place, OLDER_GUIDE))
+  for (const name of files) {
+    if (name === APP_FILE_NAME || (name === GUIDE_FILE_NAME && !files.includes(APP_FILE_NAME))) renameSync(path.join(place, name), kept)
+    else await trash(path.join(place, name))
+  }
+  return kept
+}
+
 type AppFolder = {
   slug: string
+  /** When it was last changed. */
+  at: number
+  guide: { bytes: Buffer } | undefined
   ops: SyncedOp[]
   /**
    * The files from which the app was read, in the order in which they may be deleted. If a launch is interrupted, the next one then finds
@@ -125,6 +159,8 @@ function readAppFolder({ dir, folder, store }: { dir: string; folder: string; st
   const value = { guide: front.guide.trim(), name: folder.normalize('NFC'), setup }
   return {
     slug: id,
+    at,
+    guide: written,
     hash,
     ops: [{ t: 'set', key: appKey(id), value, at }, ...iconOps(icon, id, at)],
     files: [...(record ? [MANIFEST_FILE_NAME] : []), APP_FILE_NAME, ...(record ? guideIn(place) : []), ...(icon ? [icon.foundAs] : [])],
@@ -163,6 +199,8 @@ function readBetaApp(place: string, { at, hash, name, setup }: BetaRecord, store
   const value = { guide: read.app.guide, name: unusedAppName(name || folder, taken), setup: { ...others, ...manifest } }
   return {
     slug,
+    at,
+    guide: written,
     hash: manifestHash(manifest),
     ops: [{ t: 'set', key: appKey(slug), value, at }, ...iconOps(icon, slug, at)],
     files: [MANIFEST_FILE_NAME, ...guideIn(place), ...(icon ? [icon.foundAs] : [])],

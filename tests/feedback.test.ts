@@ -35,7 +35,8 @@ test('feedback that an agent offers is sent as the person saw it, and comes back
   )
   await window.reload()
   await window.getByRole('button', { name: 'Review and send…' }).click()
-  await window.getByRole('textbox', { name: 'What would you like to tell us?' }).fill('Please read price lists')
+  const note = window.getByRole('textbox', { name: 'What would you like to tell us?' })
+  await note.fill('Please read price lists')
   await window.getByRole('switch', { name: 'Send your activity' }).click()
   await window.getByRole('switch', { name: 'Send the chat' }).click()
   await window.getByRole('switch', { name: 'Send the chat' }).click()
@@ -61,7 +62,34 @@ test('feedback that an agent offers is sent as the person saw it, and comes back
     note: report.note,
     files: report.files?.map(({ path }) => ({ path })),
   })
+
+  // What the person puts aside is there again as they left it, and nothing is left of it once it is discarded.
+  await window.getByRole('button', { name: 'Send feedback', exact: true }).click()
+  await note.fill('The coach needs a lift')
+  await window.getByLabel('Images to add').setInputFiles({ name: 'coach.png', mimeType: 'image/png', buffer: PNG })
+  await window.getByRole('button', { name: 'Remove “coach.png”' }).waitFor()
+  await window.getByRole('button', { name: 'Finish later' }).click()
+  await expect.poll(() => window.evaluate(storedPictures)).toEqual([PNG.length])
+  await window.reload()
+  await window.getByRole('button', { name: 'The coach needs a lift' }).click()
+  expect(await window.getByText('didn’t finish sending').count()).toBe(0)
+  expect(await note.inputValue()).toBe('The coach needs a lift')
+  await window.getByRole('button', { name: 'Remove “coach.png”' }).waitFor()
+  await window.getByRole('button', { name: 'Discard feedback' }).click()
+  await expect.poll(() => window.evaluate(storedPictures)).toEqual([])
 }, 120_000)
+
+const PNG = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64')
+
+/** The sizes of all pictures in feedback that the page has stored. */
+async function storedPictures(): Promise<number[]> {
+  const sizes: number[] = []
+  const root = await navigator.storage.getDirectory()
+  for await (const draft of (await root.getDirectoryHandle('feedback')).values())
+    for await (const picture of (draft as FileSystemDirectoryHandle).values())
+      sizes.push((await (picture as FileSystemFileHandle).getFile()).size)
+  return sizes
+}
 
 const byPath = (one: { path: string }, other: { path: string }) => (one.path < other.path ? -1 : 1)
 

@@ -25,7 +25,7 @@ export const APP_TABS_KEY = 'app-tabs.v2'
 export const CLOSED_SITES_KEY = 'closed-sites.v1'
 /** The window's floating composers, in the window's own file. */
 export const COMPOSE_KEY = 'compose.v2'
-/** Feedback that an earlier launch didn't finish sending, in the window's own file. */
+/** Feedback that is being written or sent, in "layout", with one key for each: `<UNSENT_FEEDBACK_KEY>/<draft>`. */
 export const UNSENT_FEEDBACK_KEY = 'unsent-feedback.v1'
 /** Tab groups, with one key for each: `<WINDOW_TABS_KEY>/<group>`. */
 export const WINDOW_TABS_KEY = 'window-tabs.v1'

@@ -66,14 +66,17 @@ test('comments on files that could not be saved are known, so that a quit can as
   const setInWindow = (key: string, value: unknown) => kept.setKeptState('layout', key, value)
   setInWindow('width', 1)
   mkdirSync(fileOf('layout.json'))
-  expect(kept.hasUnsavedComments()).toBe(false)
+  expect(kept.hasUnsavedMembers(STAGED_ASKS_KEY)).toBe(false)
   setInWindow(comment, { instruction: 'Shorter' })
-  expect(kept.hasUnsavedComments()).toBe(true)
+  expect(kept.hasUnsavedMembers(STAGED_ASKS_KEY)).toBe(true)
   setInWindow(comment, undefined)
-  expect(kept.hasUnsavedComments()).toBe(false)
+  expect(kept.hasUnsavedMembers(STAGED_ASKS_KEY)).toBe(false)
   setInWindow(comment, { instruction: 'Shorter' })
   rmSync(fileOf('layout.json'), { recursive: true })
-  expect([kept.hasUnsavedComments(), read('layout.json')]).toEqual([false, { width: 1, [comment]: { instruction: 'Shorter' } }])
+  expect([kept.hasUnsavedMembers(STAGED_ASKS_KEY), read('layout.json')]).toEqual([
+    false,
+    { width: 1, [comment]: { instruction: 'Shorter' } },
+  ])
 })
 
 test('several quick changes are one write, and a key without a value is deleted', () => {

@@ -10,7 +10,6 @@ import {
   isKeptFile,
   memberKey,
   memberOfKey,
-  STAGED_ASKS_KEY,
   WINDOW_KEPT_FILE,
   WINDOW_KEPT_KEYS,
   WINDOW_TABS_KEY,
@@ -189,11 +188,10 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
   /** Writes recent changes. Call it before the app ends. */
   const flushKeptState = (): boolean => [shared, ...windowStores.values()].map((store) => store.flush()).every(Boolean)
 
-  /** Whether comments on files exist only in memory, because the disk didn't accept them. */
-  function hasUnsavedComments(): boolean {
+  /** Whether members of this key, such as comments on files, exist only in memory, because the disk didn't accept them. */
+  function hasUnsavedMembers(ofKey: string): boolean {
     shared.flush()
-    const isComment = (key: string) => memberOfKey(STAGED_ASKS_KEY, key) !== undefined && shared.get('layout', key) !== undefined
-    return shared.unsavedKeys('layout').some(isComment)
+    return shared.unsavedKeys('layout').some((key) => memberOfKey(ofKey, key) !== undefined && shared.get('layout', key) !== undefined)
   }
 
   /** Used before an upgrade rewrites the files, which windows may already have read. */
@@ -238,7 +236,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     keptTabGroupOf,
     onSharedChange,
     flushKeptState,
-    hasUnsavedComments,
+    hasUnsavedMembers,
     releaseKeptState,
     serveKeptState,
   }

@@ -1,4 +1,5 @@
 import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
+import { STAGED_ASKS_KEY, UNSENT_FEEDBACK_KEY } from '../../../src/shared/kept-files.ts'
 import { hasUnsavedDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 import { hasUnwrittenEdits } from '../unsaved-edits/unsaved-edits.ts'
@@ -8,7 +9,8 @@ export function unsavedWords({ kind }: EndingScope): AtStake[] {
   if (kind !== 'app') return []
   const unsaved = [
     hasUnsavedDrafts() && 'your drafts',
-    keptState.hasUnsavedComments() && 'your comments on files',
+    keptState.hasUnsavedMembers(STAGED_ASKS_KEY) && 'your comments on files',
+    keptState.hasUnsavedMembers(UNSENT_FEEDBACK_KEY) && 'your feedback',
     hasUnwrittenEdits() && 'open files',
   ]
   return unsaved.flatMap((name) => (name ? [{ kind: 'words', name, fate: 'lost' }] : []))

@@ -50,7 +50,7 @@ async function offer(already: number, given: readonly { capture?: Capture; file:
 
 const readCapture = async (capture: Capture): Promise<File> => new File([await readPicture(capture)], capture.name, { type: 'image/png' })
 
-function readDataUrl(file: File): Promise<string> {
+export function readDataUrl(file: File): Promise<string> {
   const reader = new FileReader()
   return new Promise((resolve, reject) => {
     reader.onload = () => resolve(reader.result as string)

@@ -16,7 +16,10 @@ const write = async (page: Page, note: string) => {
 }
 const send = (page: Page) => page.getByRole('button', { name: 'Send', exact: true }).click()
 const unsent = (page: Page) =>
-  page.evaluate((key) => Object.values((kept[key] ?? {}) as Record<string, { note: string }>).map(({ note }) => note), UNSENT_FEEDBACK_KEY)
+  page.evaluate(
+    (key) => Object.entries(kept).flatMap(([member, value]) => (member.startsWith(key) && value ? [(value as { note: string }).note] : [])),
+    UNSENT_FEEDBACK_KEY,
+  )
 const arrived = (page: Page) => page.evaluate(() => sent.map(({ items, note }) => [note, items.map(({ id }) => id)]))
 
 test('feedback sent before it could be seen is sent completely or not at all, and each of two is kept until it has arrived', async () => {
@@ -72,7 +75,8 @@ test('feedback sent before it could be seen is sent completely or not at all, an
   await page.getByRole('button', { name: 'Try again' }).click()
   await expect.poll(() => page.evaluate(() => 'One' in ends)).toBe(true)
   await end('One', true)
-  await expect.poll(() => unsent(page)).toEqual([])
+  // What is being written is kept as well.
+  await expect.poll(() => unsent(page)).toEqual(['Three'])
   await page.getByRole('button', { name: 'Three' }).waitFor()
   expect((await arrived(page)).slice(1)).toEqual([
     ['Two', ['diagnostics']],

@@ -14,7 +14,7 @@ import { ReportDialogContent } from './report-dialog-content.tsx'
 export function ReportDialog() {
   const [request, setRequest] = useAtom(reportDialogAtom)
   useWindowCommand('reportProblem', () => openReportDialog(feedbackReport({ surface: 'menu' })))
-  useEffect(restoreUnsentFeedback, [])
+  useEffect(() => void restoreUnsentFeedback(), [])
   return <StandaloneReportDialog onClose={() => setRequest(null)} request={request} />
 }
 

@@ -145,7 +145,10 @@ export function asWritten(asked: string, page: string, { temps = [] }: ViewRule)
 }
 
 /** Whether a page may load only itself, because it is in a folder of downloads. */
-export async function isDroppedPage(page: string, { disk, downloads = theseDownloads }: LocalPageServices): Promise<boolean> {
+export async function isDroppedPage(
+  page: string,
+  { disk, downloads = theseDownloads }: Pick<LocalPageServices, 'disk' | 'downloads'>,
+): Promise<boolean> {
   const dropped = await downloads()
   const places = [path.dirname(page), ...dropped]
   const [folder, ...real] = await Promise.all(places.map((at) => disk.look('realPath', { at }).catch(() => at)))

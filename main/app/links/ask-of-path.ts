@@ -1,12 +1,11 @@
 import { readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
-import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { runProgram } from '../../base/run-program.ts'
+import { thisDisk } from '../../files/disk/disk.ts'
+import { isDroppedPage } from '../../files/local-pages.ts'
 import { hostPathOfUrlPath, isRefusedFile } from '../../files/view-rule.ts'
 import { appViewRule } from '../app-view-rule.ts'
 
@@ -39,7 +38,6 @@ const pathChecks = (): PathChecks => ({
 export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<ShowRequest | undefined> {
   const { home, hostPathOf, isRefused, placeOf, isDownloaded } = checks
   if (given.length > MAX_PATH_LENGTH) return undefined
-  // Resolve links first, so that all checks see the real location.
   const isFromHome = given === '~' || given.startsWith('~/')
   const hostPath = hostPathOf(isFromHome ? urlPathOf(home) + given.slice(1) : given)
   if (hostPath === undefined || (process.platform === 'win32' && !/^[a-z]:\\/i.test(hostPath)) || isRefused(hostPath)) return undefined
@@ -67,20 +65,13 @@ export async function placeOnDisk(hostPath: string): Promise<'folder' | 'missing
   }
 }
 
-type Marks = { platform?: NodeJS.Platform; run?: RunProgram; home?: string }
-
-/** Whether a browser or mail program marked the file as downloaded from the internet. */
-async function isFromInternet(hostPath: string, { platform = process.platform, run = runProgram, home = homedir() }: Marks = {}) {
-  const isMarked = async (program: string, args: string[]) => (await run(program, args, { timeoutMs: MARK_TIMEOUT_MS })).code === 0
-  try {
-    if (platform === 'darwin') return await isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])
-    if (platform === 'win32') return /^ZoneId=[34]/m.test(await readFile(`${hostPath}:Zone.Identifier`, 'utf8'))
-    // If the tool that reads such marks is missing, files in the folder for downloads still count as downloaded.
-    return (
-      isBelow(await downloadsFolder(platform, home), hostPath) ||
-      (await isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath]))
-    )
-  } catch {
-    return false
-  }
+/** Whether a page came from the internet, as far as its browser or mail program marked it, or its place tells. */
+async function isFromInternet(hostPath: string): Promise<boolean> {
+  const isMarked = async (program: string, args: string[]) => (await runProgram(program, args, { timeoutMs: MARK_TIMEOUT_MS })).code === 0
+  if (process.platform === 'darwin') return isMarked('/usr/bin/xattr', ['-p', 'com.apple.quarantine', hostPath])
+  if (process.platform === 'win32') return /^ZoneId=[34]/m.test(await readFile(`${hostPath}:Zone.Identifier`, 'utf8').catch(() => ''))
+  // Many programs on Linux set no mark, and the tool that reads it may be missing.
+  const real = await thisDisk.look('realPath', { at: hostPath }).catch(() => hostPath)
+  const areDropped = await Promise.all([hostPath, real].map((page) => isDroppedPage(page, { disk: thisDisk })))
+  return areDropped.includes(true) || isMarked('getfattr', ['-n', 'user.xdg.origin.url', '--', hostPath])
 }

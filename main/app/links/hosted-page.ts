@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import path from 'node:path'
+import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { HostedPage } from '../../../src/shared/outside-links.ts'
 import { PAGES_DOMAIN } from '../launch/build.ts'
@@ -63,8 +63,9 @@ export async function readUpTo(body: ReadableStream<Uint8Array>, maxBytes: numbe
   return Buffer.concat(chunks)
 }
 
-/** Saves a page in the Downloads folder, where it can't reach other files. Returns its path. */
-export async function keepPage(id: string, bytes: Uint8Array, folder: string = path.join(homedir(), 'Downloads')): Promise<string> {
+/** Saves a page in the person's folder for downloads, where it can't reach other files. Returns its path. */
+export async function keepPage(id: string, bytes: Uint8Array): Promise<string> {
+  const folder = await downloadsFolder()
   await mkdir(folder, { recursive: true })
   return writeUnderFreeName(folder, `Page ${id.toLowerCase()}`, bytes)
 }

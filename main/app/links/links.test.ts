@@ -5,8 +5,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
+import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
 import { askOfPath, placeOnDisk, type PathChecks } from './ask-of-path.ts'
-import { fetchHostedPage, readUpTo, writeUnderFreeName } from './hosted-page.ts'
+import { fetchHostedPage, keepPage, readUpTo, writeUnderFreeName } from './hosted-page.ts'
 import { createLinkGate } from './open-outside-link.ts'
 import { askOfPage, openOutsideLink } from './open-outside-link.ts'
 
@@ -81,6 +82,28 @@ test.each<[string, unknown[] | undefined]>([
   expect(lines).toHaveLength(1)
   // The log doesn't contain text, paths or tokens of the person.
   expect(lines[0]).not.toMatch(/rm -rf|notes|passwd|tok\b|calc|aaa/)
+})
+
+test.runIf(process.platform === 'linux')('a link never opens a page from a folder for downloads, whatever that is called', async () => {
+  const person = mkdtempSync(path.join(home, 'ann-'))
+  vi.stubEnv('HOME', person)
+  vi.stubEnv('XDG_CONFIG_HOME', path.join(person, '.config'))
+  configureUserDataDirectory()
+  for (const folder of ['.config', 'Downloads', 'Téléchargements', 'Notes']) mkdirSync(path.join(person, folder))
+  writeFileSync(path.join(person, '.config/user-dirs.dirs'), 'XDG_DOWNLOAD_DIR="$HOME/Téléchargements"')
+  for (const folder of ['Downloads', 'Téléchargements', 'Notes']) writeFileSync(path.join(person, folder, 'page.html'), '')
+  symlinkSync(path.join(person, 'Downloads'), path.join(person, 'old'))
+  symlinkSync(path.join(person, 'Téléchargements'), path.join(person, 'new'))
+  symlinkSync(path.join(person, 'Téléchargements/page.html'), path.join(person, 'Notes/linked.html'))
+  const kept = await keepPage('abc', new Uint8Array())
+  expect(path.dirname(kept)).toBe(path.join(person, 'Téléchargements'))
+
+  const pages = ['Downloads/page.html', 'Téléchargements/page.html', 'old/page.html', 'new/page.html', 'Notes/linked.html']
+  for (const page of [...pages, path.relative(person, kept)]) {
+    const href = folderHref(path.dirname(path.join(person, page)), path.basename(page))
+    expect([page, await askOfPath(`~/${page}`)]).toEqual([page, { type: 'openScreen', href }])
+  }
+  expect(await askOfPath('~/Notes/page.html')).toEqual({ type: 'openFile', hostPath: path.join(person, 'Notes/page.html') })
 })
 
 test('repeated links, floods and a full queue are ignored', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import os, { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -9,7 +9,7 @@ import { withPlaceLevel } from '../folder-level.ts'
 import { reachOf } from '../rules/reach.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../settings.ts'
 import { view } from '../settings-view.ts'
-import { knownFolders, userDirsOf } from './known-folders.ts'
+import { knownFolders } from './known-folders.ts'
 import { startupPaths } from './personal-places.ts'
 import { placePaths } from './places.ts'
 import { foldersAreTold } from './told-folders.ts'
@@ -130,7 +130,15 @@ test('agents start on a Windows computer that blocks the programs which tell the
   await expect.poll(documents).toMatchObject({ paths: [told], formerly: [path.win32.join(home, 'Documents')] })
 })
 
-test('a Linux folder that is no longer used, or holds the home folder, is none of the places', () => {
-  const lines = ['XDG_VIDEOS_DIR="/data/My \\"films\\""', 'XDG_DESKTOP_DIR="$HOME"', 'XDG_MUSIC_DIR="$HOME/"', 'XDG_PICTURES_DIR="/home"']
-  expect(userDirsOf(lines, '/home/ann')).toEqual({ videos: '/data/My "films"' })
+test('a Linux folder that is no longer used, or holds the home folder, is none of the places', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'ann-'))
+  const lines = [
+    'XDG_VIDEOS_DIR="/data/My \\"films\\""',
+    'XDG_DESKTOP_DIR="$HOME"',
+    'XDG_MUSIC_DIR="$HOME/"',
+    `XDG_PICTURES_DIR="${tmpdir()}"`,
+  ]
+  writeFileSync(path.join(home, 'user-dirs.dirs'), lines.join('\n'))
+  const found = await knownFolders({ environment: { XDG_CONFIG_HOME: home }, home, platform: 'linux', run: answering({}) })
+  expect(found).toEqual({ videos: '/data/My "films"' })
 })

@@ -1,8 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { userDirs } from '@tesselwick/desktop/system/user-dirs.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 
 const KnownFolderSchema = z.enum(['desktop', 'documents', 'downloads', 'pictures', 'music', 'videos', 'public', 'templates'])
@@ -38,40 +37,11 @@ async function askSystem({ environment = {}, home, platform, run }: System): Pro
   if (platform === 'win32') return windowsFolders({ environment, home, run })
   if (platform !== 'linux') return {}
   try {
-    const settings = path.posix.join(environment['XDG_CONFIG_HOME'] || path.posix.join(home, '.config'), 'user-dirs.dirs')
-    return userDirsOf((await readFile(settings, 'utf8')).split('\n'), home)
-  } catch (error) {
-    return codeOf(error) === 'ENOENT' ? {} : undefined
+    return await userDirs(home, environment)
+  } catch {
+    return undefined
   }
 }
-
-const KEY_OF_USER_DIR = new Map<string, KnownFolder>([
-  ['DESKTOP', 'desktop'],
-  ['DOCUMENTS', 'documents'],
-  ['DOWNLOAD', 'downloads'],
-  ['PICTURES', 'pictures'],
-  ['MUSIC', 'music'],
-  ['VIDEOS', 'videos'],
-  ['PUBLICSHARE', 'public'],
-  ['TEMPLATES', 'templates'],
-])
-
-/** Parses the lines of `user-dirs.dirs`. */
-export function userDirsOf(lines: readonly string[], home: string): KnownFolders {
-  const found = lines.flatMap((line) => {
-    const [, name, folder] = /^\s*XDG_([A-Z]+)_DIR="(.*)"\s*$/.exec(line) ?? []
-    const key = KEY_OF_USER_DIR.get(name)
-    const place = folder
-      ?.replace(/\\(.)/g, '$1')
-      .replace(/^\$HOME(?=\/|$)/, () => home)
-      .replace(/(?<=.)\/+$/, '')
-    return key && place?.startsWith('/') && isOwnPlace(place, home, 'linux') ? [[key, place]] : []
-  })
-  return Object.fromEntries(found) as KnownFolders
-}
-
-/** A folder that is no longer used is listed as the home folder itself. */
-const isOwnPlace = (place: string, home: string, platform: NodeJS.Platform) => !isAtOrIn(place, home, platform)
 
 const SHELL_FOLDERS = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders'
 const KEY_OF_SHELL_FOLDER = new Map<string, KnownFolder>([
@@ -106,7 +76,7 @@ function shellFoldersOf(answer: string, home: string, environment: Record<string
     const [, name, folder] = /^\s+(.+?)\s+REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/.exec(line) ?? []
     const key = KEY_OF_SHELL_FOLDER.get(name)
     const place = folder?.replace(/%([^%]+)%/g, (written, variable: string) => variables.get(variable.toUpperCase()) ?? written)
-    return key && place && path.win32.isAbsolute(place) && isOwnPlace(place, home, 'win32') ? [[key, place]] : []
+    return key && place && path.win32.isAbsolute(place) && !isAtOrIn(place, home, 'win32') ? [[key, place]] : []
   })
   return Object.fromEntries(found) as KnownFolders
 }

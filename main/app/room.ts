@@ -24,6 +24,7 @@ import { window } from './rpc/window.ts'
 import { workspaces } from './rpc/workspaces.ts'
 import { notifications } from './notifications/procedures.ts'
 import { startUnreadMarks } from './start/unread-chats.ts'
+import { followUnsentReplies } from './start/unsent-replies.ts'
 import { openSystemKeys } from './system-keys.ts'
 import { unsavedEdits } from './unsaved-edits/unsaved-edits.ts'
 
@@ -52,7 +53,12 @@ export const appRoom = {
   },
   holds: unsavedWords,
   follows() {
-    const ends = [startUnreadMarks(), followKeptPaths(), publisher.subscribe('browser.history-cleared', keptState.forgetClosedSites)]
+    const ends = [
+      startUnreadMarks(),
+      followUnsentReplies(),
+      followKeptPaths(),
+      publisher.subscribe('browser.history-cleared', keptState.forgetClosedSites),
+    ]
     return () => ends.forEach((end) => end())
   },
 } satisfies Room

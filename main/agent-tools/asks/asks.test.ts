@@ -29,7 +29,7 @@ import { ChatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
 import { fillIn, filledInOf } from './filled-in.ts'
 import { macosAppCard } from './macos-cards.ts'
-import { questionsLeftOpen } from './open-asks.ts'
+import { hasOpenAsks, questionsLeftOpen } from './open-asks.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
 import { askedApps, macAccess, type AskedApps, type MacAccess } from './services.ts'
 
@@ -114,6 +114,24 @@ test('several requests for a closed folder share one card, and Allow opens the f
   expect(await notes()).toMatchObject([{ data: { answer: 'allowed', ask: card?.id, kind: 'folder', target: folder } }])
   expect(await callTool(AskPermission, input, { sessionId })).toMatchObject({ output: { state: 'allowed', target: folder } })
   await expect(answerAsk(driver, CHAT, card?.id ?? '', 'declined')).rejects.toMatchObject({ code: 'NOT_FOUND' })
+})
+
+test('an archived chat returns to the inbox once the person can answer it', async () => {
+  const { ask, asks, disk, records, sessionId } = await createWorkspace()
+  const setArchived = (value: boolean) => records.setting(CHAT, sessionId, { field: 'archived', value })
+  const isArchived = async () => (await records.read(CHAT)).chat.sessions[0]?.settings.archived?.value
+  await setArchived(true)
+  const [messageId, partId] = [StoreId.newMessageId(), StoreId.newPartId()]
+  const card = [{ question: 'Which?', header: '', choices: [] }]
+  await asks.recordQuestion({ asker: { chatId: CHAT, messageId, partId, sessionId }, card, held: true })
+  expect([await isArchived(), await hasOpenAsks(CHAT)]).toEqual([true, true])
+  await asks.releaseQuestions(CHAT, sessionId)
+  expect(await isArchived()).toBe(false)
+  // The person may archive it all the same.
+  await setArchived(true)
+  expect(await isArchived()).toBe(true)
+  await ask(disk.at('Music'))
+  expect(await isArchived()).toBe(false)
 })
 
 test('a card for a link shows its target, but a card for a folder or a missing file does not', async () => {

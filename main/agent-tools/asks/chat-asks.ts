@@ -271,7 +271,15 @@ export class ChatAsks {
   async #write(chatId: ChatId, ask: AskRecord, sessionId = ownSession(chatId)): Promise<void> {
     await this.#noted.note(chatId, ask)
     await this.#records.ask(chatId, sessionId, ask)
+    const isWaiting = ask.stage.is === 'open' && !(ask.kind === 'question' && ask.held)
+    if (isWaiting) await this.#returnToInbox(chatId)
     if (ask.stage.is === 'closed' && ask.stage.woken) await this.#noted.forget((_, id) => id === ask.id)
+  }
+
+  /** The person would hardly find a card in an archived chat. */
+  async #returnToInbox(chatId: ChatId): Promise<void> {
+    const isArchived = (await this.#session(chatId))?.settings.archived?.value === true
+    if (isArchived) await this.#records.setting(chatId, ownSession(chatId), { field: 'archived', value: false })
   }
 
   #inTurn<Answer>(chatId: ChatId, task: () => Promise<Answer>): Promise<Answer> {

@@ -1,6 +1,6 @@
 import type { DrawnAsk, QuestionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { givenWords } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
-import { ANSWER_FRESH_MS } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { ANSWER_FRESH_MS, isLeftToPerson } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { Subscribe } from '../../base/live-read.ts'
@@ -48,6 +48,9 @@ export async function questionsLeftOpen(chatId: ChatId): Promise<{ text: string;
     }),
   )
 }
+
+/** Whether the person still has to answer something in the chat, be it only once the running turn has ended. */
+export const hasOpenAsks = async (chatId: ChatId): Promise<boolean> => (await chatAsks().chatAskStates(chatId)).some(isLeftToPerson)
 
 /** Closes the asks that the chat, or one session of it, waits on, so that no answer wakes it any more. */
 export const closeAsksOf = (chatId: ChatId, sessionId?: SessionId): Promise<void> => chatAsks().closeAsksOf(chatId, sessionId)

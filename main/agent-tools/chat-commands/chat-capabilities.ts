@@ -5,6 +5,7 @@ import { z } from 'zod'
 import { CapabilityFailure, defineCapability, type Capability, type Where } from '../capabilities/capability.ts'
 import { outcomesText, renderOutcomes, type Outcome } from '../command-program/outcomes.ts'
 import type { ChatOperations, ChatRow, Project } from './chat-operations.ts'
+import { atEndOfTurn } from './turn-chat-changes.ts'
 
 /** Stands for "no project" in place of a project's name. */
 const NO_PROJECT = 'none'
@@ -159,15 +160,43 @@ function markCapability(chats: ChatOperations, { already, did, field, mark, summ
     summary,
     input: z.object({ ids }),
     ...outcomes(word),
-    run: (input) =>
+    run: (input, { chatId }) =>
       eachChat(chats, input.ids, async (chat, id) => {
+        const isOwn = chat.id === chatId
+        if (isOwn && field === 'archived') atEndOfTurn(undefined)
         if (chat[field] === to) return { said: `${id} was ${already}: ${chat.title}` }
-        if (!(await mark(chats, chat.id))) return { failed: `${word}: ${id} could not be changed.` }
-        await chats.recordChatChange({ chat: chat.id, field, before: !to, after: to })
-        return { said: `${did} ${id}: ${chat.title}` }
+        const change = async () => {
+          const isChanged = await mark(chats, chat.id)
+          if (isChanged) await chats.recordChatChange({ chat: chat.id, field, before: !to, after: to })
+          return isChanged
+        }
+        const instead = word === 'archive' && insteadOfArchiving(chats, chat, isOwn, change)
+        if (instead) return instead
+        return (await change()) ? { said: `${did} ${id}: ${chat.title}` } : { failed: `${word}: ${id} could not be changed.` }
       }),
     surfaces: { cli: { words: ['chats', word], positional: ['ids'] } },
   })
+}
+
+/** Keeps a chat in sight while the person is needed or busy in it. The running one is archived when its turn ends, if that isn't so then. */
+function insteadOfArchiving(
+  chats: ChatOperations,
+  { id, status, title, working }: ChatRow,
+  isOwn: boolean,
+  archive: () => Promise<boolean>,
+) {
+  if (isOwn) {
+    atEndOfTurn(async () => {
+      if (!chats.hasUnsentReply(id) && !(await chats.hasOpenAsks(id))) await archive()
+    })
+    return { said: `${id} will be archived when this turn ends, unless it then needs the user: ${title}` }
+  }
+  const reason =
+    (status === 'waiting' && 'it waits for the user') ||
+    (working && 'its agent is at work') ||
+    (chats.hasUnsentReply(id) && 'it holds words that the user has not sent yet') ||
+    (chats.isUpInWindow(id) && 'the user has it open in front of them')
+  return reason ? { failed: `archive: ${id} was not archived, because ${reason}: ${title}` } : undefined
 }
 
 const filing = (chats: ChatOperations) =>

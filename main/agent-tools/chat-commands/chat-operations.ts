@@ -1,3 +1,4 @@
+import type { ChatStatus } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 
@@ -13,6 +14,9 @@ export type ChatRow = {
   project?: string
   createdAt: number
   updatedAt: number
+  /** "waiting" means for the person. */
+  status: ChatStatus
+  working: boolean
 }
 export type Project = { id: string; name: string; retired?: boolean }
 
@@ -30,6 +34,12 @@ export type ChatOperations = {
   /** With `byUser`, the chat counts as filed by the person, and also gets access to the folders of the project. */
   setChatProject: (id: ChatId, project: string | null, options?: { byUser?: boolean }) => Promise<boolean>
   isFiledByUser: (id: ChatId) => Promise<boolean>
+  /** Whether the person still has to answer something in the chat, be it only once the running turn has ended. */
+  hasOpenAsks: (id: ChatId) => Promise<boolean>
+  /** Whether the person wrote a reply that they haven't sent. */
+  hasUnsentReply: (id: ChatId) => boolean
+  /** Whether the person has the chat in front of them, in any window. */
+  isUpInWindow: (id: ChatId) => boolean
   /** Records the change for the running turn, whose note offers to undo it. */
   recordChatChange: (change: ChatChange) => void | Promise<void>
 }

@@ -8,16 +8,25 @@ import {
 } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { chatOfHref } from '../../../src/shared/screen-routes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
+import { hasOpenAsks } from '../../agent-tools/asks/open-asks.ts'
 import type { ChatOperations } from '../../agent-tools/chat-commands/chat-operations.ts'
 import { recordChatChange } from '../../agent-tools/chat-commands/turn-chat-changes.ts'
+import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+import { hasUnsentReply } from './unsent-replies.ts'
 
 /** Archives a chat and tells everybody who keeps something open for it. */
 export async function archiveChatAndTabs(id: ChatId): Promise<boolean> {
   const isWritten = await setChatArchived(id, true)
   if (isWritten) publisher.publish('chat.archived', { id })
   return isWritten
+}
+
+function isUpInWindow(id: ChatId): boolean {
+  const windows = hasAppWindows() ? getAppWindows() : undefined
+  return windows?.list().some((window) => chatOfHref(windows.hrefUpIn(window) ?? '') === id) ?? false
 }
 
 /** What the agent's chat commands can do with the open workspace's chats. */
@@ -32,5 +41,8 @@ export const chatOperations: ChatOperations = {
   setChatStarred,
   setChatProject: (id, project, { byUser = false } = {}) => setChatProject(id, project, { byAgent: !byUser }),
   isFiledByUser,
+  hasOpenAsks,
+  hasUnsentReply,
+  isUpInWindow,
   recordChatChange,
 }

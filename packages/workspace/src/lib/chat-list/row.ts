@@ -1,6 +1,6 @@
 import type { AskState } from '../agent-tools/asks/ask-state.ts'
 import type { AskRecord } from '../agent-tools/asks/ask-record.ts'
-import { askStates, isAskedAfter, isPutAway } from '../agent-tools/asks/ask-states.ts'
+import { askStates, isAskedAfter, isLeftToPerson } from '../agent-tools/asks/ask-states.ts'
 import { cardLine } from '../agent-tools/asks/card-line.ts'
 import type { TaskAtWork } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
@@ -76,13 +76,11 @@ function shownTitleFrom(title: string, firstAsk: string): string {
 /** The asks that the person can answer now, the earliest first. */
 function openAsksIn(states: readonly AskState[]): AskRecord[] {
   return states
-    .filter((state) => state.live && !isPutAway(state))
+    .filter(isLeftToPerson)
     .map(({ ask }) => ask)
-    .filter((ask) => !(ask.kind === 'question' && ask.held) && !(ask.kind === 'sign-in' && !waitsForApps(ask)))
+    .filter((ask) => !(ask.kind === 'question' && ask.held))
     .toSorted((one, other) => (isAskedAfter(one, other) ? 1 : -1))
 }
-
-const waitsForApps = ({ apps }: Extract<AskRecord, { kind: 'sign-in' }>) => apps.some(({ standing }) => standing === 'waiting')
 
 /** A chat's status, and the ask that its row shows, if any. */
 function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork[], asks: readonly AskRecord[]) {

@@ -59,12 +59,17 @@ export function TranscriptTopFade() {
 export const NoMessages = () => <p className="grid min-h-40 place-items-center text-sm text-muted-foreground">No messages yet</p>
 
 /** Takes the place of the composer in an archived chat. */
-export function ArchivedFoot({ chatId }: { chatId: ChatId }) {
+export function ArchivedFoot({ chatId, onStop }: { chatId: ChatId; onStop: (() => void) | undefined }) {
   const client = useQueryClient()
   return (
     <div className="flex justify-center border-t border-border px-4 text-sm text-soft-foreground">
       <div className="flex min-h-14 items-center gap-3" data-slot="archived-foot">
         This chat is archived.
+        {onStop && (
+          <Button onClick={onStop} size="sm" type="button" variant="outline">
+            Stop
+          </Button>
+        )}
         <Button onClick={() => void setArchived(client, { id: chatId }, false)} size="sm" type="button">
           Unarchive
         </Button>

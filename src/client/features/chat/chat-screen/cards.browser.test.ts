@@ -83,6 +83,20 @@ test('a permission in a small window can be answered without scrolling', async (
   }
 })
 
+test('in an archived chat, questions can be answered and the agent can be stopped', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() => window.archive())
+  await page.getByText('This chat is archived.').waitFor()
+  await page.evaluate(() => {
+    window.main.work(true)
+    window.main.asks([window.question('a', 1)])
+  })
+  await page.getByRole('button', { name: 'The town hall' }).click()
+  await expect.poll(() => page.evaluate(() => window.main.answers)).toHaveLength(1)
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await expect.poll(() => page.evaluate(() => window.main.calls)).toContain('stop')
+})
+
 test('what is typed into the reply box never answers a card, however slowly', async () => {
   const { box, page } = await openChat()
   await page.evaluate(() => window.main.asks([window.question('a', 1)]))

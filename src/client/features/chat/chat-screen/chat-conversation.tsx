@@ -7,6 +7,7 @@ import { useAgentSessionStatus } from '../../../common/chats/use-agent-session-s
 import { useRunningReply } from '../../../common/chats/running-replies.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
+import { cn } from '../../../kit/tools/cn.ts'
 import { FileDropRegion } from '../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../composer/prompt-input.tsx'
 import { late } from '../../../kit/ui/late.tsx'
@@ -87,8 +88,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const reply = useReplyDraft(chatId)
   const slideToSentRef = useRef(() => {})
   const questions = useQuestions(chatId)
-  // An archived chat has no room for the cards that would answer them.
-  const hasCard = !isArchived && questions.hasCard
+  const { hasCard } = questions
 
   const { elsewhere, question, whenSure } = useGoingOnHere(chatId)
   const sends = useConversationSends({
@@ -136,6 +136,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   // A message may take long to arrive, for example because of a large file.
   const isArriving = hasPending || (sentPrompt !== undefined && !stored.length)
   const canStop = isAgentRunning || isFollowingSubmit || isArriving
+  const onStop = canStop ? () => stop() : undefined
   useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
   // Wait a moment: a card that closes calls this while the box is still being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
@@ -217,14 +218,18 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
             </MessageScroller>
           </MessageScrollerProvider>
         </LiveTranscript>
-        {isArchived ? (
-          <ArchivedFoot chatId={chatId} />
-        ) : (
-          <div className="shrink-0 pt-2 pb-[calc(1rem+var(--foot-bars,0px))]" data-composer-column data-slot="chat-foot">
-            <FocusReplyBoxContext value={focusReplyBox}>
-              <PermissionAsksFoot chatId={chatId} isWaiting={questions.dock.docked.length > 0} />
-              <QuestionDock dock={questions.dock} />
-            </FocusReplyBoxContext>
+        <div
+          className={cn('shrink-0', (!isArchived || hasCard) && 'pt-2', !isArchived && 'pb-[calc(1rem+var(--foot-bars,0px))]')}
+          data-composer-column
+          data-slot="chat-foot"
+        >
+          <FocusReplyBoxContext value={focusReplyBox}>
+            <PermissionAsksFoot chatId={chatId} isWaiting={questions.dock.docked.length > 0} />
+            <QuestionDock dock={questions.dock} />
+          </FocusReplyBoxContext>
+          {isArchived ? (
+            <ArchivedFoot chatId={chatId} onStop={onStop} />
+          ) : (
             <ChatComposer
               chatId={chatId}
               chooseModel={chooseModel}
@@ -250,12 +255,12 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               canAnswer={() => !trouble.current?.refusesSend()}
               modelURI={modelURI ?? undefined}
               onReadingKey={(key) => viewport && readByKey(viewport, key)}
-              onStop={canStop ? () => stop() : undefined}
+              onStop={onStop}
               onSubmit={sends.onSubmit}
               reply={reply}
             />
-          </div>
-        )}
+          )}
+        </div>
       </div>
     </FileDropRegion>
   )

@@ -45,6 +45,10 @@ const isNotNow = (answer: GivenAnswer) => answer.kind === 'permission' && answer
 export const isPutAway = ({ ask: { stage }, pending }: Pick<AskState, 'ask' | 'pending'>): boolean =>
   stage.is === 'open' && pending !== undefined && isNotNow(pending)
 
+/** Whether the person still has to answer the ask, now or, for a question, as soon as its turn has ended. */
+export const isLeftToPerson = (state: AskState): boolean =>
+  state.live && !isPutAway(state) && (state.ask.kind !== 'sign-in' || state.ask.apps.some(({ standing }) => standing === 'waiting'))
+
 /** Whether the first ask was raised after the second. Within the same millisecond, the ids decide. */
 export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
   const apart = one.askedAt.getTime() - other.askedAt.getTime()

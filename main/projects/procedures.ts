@@ -19,6 +19,7 @@ import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
 import { toSentence } from '../files/actions/file-actions.ts'
+import { FileIdentitySchema } from '../files/actions/identity.ts'
 import { whyFailed } from '../files/actions/why-failed.ts'
 import { forgetMemories, listMemories, restoreMemory } from '../memories/memories.ts'
 import type { Memory } from '../memories/memory.ts'
@@ -182,12 +183,7 @@ const ForgottenSchema = z.object({
   name: text,
   at: z.number(),
   chat: ChatIdSchema.optional(),
-  identity: z.object({
-    dev: z.number(),
-    ino: text,
-    born: text.optional(),
-    file: z.object({ size: z.number(), written: z.number() }).optional(),
-  }),
+  identity: FileIdentitySchema,
 })
 
 /** How much of a memory Settings shows. Texts written by the person can be longer. */

@@ -1,20 +1,22 @@
 import { lstat } from 'node:fs/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { z } from 'zod'
 
 /** Identifies a thing on disk, and tells it from a later one with the same name. */
-export type FileIdentity = {
+export type FileIdentity = z.infer<typeof FileIdentitySchema>
+export const FileIdentitySchema = z.object({
   /** The number of its disk. */
-  dev: number
+  dev: z.number(),
   /** The number of the file on that disk. */
-  ino: string
+  ino: z.string(),
   /**
    * When it was created, in nanoseconds. Needed because a disk gives the number of a deleted file to the next new one. Absent where the
    * disk doesn't keep it.
    */
-  born?: string
+  born: z.string().optional(),
   /** Its size, and when it was last written in milliseconds. Absent for a folder. Only for disks whose file numbers don't last. */
-  file?: { size: number; written: number }
-}
+  file: z.object({ size: z.number(), written: z.number() }).optional(),
+})
 
 /** The identity of the thing at a path; null if nothing is there. A link is not followed. */
 export async function identityOf(at: string): Promise<FileIdentity | null> {

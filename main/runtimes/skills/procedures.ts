@@ -1,7 +1,9 @@
 import { z } from 'zod'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { deleteSkill } from './delete-skill.ts'
+import { FileIdentitySchema } from '../../files/actions/identity.ts'
+import { findBrokenSkills } from './check/broken-skills.ts'
+import { deleteSkill, putSkillBack } from './delete-skill.ts'
 import { lookForSkills } from './discovery/find-skills.ts'
 import { loadSkillFolder } from './discovery/guarded-folders.ts'
 import { getSkillProvenance, getWritableSkillsRoot } from './provenance.ts'
@@ -33,8 +35,18 @@ export const skillProcedures = {
   /** Folders that haven't been read yet, because macOS would ask the person about them. */
   skipped: procedure.handler(async () => (await look()).skipped),
   loadFolder: procedure.input(z.object({ folder: z.string().min(1) })).handler(({ input }) => loadSkillFolder(input.folder)),
-  delete: procedure.input(z.object({ name: z.string() })).handler(async ({ errors, input }) => {
-    const deleted = await deleteSkill(getWorkspaceConfig(), input.name)
-    if (!deleted.ok) throw toProcedureError(deleted.error, errors)
-  }),
+  /** Folders of the workspace's own skills in which a mistake keeps agents from finding the skill. */
+  broken: procedure.handler(() => findBrokenSkills(getWorkspaceConfig())),
+  /** Moves a skill to the trash, or deletes it `forGood` after that was refused. Returns what puts it back. */
+  delete: procedure
+    .input(z.object({ name: z.string(), forGood: z.boolean().optional() }))
+    .handler(async ({ errors, input: { forGood, name } }) => {
+      const deleted = await deleteSkill(getWorkspaceConfig(), name, { forGood })
+      if (!deleted.ok) throw toProcedureError(deleted.error, errors)
+      return deleted.value
+    }),
+  /** Returns false if the skill is no longer in the trash, or another one has taken its place. */
+  putBack: procedure
+    .input(z.object({ folder: z.string(), identity: FileIdentitySchema }))
+    .handler(({ input }) => putSkillBack(getWorkspaceConfig(), input)),
 }

@@ -13,9 +13,12 @@ import {
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
-import { deleteSkill } from '../delete-skill.ts'
+import { trashIn } from '../../../files/actions/trash/system-trash.fixture.ts'
+import { findBrokenSkills } from '../check/broken-skills.ts'
+import { deleteSkill, putSkillBack } from '../delete-skill.ts'
 import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { getSkillRuntime } from '../runtime-needs.ts'
 import { listSkillFiles } from '../skill-content.ts'
@@ -177,7 +180,8 @@ test('a fingerprint covers what the author wrote', async () => {
   expect(await listSkillFiles(at('a'))).toEqual({ files: expect.arrayContaining(['run.sh', 'link', 'SKILL.md']), truncated: false })
 })
 
-test('only the workspace’s own skills can be deleted', async () => {
+test('only the workspace’s own skills can be deleted, and come back from the trash', async () => {
+  setWorkspaceConfig({ ...places(), trashItem: trashIn(home) } as WorkspaceConfig)
   skill('Tesselwick/Skills/old')
   skill('.claude/skills/theirs')
   skill('project/linked')
@@ -191,11 +195,31 @@ test('only the workspace’s own skills can be deleted', async () => {
     'workspace-invalid-input-error',
     'workspace-not-found-error',
   ])
-  expect(await outcome('old')).toBe(true)
-  expect([at('Tesselwick/Skills/old'), at('project/linked'), at('.claude/skills/theirs')].map((one) => existsSync(one))).toEqual([
-    false,
-    true,
-    true,
+  const there = () => ['Tesselwick/Skills/old', 'project/linked', '.claude/skills/theirs'].map((one) => existsSync(at(one)))
+  const deleted = await deleteSkill(places(), 'old')
+  if (!deleted.ok || !deleted.value) throw new Error('It wasn’t deleted')
+  expect(there()).toEqual([false, true, true])
+  expect(await putSkillBack(places(), { ...deleted.value, folder: at('elsewhere') })).toBe(false)
+  expect(await putSkillBack(places(), deleted.value)).toBe(true)
+  expect(there()).toEqual([true, true, true])
+  const refuse = () => Promise.reject(new NoTrashError('the disk it is on has no trash'))
+  setWorkspaceConfig({ ...places(), trashItem: refuse } as unknown as WorkspaceConfig)
+  expect(await outcome('old')).toBe('workspace-no-trash-error')
+  expect(await deleteSkill(places(), 'old', { forGood: true })).toMatchObject({ ok: true })
+  expect(there()).toEqual([false, true, true])
+})
+
+test('skills of the workspace that nobody finds are listed with their mistake', async () => {
+  skill('Tesselwick/Skills/fine')
+  skill('.claude/skills/same')
+  skill('Tesselwick/Skills/same')
+  write('.claude/skills/theirs/SKILL.md', 'No front matter')
+  write('Tesselwick/Skills/plain/SKILL.md', 'No front matter')
+  write('Tesselwick/Skills/empty/notes.md')
+  write('Tesselwick/Skills/README.md')
+  expect(await findBrokenSkills(places())).toEqual([
+    { name: 'empty', path: at('Tesselwick/Skills/empty'), reason: 'It has no SKILL.md.' },
+    { name: 'plain', path: at('Tesselwick/Skills/plain'), reason: expect.stringContaining('SKILL.md has to begin with front matter') },
   ])
 })
 

@@ -11,6 +11,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '../../../kit/ui/dropdown-menu.tsx'
+import { handKeyboardOn } from '../hand-keyboard-on.ts'
 import { useAsk } from '../use-ask.ts'
 import { useShowFolder } from '../use-show-folder.ts'
 import { skillSummary, skillTitle } from './skill-words.ts'
@@ -33,7 +34,7 @@ export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: Lis
     </>
   )
   return (
-    <div className="flex items-center gap-3 px-3.5 py-2 first:rounded-t-xl last:rounded-b-xl">
+    <div className="flex items-center gap-3 px-3.5 py-2 first:rounded-t-xl last:rounded-b-xl" ref={handKeyboardOn}>
       {isOurs ? (
         <div className="min-w-0 flex-1">{words}</div>
       ) : (
@@ -57,7 +58,7 @@ export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: Lis
           {editable && <DropdownMenuSeparator />}
           {editable && (
             <DropdownMenuItem onSelect={onDelete} variant="destructive">
-              Delete…
+              Delete
             </DropdownMenuItem>
           )}
         </DropdownMenuContent>

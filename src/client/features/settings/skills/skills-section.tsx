@@ -1,17 +1,15 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { useState } from 'react'
-import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures.ts'
-import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { SKILL_LIST_OPTIONS } from '../../chat/skills/use-skills-by-name.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { BUNDLED_SOURCES } from '../../../../shared/skill-sources.ts'
-import { DeleteWithProgressDialog } from '../../../common/base/delete-with-progress.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import { useGrowingList } from '../growing-list.tsx'
 import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
 import { SettingsRows, SettingsSection } from '../../../common/settings/settings-section.tsx'
 import { RevealPath } from '../storage/reveal-path.tsx'
 import { useAsk } from '../use-ask.ts'
+import { BrokenSkills } from './broken-skills.tsx'
+import { deleteSkill } from './delete-skill.ts'
 import { groupSkills } from './group-skills.ts'
 import { SkillRow } from './skill-row.tsx'
 import { SkippedSkillFolders } from './skipped-skill-folders.tsx'
@@ -31,8 +29,7 @@ export function SkillsSection() {
     queryFn: () => rpcClient.workspace.skill.list.call(),
     refetchOnMount: 'always',
   })
-  const [asked, setAsked] = useState<ListedSkill>()
-  const { content: named, onExitComplete } = useDeferredModalState(asked)
+  const refresh = () => void client.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey })
   const { end, shown } = useGrowingList(skills?.length ?? 0)
   const rows = groupSkills(skills ?? []).flatMap((group) => group.skills.map((skill) => ({ group, skill })))
   const groups = Array.from(Map.groupBy(rows.slice(0, shown), ({ group }) => group))
@@ -49,6 +46,7 @@ export function SkillsSection() {
         )}
       </div>
       <SkippedSkillFolders />
+      <BrokenSkills />
       {groups.map(([{ dirs, label }, members]) => (
         <SettingsSection key={label} title={label}>
           {!BUNDLED_SOURCES.has(members[0].skill.source) && dirs.length <= MOST_FOLDERS && (
@@ -60,23 +58,12 @@ export function SkillsSection() {
           )}
           <SettingsRows>
             {members.map(({ skill }) => (
-              <SkillRow key={skill.id} onDelete={() => setAsked(skill)} skill={skill} />
+              <SkillRow key={skill.id} onDelete={() => void deleteSkill(skill, refresh)} skill={skill} />
             ))}
           </SettingsRows>
         </SettingsSection>
       ))}
       {end}
-      <DeleteWithProgressDialog
-        description="Its folder is deleted with everything in it."
-        onDelete={async () => {
-          if (asked) await rpcClient.workspace.skill.delete.call({ name: asked.id })
-          await client.invalidateQueries({ queryKey: SKILL_LIST_OPTIONS.queryKey })
-        }}
-        onExitComplete={onExitComplete}
-        onOpenChange={(isOpen) => !isOpen && setAsked(undefined)}
-        open={asked !== undefined}
-        title={`Delete “${named?.name}”?`}
-      />
     </>
   )
 }

@@ -86,15 +86,25 @@ function textOf(file: string): string {
   }
 }
 
+/** The setting for workbooks of Excel: 0 always computes them when they are opened, 1 never does. */
+const RECALCULATES = /(?<before><prop oor:name="OOXMLRecalcMode"[^>]*><value>)0/
+
 type FreshProfile = { folder: string; url: string; remove: () => Promise<void> }
 
-/** Creates the profile for one run. The caller removes it afterwards. */
-export async function freshProfile(template: string, tempRoot: string): Promise<FreshProfile> {
+/** Creates the profile for one run. The caller removes it afterwards. With `keepsValues`, workbooks aren't computed when they are opened. */
+export async function freshProfile(
+  template: string,
+  tempRoot: string,
+  { keepsValues = false }: { keepsValues?: boolean | undefined } = {},
+): Promise<FreshProfile> {
   const folder = path.join(tempRoot, `office-profile-${randomUUID()}`)
   const remove = () => removeTree(folder)
   try {
     await mkdir(tempRoot, { recursive: true })
-    for (const [file, content] of await filesOfProfile(template)) await putInNewFolder(tempRoot, path.join(folder, file), content)
+    const files = await filesOfProfile(template)
+    const registry = path.relative(template, registryFile(template))
+    if (keepsValues) files.set(registry, String(files.get(registry)).replace(RECALCULATES, '$<before>1'))
+    for (const [file, content] of files) await putInNewFolder(tempRoot, path.join(folder, file), content)
   } catch (error) {
     await remove()
     throw error

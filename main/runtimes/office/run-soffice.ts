@@ -11,6 +11,8 @@ type OfficeRunOptions = {
   /** Host paths: the folder to run in, and the one in which to create the run's profile. */
   cwd: string
   tempRoot: string
+  /** Shows the values that a workbook holds, without computing them. */
+  keepsValues?: boolean | undefined
   /** The complete environment of the program. */
   env: Record<string, string | undefined>
   signal?: AbortSignal | undefined
@@ -26,13 +28,13 @@ const officePlaces = createRunPlaces()
 export async function runSoffice(
   office: OfficeInstall,
   args: readonly string[],
-  { cwd, env, signal, tempRoot }: OfficeRunOptions,
+  { cwd, env, keepsValues, signal, tempRoot }: OfficeRunOptions,
   places: RunPlaces = officePlaces,
 ): Promise<FinishedProgram> {
   const place = await places.take(signal, tellWaiting)
   if (!place) return stoppedBefore(office.soffice)
   try {
-    const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot)
+    const profile = namesProfile(args) ? undefined : await freshProfile(office.profileTemplate, tempRoot, { keepsValues })
     try {
       const own = profile ? [`${PROFILE_ARGUMENT}${profile.url}`] : []
       const cancelSignal = AbortSignal.any([place.ended, ...(signal ? [signal] : [])])

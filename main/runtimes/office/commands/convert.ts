@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import path from 'node:path'
+import { convertAsShown } from './known-values.ts'
 import type { InputFile, OfficeRun } from './office-run.ts'
 import { CONVERTS_TO, parseArgs, RENDERS, UsageError } from './usage.ts'
 
@@ -18,7 +19,7 @@ export async function convert(run: OfficeRun, words: readonly string[]): Promise
     (await run.fs.realpath(path.posix.join(folder, name)).catch(() => '')) === (await run.fs.realpath(input.path))
   const goal = `convert it to ${target}`
   const openAs = await openedAs(run, input, target)
-  await run.convert(input, { target: FILTERS[target] ?? target, goal, ...(openAs && { openAs }) }, async (made, written) => {
+  await convertAsShown(run, input, { target: FILTERS[target] ?? target, goal, ...(openAs && { openAs }) }, async (made, written) => {
     for (const name of written)
       if (await isOwn(name)) throw new Error(`${run.display(input.path)} would be replaced by its own copy; name another folder with --out`)
     // A web page comes with its pictures.

@@ -22,6 +22,17 @@ import { UsageError } from './usage.ts'
 /** A document that the agent named. Paths are those of the shell unless the name says otherwise. */
 export type InputFile = { path: string; hostPath: string; ending: string; stem: string }
 
+export type Conversion = {
+  target: string
+  /** What it is for, in words. */
+  goal: string
+  /** The import filter to use. */
+  openAs?: string
+  /** Shows the values that a workbook holds, without computing them. */
+  keepsValues?: boolean
+}
+export type TakeWritten<Answer> = (folder: string, written: string[]) => Promise<Answer>
+
 type ProgramOutput = { exitCode: number; stdout: string; stderr: string }
 
 /** Facts about this computer: host paths, and the environment of its programs. */
@@ -118,8 +129,8 @@ export class OfficeRun {
    */
   async convert<Answer>(
     { hostPath }: InputFile,
-    { goal, openAs, target }: { target: string; goal: string; openAs?: string },
-    take: (folder: string, written: string[]) => Promise<Answer>,
+    { goal, keepsValues, openAs, target }: Conversion,
+    take: TakeWritten<Answer>,
   ): Promise<Answer> {
     const office = await this.#office()
     const [ending] = target.split(':')
@@ -131,7 +142,9 @@ export class OfficeRun {
       const { cwd, env, tempRoot } = this.#host
       const { signal } = this.#context
       for (let isFirst = true; ; isFirst = false) {
-        const { exitCode, stderr, stdout } = await this.#quietly(() => runSoffice(office, args, { cwd, env, tempRoot, signal }))
+        const { exitCode, stderr, stdout } = await this.#quietly(() =>
+          runSoffice(office, args, { cwd, env, keepsValues, tempRoot, signal }),
+        )
         signal?.throwIfAborted()
         const written = (await this.fs.readdir(folder)).toSorted()
         if (exitCode === 0 && written.some((name) => name.toLowerCase().endsWith(`.${ending}`))) return await take(folder, written)

@@ -140,6 +140,32 @@ test('a document that somebody signed or edited is never replaced, and looking a
   expect(await run('office convert contract.docx --to pdf')).toMatchObject(refused)
 })
 
+test('a converted workbook shows the values that LibreOffice can’t compute as they were', async () => {
+  const { disk, inWork, run } = await openShell()
+  const soffice = writeScriptedOffice(disk.at('programs'), '25.8.0')
+  const workbook = (formula: string, value: string) =>
+    workbookBytes({ sheets: { Data: `<sheetData><row r="1"><c r="A1"><f>${formula}</f><v>${value}</v></c></row></sheetData>` } })
+  writeFileSync(disk.at('computed.xlsx'), await workbook('_xlfn.xlookup(1)', '0'))
+  const modes = `grep -o 'RecalcMode" oor:op="fuse"><value>.' "$profile/user/registrymodifications.xcu" | grep -o '.$' | tr -d '\\n'`
+  appendFileSync(
+    soffice,
+    `case "$*" in
+      *"--convert-to xlsx"*) cp ${disk.at('computed.xlsx')} "$outdir/book.xlsx" ;;
+      *) cp "$input" "$outdir/book.pdf"; ${modes} > "$outdir/modes.pdf" ;;
+    esac\n`,
+  )
+  vi.stubEnv('PATH', [disk.at('programs'), process.env['PATH']].join(path.delimiter))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  writeFileSync(inWork('book.xlsx'), await workbook('_xlfn.XLOOKUP(1)', '8'))
+  const { stdout } = await run('office convert book.xlsx --to pdf')
+  expect(stdout).toContain('  Data!A1: LibreOffice cannot compute XLOOKUP\n✓ book.pdf\n')
+  expect((await partsOf(readFileSync(inWork('book.pdf'))))['xl/worksheets/sheet1.xml']).toContain('<c r="A1"><v>8</v></c>')
+  expect(readFileSync(inWork('modes.pdf'), 'utf8')).toBe('10')
+
+  writeFileSync(inWork('book.xlsx'), await workbook('1+1', '8'))
+  expect((await run('office convert book.xlsx --to pdf; cat modes.pdf')).stdout).toBe('✓ book.pdf\n✓ modes.pdf\n00')
+})
+
 const hasOffice = existsSync('/usr/lib/libreoffice/program/soffice')
 
 test.runIf(hasOffice)(

@@ -1,7 +1,6 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { defineCommand, type ShellCommand } from '../../../shell/contracts.ts'
-import { convert } from './convert.ts'
 import { OfficeRun } from './office-run.ts'
 import { OFFICE_USAGE, UsageError } from './usage.ts'
 
@@ -11,7 +10,7 @@ type Subcommand = (run: OfficeRun, words: readonly string[]) => Promise<void>
 
 /** Loaded only when needed: reading workbooks takes a large library, which would slow down the start of every shell. */
 const SUBCOMMANDS: Readonly<Record<string, () => Promise<Subcommand>>> = {
-  convert: async () => convert,
+  convert: async () => (await import('./convert.ts')).convert,
   recalc: async () => (await import('./recalc.ts')).recalc,
   render: async () => (await import('./render.ts')).render,
 }

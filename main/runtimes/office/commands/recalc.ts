@@ -1,20 +1,16 @@
-import path from 'node:path'
-import { writeBack, type WriteBackOutcome } from '../workbook/write-back.ts'
+import type { WriteBackOutcome } from '../workbook/write-back.ts'
+import { COMPUTABLE, computeWorkbook, keptLines } from './known-values.ts'
 import type { OfficeRun } from './office-run.ts'
 import { parseArgs } from './usage.ts'
 
 /** How many errors to list one by one. */
 const MAX_ERRORS = 30
-/** How many cells or ranges to name for each reason why they keep their values. */
-const MAX_KEPT = 20
 
 export async function recalc(run: OfficeRun, words: readonly string[]): Promise<void> {
   const { flags, operand } = parseArgs(words, { flags: ['--check'] })
-  const input = await run.input(operand, ['.xlsm', '.xlsx'])
+  const input = await run.input(operand, COMPUTABLE)
   const bytes = await run.fs.readFileBuffer(input.path)
-  const outcome = await run.convert(input, { target: 'xlsx', goal: 'open the workbook' }, async (folder) =>
-    writeBack(bytes, await run.fs.readFileBuffer(path.posix.join(folder, `${input.stem}.xlsx`))),
-  )
+  const outcome = await computeWorkbook(run, input, bytes, 'open the workbook', (computed) => computed)
   const isCheck = flags.has('--check')
   if (!isCheck) {
     // The person may have saved the workbook in the meantime.
@@ -48,14 +44,3 @@ function errorLines(errors: WriteBackOutcome['errors']): string[] {
     ...(errors.length > MAX_ERRORS ? [`  … and ${errors.length - MAX_ERRORS} more`] : []),
   ]
 }
-
-const keptLines = (kept: WriteBackOutcome['kept']) =>
-  kept.size === 0
-    ? []
-    : [
-        '! These cells keep the values that they had, until Excel computes them when it opens the file:',
-        ...Array.from(kept, ([why, cells]) => {
-          const more = cells.length > MAX_KEPT ? ` and ${cells.length - MAX_KEPT} more` : ''
-          return `  ${cells.slice(0, MAX_KEPT).join(', ')}${more}: ${why}`
-        }),
-      ]

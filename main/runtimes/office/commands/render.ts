@@ -2,6 +2,7 @@ import path from 'node:path'
 import { usedRanges } from '../workbook/workbook-parts.ts'
 import { ZipPackage } from '../workbook/zip-package.ts'
 import { hostPathOf } from '../../../shell/paths/spelling.ts'
+import { convertAsShown } from './known-values.ts'
 import type { OfficeRun } from './office-run.ts'
 import { drawPages, pageRange, type PageRange } from './page-images.ts'
 import { parseArgs, RENDERS } from './usage.ts'
@@ -15,7 +16,7 @@ export async function render(run: OfficeRun, words: readonly string[]): Promise<
   const folder = values['--out'] === undefined ? run.lookFolder(input) : await run.outFolder(values['--out'])
   const [name, pagesName] = [`${input.stem}.pdf`, `${input.stem}-pages`]
   const [pdf, pages] = [path.posix.join(folder, name), path.posix.join(folder, pagesName)]
-  const drawn = await run.convert(input, { target: 'pdf', goal: 'render it' }, async (made) => {
+  const drawn = await convertAsShown(run, input, { target: 'pdf', goal: 'render it' }, async (made) => {
     const drawnPages = path.posix.join(made, pagesName)
     const result = range && (await drawPages(run, hostPathOf(path.posix.join(made, name)), hostPathOf(drawnPages), range))
     const images = (await run.fs.exists(drawnPages)) ? await run.fs.readdir(drawnPages) : []

@@ -102,7 +102,7 @@ function refuseWhenTrashed(chatId: ChatId, workspaceRef: WorkspaceActorRef) {
 type Gathered = Awaited<ReturnType<typeof gather>>
 
 /** Gets everything that goes with a message. Copying large files may take long. */
-async function gather(input: SendInput, workspaceRef: WorkspaceActorRef, signal: AbortSignal) {
+async function gather(input: SendInput & Pick<NewMessage, 'fromElsewhere'>, workspaceRef: WorkspaceActorRef, signal: AbortSignal) {
   refuseWhenTrashed(input.id, workspaceRef)
   const found = await findAlong(input.id, input)
   const model = await chosenModel(input.modelURI)

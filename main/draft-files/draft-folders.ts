@@ -36,6 +36,8 @@ function foldersIn(root: string): string[] {
 
 type NewFolder = {
   draft: DraftFile
+  /** Whether a name must not be used, although there is no such folder. */
+  isReserved?: (name: string) => boolean
   /** The folder's name. Defaults to the date on which the draft was started. */
   named?: string
   root: string
@@ -43,11 +45,15 @@ type NewFolder = {
 }
 
 /** Creates a folder for a new draft and writes its file there. Throws the disk's error. */
-export function makeDraftFolder({ draft, named, root, timeZone }: NewFolder): { folder: string; draft: DraftFile; file: string } {
+export function makeDraftFolder({ draft, isReserved = () => false, named, root, timeZone }: NewFolder): {
+  folder: string
+  draft: DraftFile
+  file: string
+} {
   const { draftsDir } = workspaceLayout(root)
   const name = safeFolderName(named ?? '') || dayOf(draft.created, timeZone)
   makeFolderInDataSync(draftsDir)
-  const folder = withReserveSync(draftsDir, () => makeFreeFolder(draftsDir, name))
+  const folder = withReserveSync(draftsDir, () => makeFreeFolder(draftsDir, name, isReserved))
   const file = path.join(folder, DRAFT_FILE_NAME)
   try {
     writeDraftFile(file, draft)
@@ -140,9 +146,11 @@ function entriesOf(dir: string) {
   }
 }
 
-function makeFreeFolder(parent: string, name: string) {
+function makeFreeFolder(parent: string, wanted: string, isReserved: (name: string) => boolean) {
   for (let number = 1; ; number++) {
-    const folder = path.join(parent, number === 1 ? name : `${name} ${number}`)
+    const name = number === 1 ? wanted : `${wanted} ${number}`
+    if (isReserved(name)) continue
+    const folder = path.join(parent, name)
     try {
       mkdirSync(folder)
       return folder

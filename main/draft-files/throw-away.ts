@@ -5,7 +5,7 @@ import { readDraftFile, type DraftFile } from './draft-file.ts'
 import { draftFolderItems, draftNamesIn, pastedIntoOthers, type FoundDraftFile } from './draft-folders.ts'
 
 type ThrowingAway = FoundDraftFile & {
-  draft: Pick<DraftFile, 'id' | 'context'>
+  draft: Pick<DraftFile, 'id' | 'context' | 'send'>
   root: string
   moveToTrash: (place: string) => Promise<void>
   /** Called for everything that stays because it couldn't be moved to the trash. */
@@ -21,10 +21,13 @@ export async function moveDraftToTrash({ dir, draft, file, moveToTrash, root }: 
   await moveToTrash(file)
 }
 
-/** Deletes the draft's file at once, or throws. Moves its attachments to the trash, and the folder too if nothing else is in it. */
+/**
+ * Deletes the draft's file at once, or throws. Moves its attachments to the trash, and deletes the folder if nothing else is in it. After a
+ * message that another device asked to send, attachments stay: they may have come too late for it.
+ */
 export function throwDraftAway({ dir, draft, file, moveToTrash, onLeft, root }: ThrowingAway): Promise<void> {
   const others = pastedIntoOthers(dir, draft.id, root)
-  const items = draftFolderItems(dir, draft, root).filter((item) => !others.has(item.path))
+  const items = draft.send === undefined ? draftFolderItems(dir, draft, root).filter((item) => !others.has(item.path)) : []
   rmSync(file, { force: true })
   return (async () => {
     for (const item of items) {

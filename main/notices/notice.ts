@@ -95,6 +95,11 @@ export const NoticesStoreSchema = z.object({
   signedOut: z.record(z.string(), SignedOutSchema).default({}).catch({}),
   /** An update after which the app still started in the old version. */
   installFailed: z.object({ at, from: z.string(), to: z.string() }).optional().catch(undefined),
+  /** Drafts that another device asked this computer to send, and that it couldn't. */
+  unsentDrafts: z
+    .array(z.object({ at, href: z.string(), reason: z.string(), words: z.string() }))
+    .default([])
+    .catch([]),
   /** Models whose server drops the beginning of requests, by their address. */
   smallWindows: z.record(z.string(), SmallWindowSchema).default({}).catch({}),
   /** What has kept a downloaded update from being installed for days. */

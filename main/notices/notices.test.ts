@@ -18,6 +18,7 @@ import {
   noteEarlierText,
   noteInstallFailed,
   noteSmallWindow,
+  noteUnsentDraft,
   noteUpdate,
   recordSignedOut,
 } from './record.ts'
@@ -71,6 +72,19 @@ test('a model whose server drops the beginning of chats is reported once, with w
   noteSmallWindow('small', found, 2)
   expect(listed()).toMatchObject([
     { body: expect.stringMatching(/4,096 tokens.+Ollama’s settings/), id: 'small-window-1', severity: 'critical' },
+  ])
+})
+
+test('a message from a phone that couldn’t be sent is reported by its words and leads to them', () => {
+  const unsent = { href: '/draft', reason: 'No model is chosen here.', words: 'Buy the tickets' }
+  noteUnsentDraft(unsent, 1)
+  noteUnsentDraft(unsent, 2)
+  expect(listed()).toMatchObject([
+    {
+      action: { href: '/draft' },
+      body: 'Your phone asked this computer to send it. No model is chosen here.',
+      title: '“Buy the tickets” wasn’t sent',
+    },
   ])
 })
 

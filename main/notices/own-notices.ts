@@ -37,6 +37,7 @@ export function ownNotices(
     signedOut,
     smallWindows,
     startedOver,
+    unsentDrafts,
     updated,
     updateWaits,
   }: NoticesState,
@@ -55,6 +56,7 @@ export function ownNotices(
     ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
     ...cutOffPlacings.map(cutOffPlacingNotice),
     ...earlierTexts.map(earlierTextNotice),
+    ...unsentDrafts.map(unsentDraftNotice),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.values(smallWindows).map(smallWindowNotice),
     ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
@@ -212,6 +214,16 @@ function cutOffPlacingNotice({ at, folder, missing, op, placed }: NoticesState['
     action: { label: op === 'copy' ? 'Copy the rest' : 'Move the rest', place: { folder, op, paths: missing } },
   }
 }
+
+const unsentDraftNotice = ({ at, href, reason, words }: NoticesState['unsentDrafts'][number]): Notice => ({
+  id: `unsent-draft-${at}-${href}`,
+  kind: 'announcement',
+  severity: 'important',
+  title: words ? `“${words}” wasn’t sent` : 'A message wasn’t sent',
+  body: `Your phone asked this computer to send it. ${reason}`,
+  publishedAt: iso(at),
+  action: { label: 'Open draft', href },
+})
 
 const earlierTextNotice = ({ at, file, place }: NoticesState['earlierTexts'][number]): Notice => ({
   id: `earlier-text-${at}-${place}`,

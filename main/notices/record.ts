@@ -13,6 +13,7 @@ import { getNoticesStore } from './store.ts'
 const FORGET_AFTER_MS = 183 * 24 * 3600 * 1000
 
 const EARLIER_TEXTS_MAX = 5
+const UNSENT_DRAFTS_MAX = 5
 
 export function mark(ids: readonly string[], key: NoticeMark, now = Date.now()): void {
   const kept = Object.entries(getNoticesStore().get('marks')).filter(([, marks]) =>
@@ -55,6 +56,14 @@ export function noteChatsClosed(count: number, now = Date.now()): void {
 export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
 
 export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('moveNotMade', move)
+
+/** Records that a message from another device couldn't be sent. A later try of the same one replaces it. */
+export function noteUnsentDraft(unsent: Omit<NoticesState['unsentDrafts'][number], 'at'>, now = Date.now()): void {
+  const others = getNoticesStore()
+    .get('unsentDrafts')
+    .filter(({ href }) => href !== unsent.href)
+  getNoticesStore().set('unsentDrafts', [{ at: now, ...unsent }, ...others].slice(0, UNSENT_DRAFTS_MAX))
+}
 
 /** Several saves can have been interrupted at once. Of the texts from before, the latest are told. */
 export function noteEarlierText({ at: place, file }: { file: string; at: string }, now = Date.now()): void {

@@ -2,6 +2,7 @@ import { lstatSync, unlinkSync } from 'node:fs'
 import { lstat, readdir, rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isArrivingName } from '../draft-files/arriving.ts'
 import { readDraftFile } from '../draft-files/draft-file.ts'
 import { draftFilesIn, draftFolderItems, pastedIntoOthers } from '../draft-files/draft-folders.ts'
 import type { SentFolder, UploadedFile } from './uploads.ts'
@@ -19,11 +20,13 @@ export async function withDraftFolder(given: {
   folders?: readonly SentFolder[]
   /** The id of the draft. */
   fromDraft?: string
+  /** Set if another device asked to send the draft. Files that a sync service is still bringing then stay in the folder. */
+  fromElsewhere?: true
   rootDir: string
 }): Promise<WithDraft> {
   const files = Array.from(given.files ?? [])
   const folders = Array.from(given.folders ?? [])
-  const { fromDraft, rootDir } = given
+  const { fromDraft, fromElsewhere = false, rootDir } = given
   if (fromDraft === undefined) return { files, folders, sent: [] }
   const named = new Set([...files.flatMap((file) => ('path' in file ? [file.path] : [])), ...folders.map((folder) => folder.path)])
   const sent = new Set<string>()
@@ -32,6 +35,7 @@ export async function withDraftFolder(given: {
     if (draft?.id !== fromDraft) continue
     const others = pastedIntoOthers(dir, fromDraft, rootDir)
     for (const item of draftFolderItems(dir, draft, rootDir)) {
+      if (fromElsewhere && isArrivingName(path.basename(item.path))) continue
       if (!others.has(item.path)) sent.add(item.path)
       if (named.has(item.path)) continue
       named.add(item.path)

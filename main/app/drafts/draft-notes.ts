@@ -1,12 +1,18 @@
 import { createHash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 
 const NotesSchema = z.object({
   /** The drafts that this computer began and nobody else has changed, each with a hash of its file's text. */
   own: z.record(z.string(), z.string()).catch({}),
+  /** The folders of drafts that this computer sent for another device, each with the chat that has the message. */
+  sent: z.record(z.string(), z.object({ at: z.number(), chat: ChatIdSchema })).catch({}),
 })
+
+/** For this long, a sync service may still bring files of a sent draft. */
+const ARRIVES_WITHIN_MS = 30 * 24 * 3600 * 1000
 
 export type DraftNotes = ReturnType<typeof createDraftNotes>
 
@@ -14,6 +20,10 @@ export type DraftNotes = ReturnType<typeof createDraftNotes>
 export function createDraftNotes(file: string) {
   const read = readJsonRecordSync(file)
   let notes = NotesSchema.parse(read.kind === 'read' ? read.record : {})
+  async function keep(change: Partial<typeof notes>): Promise<void> {
+    notes = { ...notes, ...change }
+    await updateJsonRecord(file, () => notes)
+  }
 
   return {
     /** Whether this computer began the draft and its file is as this computer left it. */
@@ -21,11 +31,20 @@ export function createDraftNotes(file: string) {
     /** Notes the texts of all drafts that are this computer's own. */
     async keepOwn(texts: ReadonlyMap<string, string>): Promise<void> {
       const own = Object.fromEntries(Array.from(texts, ([id, text]) => [id, hashOf(text)]))
-      if (isDeepStrictEqual(own, notes.own)) return
-      notes = { ...notes, own }
-      await updateJsonRecord(file, () => notes)
+      if (!isDeepStrictEqual(own, notes.own)) await keep({ own })
+    },
+    /** Notes the name of the folder from which a message was sent to a chat. */
+    async keepSent(folder: string, chat: ChatId): Promise<void> {
+      const others = Object.entries(notes.sent).filter(([, { at }]) => isRecent(at))
+      await keep({ sent: { ...Object.fromEntries(others), [folder]: { at: Date.now(), chat } } })
+    },
+    /** Returns the chat to which files belong that come into a folder late. */
+    chatOf(folder: string): ChatId | undefined {
+      const sent = Object.hasOwn(notes.sent, folder) ? notes.sent[folder] : undefined
+      return sent && isRecent(sent.at) ? sent.chat : undefined
     },
   }
 }
 
+const isRecent = (at: number) => Date.now() - at < ARRIVES_WITHIN_MS
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16)

@@ -43,6 +43,7 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), 
     logger: silentLogger,
     retryAfterMs: 50,
     loneAfterMs: LONE_AFTER_MS,
+    lateAfterMs: LONE_AFTER_MS / 4,
     notes,
   })
   await store.load()
@@ -493,4 +494,34 @@ test('a draft that is being taken away does not come back without its words', as
   await store.reconcile()
   await vi.waitUntil(() => !readdirSync(draftsDir).length)
   expect([trashed, store.snapshot().drafts]).toEqual([['a.jpg'], []])
+})
+
+test('a file that comes too late for a phone’s message becomes a reply to its chat, at the computer that sent it', async () => {
+  const { apply, draftsDir, rootDir, store } = await open()
+  const notes = createDraftNotes(path.join(rootDir, 'notes'))
+  const folder = path.join(draftsDir, '2026-10-14')
+  mkdirSync(folder, { recursive: true })
+  mkdirSync(path.join(workspaceLayout(rootDir).chatsDir, chat), { recursive: true })
+  writeFileSync(path.join(folder, 'DRAFT.md'), '---\nid: "phone"\nsend: "dev_1"\n---\n\nLook\n')
+  writeFileSync(path.join(folder, 'photo.jpg.part'), 'ph')
+  const sender = await open(rootDir, notes)
+  sender.apply({ type: 'claim', id: 'phone', chatId: chat, at: Date.now(), words: 'Look' })
+  sender.apply({ type: 'sent', id: 'phone' })
+  expect([readdirSync(folder), sender.trashed]).toEqual([['photo.jpg.part'], []])
+
+  renameSync(path.join(folder, 'photo.jpg.part'), path.join(folder, 'photo.jpg'))
+  await sender.store.reconcile()
+  await vi.waitUntil(() => sender.store.snapshot().drafts.length > 0)
+  const [reply] = sender.store.snapshot().drafts
+  expect(reply).toMatchObject({ attached: [{ path: path.join(folder, 'photo.jpg') }], chatId: chat, words: '' })
+  await store.reconcile()
+  expect(store.snapshot().drafts.map(({ id }) => id)).toEqual([reply.id])
+
+  // Nothing new may begin where more can still arrive.
+  sender.apply({ type: 'remove', id: reply.id })
+  await vi.waitUntil(() => !existsSync(folder))
+  const again = await open(rootDir, createDraftNotes(path.join(rootDir, 'notes')))
+  again.apply({ type: 'create', draft: { ...draft('new', 'Hello'), createdAt: Date.parse('2026-10-14') } })
+  expect(path.basename(again.folderOf('new'))).toBe('2026-10-14 2')
+  apply({ type: 'remove', id: 'new' })
 })

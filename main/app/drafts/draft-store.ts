@@ -16,7 +16,7 @@ import {
   type StagedItem,
 } from '../../../src/shared/drafts.ts'
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
-import { renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
+import { DRAFT_FILE_NAME, renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { draftFolderItemAt, draftFolderItems, makeDraftFolder, pastedIntoOthers } from '../../draft-files/draft-folders.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
 import { moveDraftToTrash, throwDraftAway } from '../../draft-files/throw-away.ts'
@@ -38,7 +38,7 @@ import {
   type OnDisk,
 } from './draft-record.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
-import { draftOfLoneFolder, followLoneFolders } from './lone-folders.ts'
+import { draftOfLoneFolder, followLoneFolders, replyFromLoneFolder, type LoneFolder } from './lone-folders.ts'
 import { createPastedData } from './pasted-data.ts'
 
 type DraftStoreOptions = {
@@ -55,6 +55,8 @@ type DraftStoreOptions = {
   retryAfterMs?: number
   /** How long a sync service may take to bring the draft file to its other files. Then they are shown without it. */
   loneAfterMs?: number
+  /** The same for files that came too late for a message which this computer sent for another device. They become a reply to its chat. */
+  lateAfterMs?: number
   /** Called with the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
@@ -63,6 +65,7 @@ export type DraftStore = ReturnType<typeof createDraftStore>
 
 const RETRY_AFTER_MS = 5000
 const LONE_AFTER_MS = 60_000
+const LATE_AFTER_MS = 10_000
 
 /**
  * The drafts of a workspace. When `apply` returns, a window's batch has been written to the files. File managers, sync services and other
@@ -70,7 +73,7 @@ const LONE_AFTER_MS = 60_000
  */
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, notes, keepProjectId = () => {} } = options
-  const { loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
+  const { lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
   const records = new Map<string, DraftRecord>()
   const reader = createDraftReader(rootDir, (file) => logger.error(`${file} is damaged or no draft`))
   const loneFolders = followLoneFolders(rootDir)
@@ -154,8 +157,13 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   async function readFolder() {
     const begun = changes
+    const lone = loneFolders().filter(({ dir }) => !leaving.has(dir))
+    for (const folder of lone) {
+      const reply = notes && replyFromLoneFolder(folder, { lateAfterMs, notes, rootDir })
+      if (reply) writeId(path.join(folder.dir, DRAFT_FILE_NAME), reply)
+    }
     const found = await reader.all()
-    for (const each of readLone()) found.set(each.form.id, [each])
+    for (const each of lateAmong(lone)) found.set(each.form.id, [each])
     const read = new Set(Array.from(found.values()).flatMap((files) => files.map(({ file }) => file)))
     // A batch has changed the draft since this was read. The next reading will see the new files.
     const isOutdated = (id: string) => recordOf(id).touchedIn > begun
@@ -183,16 +191,18 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   /** Returns the drafts of folders whose draft files haven't arrived in time. */
-  function readLone(): Found[] {
-    const folders = loneFolders().filter(({ dir }) => !leaving.has(dir))
+  function lateAmong(lone: readonly LoneFolder[]): Found[] {
+    const folders = lone.filter(({ dir }) => !isThere(path.join(dir, DRAFT_FILE_NAME)))
     const late = folders.filter(({ since }) => Date.now() - since >= loneAfterMs)
     // Time alone changes the others.
-    if (late.length < folders.length) nextLook ??= setTimeout(lookAgain, Math.min(retryAfterMs, loneAfterMs)).unref()
+    if (late.length < folders.length) lookLater()
     return late.map(draftOfLoneFolder)
   }
-  function lookAgain() {
-    nextLook = undefined
-    reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
+  function lookLater() {
+    nextLook ??= setTimeout(() => {
+      nextLook = undefined
+      reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
+    }, retryAfterMs).unref()
   }
 
   /** Lets the next run tell which drafts only this computer has written. */
@@ -361,7 +371,9 @@ export function createDraftStore(options: DraftStoreOptions) {
     const { folder: _none, ...rest } = draft
     const form = draftFileOf(rest, rootDir)
     if (!forced && !draft.holdsMore && isEmptyDraft(form)) return undefined
-    const { folder, file } = makeDraftFolder({ draft: form, root: rootDir, timeZone })
+    // Late files of a message that was sent from there would go along with this one.
+    const isReserved = (name: string) => notes?.chatOf(name) !== undefined
+    const { folder, file } = makeDraftFolder({ draft: form, isReserved, root: rootDir, timeZone })
     const made: OnDisk = { dir: folder, file, folder: folderKeyOf([]), text: textOf(form) }
     const placed = { ...draft, folder }
     put({ ...recordOf(draft.id), onDisk: made, shown: placed, touchedIn: ++changes })
@@ -395,6 +407,10 @@ export function createDraftStore(options: DraftStoreOptions) {
     const record = recordOf(id)
     const { onDisk: known } = record
     for (const file of record.pasted.values()) pasted.drop(file)
+    if (known && draft.sendOn !== undefined && draft.sendingTo)
+      notes
+        ?.keepSent(path.basename(known.dir), draft.sendingTo)
+        .catch((error: unknown) => logger.error('Could not note a sent draft', error))
     put(withoutDraft(record))
     const copies = copiesOf(record, draft)
     try {
@@ -424,6 +440,8 @@ export function createDraftStore(options: DraftStoreOptions) {
       await going
     } finally {
       leaving.delete(dir)
+      // What couldn't be taken away is still there.
+      if (isThere(dir)) lookLater()
     }
   }
 

@@ -2,13 +2,14 @@ import { cpSync, mkdirSync, mkdtempSync, renameSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { CLOCK_SKEW_MS } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test, vi } from 'vitest'
 import { applyDraftOps, type Draft, type DraftOp } from '../../../src/shared/drafts.ts'
 import { settled } from '../../../tests/windows/open-window.ts'
+import { PlainError } from '../../base/plain-error.ts'
 import { publisher } from '../../base/publisher.ts'
+import type { Arrivals } from '../../draft-files/arriving.ts'
 import { SEND_FRESH_MS, startSendingAskedDrafts } from './asked-drafts.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
 import { settleInterruptedSends } from './interrupted-sends.ts'
@@ -64,45 +65,83 @@ test('a send that was interrupted is done if its message exists, and otherwise b
   ended()
 })
 
-test.each<[string, Partial<Draft>, string[], unknown[]]>([
+const SEEN_BEFORE = 'asked an hour ago'
+const NO_MODEL = ['No model is chosen here.']
+test.each<[string, Partial<Draft>, string[], unknown[], unknown[]?]>([
   ['a reply', { chatId: CHAT, projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on' }]],
   ['a new chat’s first message', { projectId: 'p' }, ['claim', 'sent'], [{ chatId: CHAT, draftId: 'd', words: 'Go on', projectId: 'p' }]],
-  ['one that was asked long ago', { updatedAt: NOW - SEND_FRESH_MS }, ['update'], []],
-  ['one by a clock that runs a little ahead', { chatId: CHAT, updatedAt: NOW + 60_000 }, ['claim', 'sent'], [expect.anything()]],
-  ['one dated ahead', { updatedAt: NOW + CLOCK_SKEW_MS + 1 }, ['update'], []],
+  ['one that a sync service brought late', { chatId: CHAT, updatedAt: 0 }, ['claim', 'sent'], [expect.anything()]],
+  ['one that waited while the app was closed', { id: SEEN_BEFORE }, ['update'], [], ['This computer couldn’t send it in time.']],
   ['one that was sent before', { id: 'again' }, ['update'], []],
   ['one without words', { words: ' ' }, ['update'], []],
-  ['one that fails', { chatId: CHAT, words: 'fail' }, ['claim', 'release', 'update'], [expect.objectContaining({ words: 'fail' })]],
+  ['one without a model', { words: 'no model' }, ['update'], [], NO_MODEL],
+  ['a reply that fails', { chatId: CHAT, words: 'fail' }, ['claim', 'release', 'update'], [expect.anything()], ['Something went wrong.']],
+  ['a first message that fails', { words: 'fail' }, ['claim', 'release', 'update'], [expect.anything()], ['Something went wrong.', CHAT]],
   ['one on its way', { sendingTo: CHAT }, [], []],
   ['one asked of another computer', { sendOn: 'other' }, [], []],
-])('a draft that another device asked this one to send: %s', async (_what, given, ops, sends) => {
+])('a draft that another device asked this one to send: %s', async (_what, given, ops, sends, troubles = []) => {
   const device = newDeviceId()
-  let drafts: Draft[] = [{ id: 'd', words: 'Go on', createdAt: 0, updatedAt: NOW - 1, sendOn: device, ...given }]
+  const { applied, drafts, sent, tell, told } = startAsked(
+    { id: 'd', words: 'Go on', createdAt: 0, updatedAt: NOW - 1, sendOn: device, ...given },
+    device,
+  )
+  // Several snapshots in a row are sent only once.
+  for (let times = 0; times < 3; times++) tell(drafts())
+  await settled()
+  await vi.waitUntil(() => applied.length >= ops.length)
+  tell(drafts())
+  await settled()
+  expect([applied, sent, told]).toEqual([ops, sends, troubles])
+})
+
+/** Sends drafts on a clock of its own. */
+function startAsked(draft: Draft, deviceId: string, readFolder?: (seconds: number) => Arrivals) {
+  let held = [draft]
+  let now = NOW
   let tell: (snapshot: { drafts: Draft[] }) => void = () => {}
   const applied: string[] = []
   const sent: unknown[] = []
+  const told: unknown[] = []
   startSendingAskedDrafts({
     apply(batch: DraftOp[]) {
       applied.push(...batch.map(({ type }) => type))
-      drafts = applyDraftOps(drafts, batch)
-      tell({ drafts })
+      held = applyDraftOps(held, batch)
+      tell({ drafts: held })
     },
-    deviceId: device,
-    isNew: async ({ id }) => id !== 'again',
-    now: () => NOW,
+    deviceId,
+    dropChat: async (chatId) => void told.push(chatId),
+    async findModel() {
+      if (draft.words === 'no model') throw new PlainError(NO_MODEL[0])
+    },
+    now: () => now,
+    pause: async (ms) => void (now += ms),
+    ...(readFolder && { readFolder: async () => readFolder((now - NOW) / 1000) }),
+    requests: {
+      seen: async ({ id }) => (id === 'again' ? undefined : id === SEEN_BEFORE ? now - 3_600_000 : now),
+      done: async () => {},
+    },
     async send(message) {
       sent.push(message)
       if (message.words === 'fail') throw new Error('No model')
     },
     startChat: async () => CHAT,
+    tellUnsent: (_draft, reason) => void told.push(reason),
     watch: (listener) => ((tell = listener), () => {}),
   })
-  // Several snapshots in a row are sent only once.
-  for (let times = 0; times < 3; times++) tell({ drafts })
-  await settled()
-  tell({ drafts })
-  await settled()
-  expect([applied, sent]).toEqual([ops, sends])
+  return { applied, drafts: () => held, secondsPassed: () => (now - NOW) / 1000, sent, tell: (drafts: Draft[]) => tell({ drafts }), told }
+}
+
+test.each<[string, (seconds: number) => Arrivals, number]>([
+  ['has been still for ten seconds', () => ({ isArriving: false, state: 'photo' }), 10],
+  ['has all its files', (seconds) => ({ isArriving: seconds < 30, state: seconds < 30 ? '' : 'photo' }), 40],
+  ['has waited two minutes for the rest of one', () => ({ isArriving: true, state: 'photo' }), 120],
+])('a message from a phone is sent once it %s', async (_when, readFolder, seconds) => {
+  const device = newDeviceId()
+  const draft = { id: 'd', words: 'Look', createdAt: 0, updatedAt: 0, sendOn: device, folder: '/drafts/one' }
+  const { applied, secondsPassed, tell } = startAsked(draft, device, readFolder)
+  tell([draft])
+  await vi.waitUntil(() => applied.includes('sent'))
+  expect(secondsPassed()).toBe(seconds)
 })
 
 test('the network status only reports real changes and the reconnection', () => {

@@ -1,14 +1,9 @@
 import type { Server } from 'node:http'
-import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
-import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
-import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { closeWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import { whenWorkspaceHasPhone } from '@tesselwick/workspace/lib/devices/phone/workspace-phone.ts'
 import { startDeviceStatus, type DeviceStatusKeeper } from '@tesselwick/workspace/lib/devices/status-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import {
   countRunningAgents,
   createWorkspaceActor,
@@ -16,7 +11,6 @@ import {
   type WorkspaceActorInput,
 } from '../../agent/session/workspace-actor.ts'
 import { startAfterTurn } from '../../agent/after-turn/start-after-turn.ts'
-import { sendMessage } from '../../agent/send.ts'
 import { startRun, type RunFollower } from '../../agent/session/start-run.ts'
 import { createEndOfTurnNote } from '../../agent/link-check/end-of-turn-note.ts'
 import { createTurnStages } from '../../agent/turn-stages.ts'
@@ -25,16 +19,15 @@ import { reportMissedTaskEnds } from '../../agent/tasks/reports/untold-ends.ts'
 import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { followMovedBefore } from '../../base/files/moves.ts'
-import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import type { Room } from '../../room.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
-import { getDefaultModelURI } from '../../providers/default-model-preference.ts'
 import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
 import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { markRunStarted, type StartedRun } from '../workspaces/run.ts'
+import { askedDraftServices } from './asked-draft-services.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { askMacRegion } from '../windows/page/system-region.ts'
 import { adoptFinderViewOnce } from './finder-view.ts'
@@ -127,8 +120,8 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
         stops.push(() => ended.abort())
       })
       timeBootStepSync('startSendingAskedDrafts', () => {
-        const send = (message: AskedMessage) => sendDraft(message, started.workspaceRef)
-        stops.push(startSendingAskedDrafts({ apply: applyDraftOpsInMain, deviceId, send, startChat, watch: watchDrafts }))
+        const tools = askedDraftServices(started)
+        stops.push(startSendingAskedDrafts({ ...tools, apply: applyDraftOpsInMain, deviceId, watch: watchDrafts }))
       })
       timeBootStepSync('startAgentCompletionNotifications', () =>
         stops.push(services.startAgentCompletionNotifications?.(started) ?? (() => {})),
@@ -165,27 +158,4 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
     },
     sayClosed: () => status?.close(),
   }
-}
-
-async function startChat(firstWords: string): Promise<ChatId> {
-  return (await ensureChat({ firstWords, sessionId: StoreId.newSessionId() })).id
-}
-
-type AskedMessage = { chatId: ChatId; draftId: string; projectId?: string; words: string }
-
-/** Sends a draft to the model chosen in the chat, or else to the default for new chats. */
-async function sendDraft({ chatId, draftId, projectId, words }: AskedMessage, workspaceRef: WorkspaceActorRef) {
-  const modelURI = AIGatewayModelURI.Schema.safeParse(await chatModelURI(chatId)).data ?? getDefaultModelURI()
-  if (!modelURI) throw new Error('No model is chosen to send with')
-  await sendMessage(
-    {
-      fromDraft: draftId,
-      fromElsewhere: true,
-      id: chatId,
-      modelURI,
-      prompt: words,
-      ...(projectId !== undefined && { project: projectId }),
-    },
-    workspaceRef,
-  )
 }

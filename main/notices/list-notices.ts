@@ -3,9 +3,8 @@ import { platformServices } from '../platform/services.ts'
 import { getDefaultModelURI } from '../providers/default-model-preference.ts'
 import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
 import { noticesServices } from './services.ts'
-import type { ListedNotice } from './notice.ts'
+import type { ListedNotice, NoticeMark, NoticesState } from './notice.ts'
 import { ownNotices, type OwnNoticesFacts } from './own-notices.ts'
-import { mark } from './record.ts'
 import { getNoticesStore } from './store.ts'
 
 /** The service's notices about builds that can no longer update. The app shows its own instead. */
@@ -23,13 +22,36 @@ function currentFacts(): OwnNoticesFacts {
   }
 }
 
+/** Also returns notices that were dismissed or are over. */
+const allNotices = (state: NoticesState, facts: OwnNoticesFacts) => [
+  ...state.notices.filter(({ id }) => !id.startsWith(STUCK_BUILD_PREFIX)),
+  ...ownNotices(state, facts),
+]
+
 /** The notices that the bell shows, newest first. */
 export function listNotices(now = Date.now(), facts = currentFacts()): ListedNotice[] {
   const state = getNoticesStore().all()
-  return [...state.notices.filter(({ id }) => !id.startsWith(STUCK_BUILD_PREFIX)), ...ownNotices(state, facts)]
+  return allNotices(state, facts)
     .filter(({ endsAt, id }) => !state.marks[id]?.dismissedAt && !(endsAt && Date.parse(endsAt) <= now))
     .map((notice) => ({ ...notice, seen: state.marks[notice.id]?.seenAt !== undefined }))
     .toSorted((one, other) => Date.parse(other.publishedAt) - Date.parse(one.publishedAt))
+}
+
+/** How long it is remembered what was done with a notice that is no longer there. */
+const FORGET_AFTER_MS = 183 * 24 * 3600 * 1000
+
+/** Notes what was done with these notices. */
+export function mark(ids: readonly string[], key: NoticeMark, now = Date.now(), facts = currentFacts()): void {
+  const state = getNoticesStore().all()
+  // A notice that is still there would otherwise return.
+  const workspaces = [facts.workspaceId, ...Object.keys(state.signedOut)]
+  const there = new Set(workspaces.flatMap((workspaceId) => allNotices(state, { ...facts, workspaceId }).map(({ id }) => id)))
+  const kept = Object.entries(state.marks).filter(
+    ([id, marks]) => there.has(id) || Object.values(marks).some((time) => time !== undefined && time > now - FORGET_AFTER_MS),
+  )
+  const marks = Object.fromEntries(kept)
+  for (const id of ids) marks[id] = { ...marks[id], [key]: now }
+  getNoticesStore().set('marks', marks)
 }
 
 let toastedThisLaunch = false

@@ -1,3 +1,4 @@
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { z } from 'zod'
 
 const time = z.iso.datetime({ offset: true })
@@ -52,6 +53,14 @@ const DEFAULT_POLL_SECONDS = 6 * 3600
 const MoveNotMadeSchema = z.object({ at, isFull: z.boolean(), to: z.string(), uncopied: z.string().optional() })
 export type MoveNotMade = z.infer<typeof MoveNotMadeSchema>
 
+/** Earlier versions kept one list for all workspaces. It counts for the next one that is opened. */
+const SignedOutByWorkspaceSchema = z.preprocess(
+  (value) =>
+    isRecord(value) && Object.values(value).some((each) => isRecord(each) && 'type' in each) ? { [ANY_WORKSPACE]: value } : value,
+  z.record(z.string(), z.record(z.string(), SignedOutSchema)),
+)
+export const ANY_WORKSPACE = ''
+
 /** `counted` is how many tokens the server read of a request with far more. */
 const SmallWindowSchema = z.object({ at, counted: z.number(), model: z.string(), server: z.string() })
 export type SmallWindow = z.infer<typeof SmallWindowSchema>
@@ -83,16 +92,16 @@ export const NoticesStoreSchema = z.object({
    */
   etag: z.string().optional(),
   readBy: z.string().optional(),
-  /** A workspace folder that had lost its records and got new ones. */
-  startedOver: z.object({ at, path: z.string() }).optional().catch(undefined),
+  /** A workspace folder that had lost its records and got new ones, with the id of these. */
+  startedOver: z.object({ at, path: z.string(), recordsId: z.string().optional() }).optional().catch(undefined),
   /** The person's folder couldn't be moved and is still where it was. */
-  moveNotMade: MoveNotMadeSchema.optional().catch(undefined),
+  moveNotMade: MoveNotMadeSchema.extend({ from: z.string().optional(), workspace: z.string().optional() }).optional().catch(undefined),
   fetchedAt: at.default(0),
   marks: z.record(z.string(), NoticeMarksSchema).default({}),
   notices: z.array(NoticeSchema).default([]),
   pollAfter: z.number().positive().default(DEFAULT_POLL_SECONDS),
-  /** Accounts that were signed out without the person asking, by connection. */
-  signedOut: z.record(z.string(), SignedOutSchema).default({}).catch({}),
+  /** Accounts that were signed out without the person asking, by workspace and connection. */
+  signedOut: SignedOutByWorkspaceSchema.default({}).catch({}),
   /** An update after which the app still started in the old version. */
   installFailed: z.object({ at, from: z.string(), to: z.string() }).optional().catch(undefined),
   /** Drafts that another device asked this computer to send, and that it couldn't. */

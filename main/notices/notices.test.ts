@@ -4,22 +4,26 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { givePlatform } from '../platform/platform.fixture.ts'
 import { fetchNotices, startNotices } from './fetch-notices.ts'
 import { appAroundNotices, type NoticesServices } from './services.ts'
-import { claimNoticeToast, listNotices } from './list-notices.ts'
+import { claimNoticeToast, listNotices, mark } from './list-notices.ts'
 import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
 import {
-  mark,
+  forgetSettled,
   noteChangedWhileSent,
   noteChatsClosed,
   noteCutOffPlacing,
   noteEarlierText,
   noteInstallFailed,
+  noteMoveNotMade,
   noteSmallWindow,
+  noteStartedOver,
   noteUnsentDraft,
   noteUpdate,
+  noteWholeRequest,
   recordSignedOut,
 } from './record.ts'
 import { getNoticesStore, openNoticesStore } from './store.ts'
@@ -33,17 +37,21 @@ const facts: OwnNoticesFacts = {
   sandboxOff: undefined,
   trashName: 'Trash',
   version: '2.0.0',
+  workspaceId: 'home',
 }
 const listed = (more: Partial<OwnNoticesFacts> = {}) => listNotices(NOW, { ...facts, ...more })
 let folder: string
+let services: NoticesServices
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'notices-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   openNoticesStore(folder)
-  const services: NoticesServices = {
+  setWorkspaceConfig({ userDataDir: folder, workspaceMachineDir: folder } as WorkspaceConfig)
+  services = {
     ...facts,
     channel: () => 'beta',
     isWindowFocused: () => false,
+    openFolder: () => ({ path: folder, recordsId: 'old' }),
     startedOver: () => undefined,
     moveNotMade: () => undefined,
   }
@@ -118,6 +126,52 @@ test('a copy whose rest is cut off as well is told of once, with what is missing
   noteCutOffPlacing({ ...copy, placed: ['/home/May'], missing: ['/home/June', '/home/July'] }, 1)
   noteCutOffPlacing({ ...copy, placed: ['/home/June'], missing: ['/home/July'] }, 2)
   expect(listed()).toMatchObject([{ action: { place: { paths: ['/home/July'] } } }])
+})
+
+test('a dismissed notice stays away for good as long as its cause remains, in whatever workspace', () => {
+  const HALF_YEAR = 184 * 24 * 3600 * 1000
+  noteStartedOver({ at: 1, path: '/home/ana/Tesselwick' })
+  expect(listed()).toMatchObject([{ body: expect.stringContaining('rename the .tesselwick folder that is there now') }])
+  recordSignedOut('grok-account', [{ providerConfigId: 'g' }], 2)
+  mark(['started-over-1', 'signed-out-g-2', 'of-the-service'], 'dismissedAt', NOW)
+  services.workspaceId = 'work'
+  recordSignedOut('grok-account', [])
+  mark(['else'], 'seenAt', NOW + HALF_YEAR)
+  expect(Object.keys(getNoticesStore().get('marks'))).toEqual(['started-over-1', 'signed-out-g-2', 'else'])
+  services.workspaceId = 'home'
+  recordSignedOut('grok-account', [{ providerConfigId: 'g' }], 3)
+  expect(listed()).toEqual([])
+})
+
+test('a dismissed sign-out that an earlier version noted for all workspaces stays away', () => {
+  const { file } = getNoticesStore()
+  const marks = { 'signed-out-g-2': { dismissedAt: 3 } }
+  writeFileSync(file, JSON.stringify({ marks, signedOut: { g: { at: 2, type: 'grok-account' } } }))
+  recordSignedOut('grok-account', [{ providerConfigId: 'g' }], 4)
+  expect(listed()).toEqual([])
+  expect(getNoticesStore().get('signedOut')).toEqual({ home: { g: { at: 2, type: 'grok-account' } } })
+})
+
+test('notices end with their causes', () => {
+  const there = path.join(folder, 'notices.json')
+  const gone = path.join(folder, 'gone.txt')
+  noteStartedOver({ at: 1, path: folder })
+  noteMoveNotMade({ at: 1, isFull: true, to: '/disk' })
+  noteEarlierText({ file: '/May.txt', at: gone }, 1)
+  noteEarlierText({ file: '/June.txt', at: there }, 1)
+  noteCutOffPlacing({ op: 'copy', folder: '/disk', placed: [], missing: [gone] }, 1)
+  noteSmallWindow('small', { counted: 4096, model: 'Small', server: 'ollama' }, 1)
+  noteWholeRequest('small', 4000)
+  forgetSettled()
+  const idsNow = () => listed().map(({ id }) => id)
+  expect(idsNow()).toEqual(['move-not-made-1', `earlier-text-1-${there}`, 'started-over-1', 'small-window-1'])
+  noteWholeRequest('small', 9000)
+  services.openFolder = () => ({ path: folder, recordsId: 'the one before' })
+  forgetSettled()
+  expect(idsNow()).toEqual(['move-not-made-1', `earlier-text-1-${there}`])
+  services.openFolder = () => ({ path: '/disk/Tesselwick', recordsId: 'the one before' })
+  forgetSettled()
+  expect(idsNow()).toEqual([`earlier-text-1-${there}`])
 })
 
 test('a dismissed notice comes back with the next version if its cause remains', () => {

@@ -20,6 +20,8 @@ export type OwnNoticesFacts = {
   leftBehind: { at: number; count: number }
   /** The system's name for the trash. */
   trashName: string
+  /** This computer's name for the open workspace. */
+  workspaceId: string
 }
 
 const SIGN_IN_NAMES = { 'chatgpt-account': 'ChatGPT', 'claude-account': 'Claude', 'grok-account': 'Grok' } as const
@@ -59,7 +61,7 @@ export function ownNotices(
     ...unsentDrafts.map(unsentDraftNotice),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.values(smallWindows).map(smallWindowNotice),
-    ...Object.entries(signedOut).map(([id, account]) => signedOutNotice(id, account, facts)),
+    ...Object.entries(signedOut[facts.workspaceId] ?? {}).map(([id, account]) => signedOutNotice(id, account, facts)),
   ]
 }
 
@@ -159,7 +161,7 @@ const startedOverNotice = ({ at, path: folder }: NonNullable<NoticesState['start
   kind: 'announcement',
   severity: 'important',
   title: 'Your chats weren’t in your folder',
-  body: `Tesselwick couldn’t find your chats in “${path.basename(folder)}”, so it started fresh there. If you deleted its .tesselwick folder by mistake, quit Tesselwick, put the folder back from the ${trashName}, and open Tesselwick again.`,
+  body: `Tesselwick couldn’t find your chats in “${path.basename(folder)}”, so it started fresh there. If you deleted its .tesselwick folder by mistake, quit Tesselwick, rename the .tesselwick folder that is there now, then put the old one back from the ${trashName}.`,
   publishedAt: iso(at),
 })
 

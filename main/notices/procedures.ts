@@ -2,8 +2,7 @@ import { z } from 'zod'
 import { distinct, liveRead } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
-import { claimNoticeToast, listNotices } from './list-notices.ts'
-import { mark } from './record.ts'
+import { claimNoticeToast, listNotices, mark } from './list-notices.ts'
 
 const byId = z.object({ id: z.string() })
 const TOPICS = ['notices.updated', 'preferences.updated'] as const

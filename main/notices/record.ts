@@ -1,48 +1,48 @@
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { AccountKind } from '@tesselwick/ai-gateway/lib/accounts.ts'
+import { isOnSilentDisk } from '../base/disks/silent-disks.ts'
 import type { Places } from '../base/files/moves/move-trail.ts'
 import { movedPath } from '../base/files/moves/moved-path.ts'
-import type { MoveNotMade, NoticeMark, NoticesState, SignedOutRecord, SmallWindow } from './notice.ts'
+import { ANY_WORKSPACE, type MoveNotMade, type NoticesState, type SignedOutRecord, type SmallWindow } from './notice.ts'
 import { changedWhileSentId, updateNoticeId } from './own-notices.ts'
 import type { SignedOutAccount } from '../platform/sign-in/signed-out.ts'
+import { noticesServices } from './services.ts'
 import { getNoticesStore } from './store.ts'
 
 // What the app has to report about this computer. Each kind has one slot, which holds the latest report.
 
-/** How long it is remembered what was done with a notice. */
-const FORGET_AFTER_MS = 183 * 24 * 3600 * 1000
-
 const EARLIER_TEXTS_MAX = 5
 const UNSENT_DRAFTS_MAX = 5
 
-export function mark(ids: readonly string[], key: NoticeMark, now = Date.now()): void {
-  const kept = Object.entries(getNoticesStore().get('marks')).filter(([, marks]) =>
-    Object.values(marks).some((time) => time !== undefined && time > now - FORGET_AFTER_MS),
-  )
-  const marks = Object.fromEntries(kept)
-  for (const id of ids) marks[id] = { ...marks[id], [key]: now }
-  getNoticesStore().set('marks', marks)
-}
-
 /**
- * Records the accounts of one kind that were signed out. Recording the same ones again changes nothing, so a dismissed notice stays away.
+ * Records the open workspace's accounts of one kind that were signed out. Recording the same ones again changes nothing, so a dismissed notice stays away.
  */
 export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutAccount[], now = Date.now()): void {
   if (type === 'tesselwick') return
-  const before = getNoticesStore().get('signedOut')
+  const { workspaceId } = noticesServices()
+  const { [ANY_WORKSPACE]: ofAny, ...all } = getNoticesStore().get('signedOut')
+  const before = { ...ofAny, ...all[workspaceId] }
   const others = Object.entries(before).filter(([, account]) => account.type !== type)
   const own = accounts.map(({ label, providerConfigId }): [string, SignedOutRecord] => [
     providerConfigId,
     { at: before[providerConfigId]?.at ?? now, type, ...(label !== undefined && { label }) },
   ])
   const signedOut = Object.fromEntries([...others, ...own])
-  if (!isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', signedOut)
+  if (ofAny || !isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', { ...all, [workspaceId]: signedOut })
 }
 
 /** Records that a model's server drops the beginning of requests. Each model is told of once. */
 export function noteSmallWindow(modelURI: string, found: Omit<SmallWindow, 'at'>, now = Date.now()): void {
   const before = getNoticesStore().get('smallWindows')
   if (!Object.hasOwn(before, modelURI)) getNoticesStore().set('smallWindows', { ...before, [modelURI]: { at: now, ...found } })
+}
+
+/** Records how many tokens a model's server read of a request that it didn't cut. If that is more than before, its window is larger now. */
+export function noteWholeRequest(modelURI: string, counted: number): void {
+  const { [modelURI]: small, ...others } = getNoticesStore().get('smallWindows')
+  if (small && counted > small.counted) getNoticesStore().set('smallWindows', others)
 }
 
 /** Records that `count` chats belong to another user. */
@@ -53,9 +53,11 @@ export function noteChatsClosed(count: number, now = Date.now()): void {
   } else if (before?.count !== count) getNoticesStore().set('chatsClosed', { at: now, count })
 }
 
-export const noteStartedOver = (startedOver: { at: number; path: string }) => getNoticesStore().set('startedOver', startedOver)
+export const noteStartedOver = (startedOver: { at: number; path: string }) =>
+  getNoticesStore().set('startedOver', { ...startedOver, recordsId: noticesServices().openFolder().recordsId })
 
-export const noteMoveNotMade = (move: MoveNotMade) => getNoticesStore().set('moveNotMade', move)
+export const noteMoveNotMade = (move: MoveNotMade) =>
+  getNoticesStore().set('moveNotMade', { ...move, from: noticesServices().openFolder().path, workspace: noticesServices().workspaceId })
 
 /** Records that a message from another device couldn't be sent. A later try of the same one replaces it. */
 export function noteUnsentDraft(unsent: Omit<NoticesState['unsentDrafts'][number], 'at'>, now = Date.now()): void {
@@ -102,7 +104,11 @@ export function noteUpdate(update: Update, now = Date.now()): void {
   const { marks, updated: before } = getNoticesStore().all()
   const read = before && marks[updateNoticeId(before)]
   const isUnread = before !== undefined && !read?.seenAt && !read?.dismissedAt
-  getNoticesStore().change({ installFailed: undefined, updated: { ...update, at: now, from: isUnread ? before.from : update.from } })
+  getNoticesStore().change({
+    installFailed: undefined,
+    updateWaits: undefined,
+    updated: { ...update, at: now, from: isUnread ? before.from : update.from },
+  })
 }
 
 /** Records what an update waits for. It is told once for each update, with what holds it up now. */
@@ -114,3 +120,21 @@ export function noteUpdateWaits(waits: Omit<NonNullable<NoticesState['updateWait
 
 export const noteInstallFailed = ({ from, to }: { from: string; to: string }, now = Date.now()) =>
   getNoticesStore().set('installFailed', { at: now, from, to })
+
+/** Removes what no longer applies: old records are back, the folder has moved after all, or files that a notice is about are gone. */
+export function forgetSettled(): void {
+  const { cutOffPlacings, earlierTexts, moveNotMade, startedOver } = getNoticesStore().all()
+  const { openFolder, workspaceId } = noticesServices()
+  const open = openFolder()
+  const isRestored = startedOver?.path === open.path && startedOver.recordsId !== undefined && startedOver.recordsId !== open.recordsId
+  const hasMoved = moveNotMade?.workspace === workspaceId && moveNotMade.from !== open.path
+  getNoticesStore().change({
+    cutOffPlacings: cutOffPlacings.filter(({ missing }) => !missing.every(isDeleted)),
+    earlierTexts: earlierTexts.filter(({ place }) => !isDeleted(place)),
+    ...(hasMoved && { moveNotMade: undefined }),
+    ...(isRestored && { startedOver: undefined }),
+  })
+}
+
+/** Whether only the file is gone, and not the disk on which it was. */
+const isDeleted = (file: string) => !isOnSilentDisk(file) && !existsSync(file) && existsSync(path.dirname(file))

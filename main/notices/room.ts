@@ -5,7 +5,7 @@ import type { Room } from '../room.ts'
 import { startNotices } from './fetch-notices.ts'
 import { appAroundNotices, noticesServices } from './services.ts'
 import { notices } from './procedures.ts'
-import { followMoveInNotices, noteChatsClosed, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
+import { followMoveInNotices, forgetSettled, noteChatsClosed, noteMoveNotMade, noteStartedOver, recordSignedOut } from './record.ts'
 import { onSignedOut } from '../platform/sign-in/signed-out.ts'
 import { openNoticesStore } from './store.ts'
 
@@ -21,6 +21,7 @@ export const noticesRoom = {
     stop = startNotices()
   },
   opens() {
+    forgetSettled()
     const { moveNotMade, startedOver } = noticesServices()
     const before = startedOver()
     if (before) noteStartedOver(before)

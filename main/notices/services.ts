@@ -2,13 +2,17 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import type { MoveNotMade } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
 
+export type OpenFolder = { path: string; recordsId: string | undefined }
+
 export type NoticesServices = Pick<
   OwnNoticesFacts,
-  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'leftBehind' | 'trashName'
+  'allowsProgramsWithoutSandbox' | 'isBrowserSandboxOff' | 'downloadUrl' | 'leftBehind' | 'trashName' | 'workspaceId'
 > & {
   /** The release channel that the person chose. */
   channel: () => string | undefined
   isWindowFocused: () => boolean
+  /** The open workspace's folder, and the id of the records there. */
+  openFolder: () => OpenFolder
   /** Set if the open workspace's folder had lost its records, so that this launch created new ones. */
   startedOver: () => { at: number; path: string } | undefined
   /** Set if this launch should have moved the workspace's folder but couldn't. */

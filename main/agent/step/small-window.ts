@@ -1,7 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
-import { noteSmallWindow } from '../../notices/record.ts'
+import { noteSmallWindow, noteWholeRequest } from '../../notices/record.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 
 /** More than any model gets out of a token on average, so a request never seems longer than it is. */
@@ -24,8 +24,9 @@ export function createWindowWatch(model: AIGatewayModel) {
       return fetchAtAnyPace(input, init)
     }) satisfies typeof fetch,
     judge(counted = 0) {
-      if (counted < SMALLEST_WINDOW || counted >= sent / CHARACTERS_PER_TOKEN) return
-      noteSmallWindow(model.uri, { counted, model: model.name, server: provider })
+      if (counted < SMALLEST_WINDOW) return
+      if (counted >= sent / CHARACTERS_PER_TOKEN) noteWholeRequest(model.uri, counted)
+      else noteSmallWindow(model.uri, { counted, model: model.name, server: provider })
     },
   }
 }

@@ -12,7 +12,8 @@ type OutsideLink =
   | ({ kind: 'page' } & HostedPage)
   | { kind: 'new'; words: string; project?: string }
 
-const MAX_PATHS = 20
+/** How many files can be opened at once, by a link or by anything else outside the app. Each gets a tab. */
+export const MAX_PATHS = 20
 const MAX_WORDS_LENGTH = 2000
 /** Matches a label of a host name. */
 const PAGE_ID = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/i

@@ -10,7 +10,8 @@ const ShowRequestSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('linkNotOpened') }),
   /** Opens a draft with this text. It is never sent automatically. */
   z.object({ type: z.literal('newChat'), words: z.string(), project: z.string().optional() }),
-  /** How many files of a link weren't opened. */
+  z.object({ type: z.literal('fileNotOpened'), name: z.string(), why: z.enum(['closed', 'elsewhere']) }),
+  /** How many files weren't opened because there were too many. */
   z.object({ type: z.literal('notOpened'), count: z.int() }),
   z.object({ type: z.literal('openNewChat') }),
   /** A tab or windows didn't move, because that would have lost what `holding` names. */
@@ -28,6 +29,7 @@ export function tabHrefOfAsk(ask: ShowRequest): string | undefined {
       return fileHref(ask.hostPath)
     case 'openScreen':
       return ask.href
+    case 'fileNotOpened':
     case 'linkNotOpened':
     case 'newChat':
     case 'notOpened':

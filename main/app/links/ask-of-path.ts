@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { folderHref } from '../../../src/shared/screen-routes.ts'
@@ -8,6 +8,7 @@ import { thisDisk } from '../../files/disk/disk.ts'
 import { isDroppedPage } from '../../files/local-pages.ts'
 import { hostPathOfUrlPath, isRefusedFile } from '../../files/view-rule.ts'
 import { appViewRule } from '../app-view-rule.ts'
+import { askOfFile } from './ask-of-file.ts'
 
 /** Files that can run scripts when they are shown. */
 const PAGE = /\.(?:x?html?|xht|mhtml?|svgz?|xml)$/i
@@ -20,7 +21,6 @@ export type PathChecks = {
   /** Returns nothing for a path that doesn't clearly belong to this computer. */
   hostPathOf: (urlPath: string) => string | undefined
   isRefused: (hostPath: string) => boolean
-  placeOf: (hostPath: string) => Promise<'folder' | 'missing' | 'file'>
   isDownloaded: (hostPath: string) => Promise<boolean>
 }
 
@@ -28,7 +28,6 @@ const pathChecks = (): PathChecks => ({
   home: homedir(),
   hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, appViewRule()),
   isRefused: (hostPath) => isRefusedFile(hostPath, appViewRule()),
-  placeOf: placeOnDisk,
   isDownloaded: isFromInternet,
 })
 
@@ -36,34 +35,20 @@ const pathChecks = (): PathChecks => ({
  * Returns what the window should do with a path from a link. Nothing that could run is opened unless the person clicks on it themselves.
  */
 export async function askOfPath(given: string, checks: PathChecks = pathChecks()): Promise<ShowRequest | undefined> {
-  const { home, hostPathOf, isRefused, placeOf, isDownloaded } = checks
+  const { home, hostPathOf, isRefused, isDownloaded } = checks
   if (given.length > MAX_PATH_LENGTH) return undefined
   const isFromHome = given === '~' || given.startsWith('~/')
   const hostPath = hostPathOf(isFromHome ? urlPathOf(home) + given.slice(1) : given)
-  if (hostPath === undefined || (process.platform === 'win32' && !/^[a-z]:\\/i.test(hostPath)) || isRefused(hostPath)) return undefined
+  if (hostPath === undefined || (process.platform === 'win32' && !/^[a-z]:\\/i.test(hostPath))) return undefined
 
-  const folder = path.dirname(hostPath)
-  switch (await placeOf(hostPath)) {
-    case 'folder':
-      return { type: 'openScreen', href: folderHref(hostPath) }
-    case 'missing':
-      return { type: 'missingFile', name: path.basename(hostPath), ...((await placeOf(folder)) === 'folder' && { folder }) }
-    case 'file':
-      if (PAGE.test(hostPath) && (await isDownloaded(hostPath)))
-        return { type: 'openScreen', href: folderHref(folder, path.basename(hostPath)) }
-      return { type: 'openFile', hostPath }
-  }
+  const ask = await askOfFile(hostPath)
+  // What this account can't reach is refused too, but the person hears why.
+  if (ask.type !== 'fileNotOpened' && isRefused(hostPath)) return undefined
+  if (ask.type !== 'openFile' || !PAGE.test(hostPath) || !(await isDownloaded(hostPath))) return ask
+  return { type: 'openScreen', href: folderHref(path.dirname(hostPath), path.basename(hostPath)) }
 }
 
 const urlPathOf = (hostPath: string) => (process.platform === 'win32' ? `/${hostPath.replaceAll('\\', '/')}` : hostPath)
-
-export async function placeOnDisk(hostPath: string): Promise<'folder' | 'missing' | 'file'> {
-  try {
-    return (await stat(hostPath)).isDirectory() ? 'folder' : 'file'
-  } catch {
-    return 'missing'
-  }
-}
 
 /** Whether a page came from the internet, as far as its browser or mail program marked it, or its place tells. */
 async function isFromInternet(hostPath: string): Promise<boolean> {

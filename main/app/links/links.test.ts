@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -6,7 +6,8 @@ import { folderHref } from '../../../src/shared/screen-routes.ts'
 import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { hostPathOfUrlPath, isRefusedFile, userDataViewRule } from '../../files/view-rule.ts'
 import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
-import { askOfPath, placeOnDisk, type PathChecks } from './ask-of-path.ts'
+import { asksOfFiles } from './ask-of-file.ts'
+import { askOfPath, type PathChecks } from './ask-of-path.ts'
 import { fetchHostedPage, keepPage, readUpTo, writeUnderFreeName } from './hosted-page.ts'
 import { createLinkGate } from './open-outside-link.ts'
 import { askOfPage, openOutsideLink } from './open-outside-link.ts'
@@ -31,7 +32,6 @@ const pathChecks: PathChecks = {
   home,
   hostPathOf: (urlPath) => hostPathOfUrlPath(urlPath, rule),
   isRefused: (hostPath) => isRefusedFile(hostPath, rule),
-  placeOf: placeOnDisk,
   isDownloaded: async (hostPath) => hostPath.endsWith('page.html'),
 }
 
@@ -105,6 +105,31 @@ test.runIf(process.platform === 'linux')('a link never opens a page from a folde
   }
   expect(await askOfPath('~/Notes/page.html')).toEqual({ type: 'openFile', hostPath: path.join(person, 'Notes/page.html') })
 })
+
+test('files that the person opens are shown, or it is said why not', async () => {
+  const given = [at('notes/a.md'), at('notes'), at('notes/gone.md'), 'file://elsewhere/My%20plans/a%20b.md', 'file:///100%.md']
+  expect(await asksOfFiles(given)).toEqual([
+    ...openFile('notes/a.md'),
+    { type: 'openScreen', href: folderHref(at('notes')) },
+    { type: 'missingFile', name: 'gone.md', folder: at('notes') },
+    { type: 'fileNotOpened', name: 'a b.md', why: 'elsewhere' },
+    { type: 'missingFile', name: '100%.md' },
+  ])
+  const many = await asksOfFiles(Array.from({ length: 150 }, () => at('notes/a.md')))
+  expect([many.length, many.at(-1)]).toEqual([21, { type: 'notOpened', count: 130 }])
+})
+
+test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
+  'a file that this account may not reach is not called missing',
+  async () => {
+    mkdirSync(at('closed'), { recursive: true })
+    chmodSync(at('closed'), 0)
+    onTestFinished(() => chmodSync(at('closed'), 0o700))
+    const asks = [{ type: 'fileNotOpened', name: 'a.md', why: 'closed' }]
+    expect(await asksOfFiles([at('closed/a.md')])).toEqual(asks)
+    expect((await open(`tesselwick://file${at('closed/a.md')}`)).asked).toEqual([asks])
+  },
+)
 
 test('repeated links, floods and a full queue are ignored', async () => {
   let now = 0

@@ -1,13 +1,10 @@
 import { homedir } from 'node:os'
-import path from 'node:path'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches } from '@tesselwick/desktop/types/launches.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import type { OpenSession } from '../../../src/shared/bridge.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
-import { folderHref } from '../../../src/shared/screen-routes.ts'
-import type { ShowRequest } from '../../../src/shared/window-requests.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -15,7 +12,7 @@ import { getDesktop } from '../desktop.ts'
 import { keptState, workspaceWindowDir } from '../kept-state/kept-state.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { createLaunch, handleLaterLaunches, type Launch } from '../launch/gate.ts'
-import { placeOnDisk } from '../links/ask-of-path.ts'
+import { asksOfFiles } from '../links/ask-of-file.ts'
 import { bindAppWindowChords, createGuestChords } from '../menus/bind-chords.ts'
 import { createMenus } from '../menus/menus.ts'
 import { recordAction } from '../rpc/recorded-actions.ts'
@@ -112,7 +109,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
     comeForward: () => inBackground(windows.comeForward()),
     activate: () => inBackground(windows.comeForward()),
     openLink: (url) => openLink(url, windows, comeForward),
-    openFiles: (paths) => inBackground(Promise.all(paths.map(askOfFile)).then((asks) => windows.showFromOutside(asks, comeForward))),
+    openFiles: (files) => inBackground(asksOfFiles(files).then((asks) => windows.showFromOutside(asks, comeForward))),
     openNewWindow: async () => (await windows.openNewAppWindow()) !== undefined,
     restoreWindows: ({ personAsked }) =>
       void windows.restoreAppWindows().then(() => (personAsked ? windows.comeForward() : undefined), start.onFailure),
@@ -150,13 +147,4 @@ export function startWindows(start: WindowsStart): StartedWindows {
     },
     guestChord: (name, window) => guestChords.pressed(name, window),
   }
-}
-
-/** If the file is gone since it was picked, names it and its folder. */
-async function askOfFile(hostPath: string): Promise<ShowRequest> {
-  const place = await placeOnDisk(hostPath)
-  if (place === 'folder') return { type: 'openScreen', href: folderHref(hostPath) }
-  if (place === 'file') return { type: 'openFile', hostPath }
-  const folder = path.dirname(hostPath)
-  return { type: 'missingFile', name: path.basename(hostPath), ...((await placeOnDisk(folder)) === 'folder' && { folder }) }
 }

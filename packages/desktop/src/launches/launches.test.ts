@@ -1,7 +1,7 @@
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { connect } from 'node:net'
-import { tmpdir } from 'node:os'
+import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -143,7 +143,7 @@ test('a restart begins when the old process has ended', async () => {
   await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('a b'))
 })
 
-test('options keep their values, and only existing files count as files', () => {
+test('options keep their values, and whatever else names a file counts as one, even if it is gone', () => {
   const workingFolder = newFolder()
   writeFileSync(path.join(workingFolder, 'a b.txt'), '')
   const file = path.join(workingFolder, 'a b.txt')
@@ -153,11 +153,13 @@ test('options keep their values, and only existing files count as files', () => 
     files: [file, file],
     rest: ['--workspace', 'a b.txt', 'missing'],
   })
-  expect(sorted('TESSELWICK://chat/1', 'https://example.com', 'file://elsewhere/x')).toEqual({
+  const gone = path.join(workingFolder, 'gone')
+  expect(sorted('TESSELWICK://chat/1', 'https://example.com', gone, `file://${hostname()}${gone}`, 'file://elsewhere/x')).toEqual({
     links: ['TESSELWICK://chat/1'],
-    files: [],
-    rest: ['https://example.com', 'file://elsewhere/x'],
+    files: [gone, gone, 'file://elsewhere/x'],
+    rest: ['https://example.com'],
   })
+  expect(sorted('--workspace', gone)).toEqual({ links: [], files: [], rest: ['--workspace', gone] })
 })
 
 test.for([

@@ -1,9 +1,11 @@
 import { existsSync } from 'node:fs'
+import { hostname } from 'node:os'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 export type SortedArguments = {
   links: string[]
+  /** Paths, whether anything is there or not, and `file:` addresses that lead to no path on this computer. */
   files: string[]
   /** Options with their values, and everything that is neither a link nor a file. */
   rest: string[]
@@ -34,10 +36,19 @@ export function sortArguments(launch: { arguments: string[]; workingFolder: stri
 }
 
 function fileOf(argument: string, workingFolder: string): string | undefined {
+  if (/^file:/i.test(argument)) return pathOfAddress(argument) ?? argument
+  const file = path.resolve(workingFolder, argument)
+  // A relative name may be any word.
+  return path.isAbsolute(argument) || (argument && existsSync(file)) ? file : undefined
+}
+
+function pathOfAddress(address: string): string | undefined {
   try {
-    const file = argument.startsWith('file:') ? fileURLToPath(argument) : path.resolve(workingFolder, argument)
-    return argument && existsSync(file) ? file : undefined
+    const url = new URL(address)
+    // Some file managers write this computer's own name.
+    if (url.hostname === hostname().toLowerCase()) url.hostname = ''
+    return fileURLToPath(url)
   } catch {
-    return undefined // The address doesn't name a file on this computer.
+    return undefined
   }
 }

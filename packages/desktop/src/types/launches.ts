@@ -17,6 +17,7 @@ export type Launches = {
     /** A later launch, with its arguments as they were given. */
     arguments: { arguments: string[]; workingFolder: string }
     link: string
+    /** Paths, whether anything is there or not, and `file:` addresses that lead to no path on this computer. */
     files: string[]
     /** A later launch that asked for nothing in particular: show the app. */
     activate: void

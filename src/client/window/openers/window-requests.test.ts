@@ -10,6 +10,8 @@ test.each<[ShowRequest, string]>([
   [{ type: 'missingFile', name: 'a', folder: '/x' }, 'missingFile a /x'],
   [{ type: 'notOpened', count: 1 }, 'say One more file wasn’t opened'],
   [{ type: 'notOpened', count: 7 }, 'say 7 more files weren’t opened'],
+  [{ type: 'fileNotOpened', name: 'a', why: 'closed' }, 'say “a” can’t be opened'],
+  [{ type: 'fileNotOpened', name: 'a', why: 'elsewhere' }, 'say “a” is on another computer'],
   [{ type: 'pageNotOpened', host: 'a.test', why: 'notKept' }, 'say Couldn’t open the page of a.test'],
   [{ type: 'stayed', what: 'tab', holding: 'what you entered in “Form”' }, 'say The tab stays in its window'],
   [{ type: 'linkNotOpened' }, 'say Couldn’t open this link'],

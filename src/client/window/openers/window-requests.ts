@@ -1,6 +1,7 @@
+import { MAX_PATHS } from '../../../shared/outside-links.ts'
 import type { ShowRequest } from '../../../shared/window-requests.ts'
 
-type Notice = { title: string; description: string }
+type Notice = { title: string; description?: string }
 /** What a window can do for requests from outside. */
 export type RequestHandlers = {
   newChat: () => void
@@ -11,7 +12,8 @@ export type RequestHandlers = {
   say: (notice: Notice) => void
 }
 
-/** Handles one request. If something can't be opened, the message uses only the app's own words, never text from the link. */
+/** Handles one request. If something can't be opened, the message uses the app's own words, and nothing of a link but the
+ * name of its file. */
 export function answer(handlers: RequestHandlers, ask: ShowRequest): void {
   switch (ask.type) {
     case 'openNewChat':
@@ -27,8 +29,11 @@ export function answer(handlers: RequestHandlers, ask: ShowRequest): void {
     case 'notOpened':
       return handlers.say({
         title: ask.count === 1 ? 'One more file wasn’t opened' : `${ask.count} more files weren’t opened`,
-        description: 'A link can only open a few files at once.',
+        description: `Only ${MAX_PATHS} files can be opened at once.`,
       })
+    case 'fileNotOpened':
+      if (ask.why === 'elsewhere') return handlers.say({ title: `“${ask.name}” is on another computer` })
+      return handlers.say({ title: `“${ask.name}” can’t be opened`, description: 'Your account has no access to it.' })
     case 'pageNotOpened':
       return handlers.say({
         title: `Couldn’t open the page of ${ask.host}`,

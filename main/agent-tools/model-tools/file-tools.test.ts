@@ -1,7 +1,7 @@
-import { readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import { chat, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import { callTool } from './call-tool.fixture.ts'
 import { EditFile } from './edit-file/edit-file.ts'
 import { ReadFile } from './read-file/read-file.ts'
@@ -36,6 +36,22 @@ test('no file tool can reach a closed folder, whatever the path', async () => {
   expect(await callTool(WriteFile, { filePath: 'folder/new/file.txt', content: 'mine' })).toHaveProperty('error')
   expect(await disk.run(`ls ${closed}`)).toMatchObject({ stdout: '' })
   expect(readFileSync(secret, 'utf8')).toBe('SECRET\n')
+})
+
+test('a file that was handed over can be edited, written anew and made again, while its folder stays closed', async () => {
+  const disk = createChatDisk()
+  const file = disk.write(disk.at('Documents/plan.md'), 'one')
+  disk.set(chat({ grants: [grant(file, { kind: 'file' })] }))
+  await callTool(EditFile, { filePath: file, oldString: 'one', newString: 'two' })
+  expect(disk.read(file)).toBe('two')
+  expect(await callTool(WriteFile, { filePath: file, content: 'three' })).toMatchObject({ output: { isNewFile: false } })
+  expect(disk.read(file)).toBe('three')
+  rmSync(file)
+  expect(await callTool(WriteFile, { filePath: file, content: 'four' })).toMatchObject({ output: { isNewFile: true } })
+  expect(disk.read(file)).toBe('four')
+  const beside = disk.at('Documents/other.md')
+  expect(await callTool(WriteFile, { filePath: beside, content: 'x' })).toEqual({ error: expect.stringContaining('ask_permission') })
+  expect(readdirSync(disk.at('Documents'))).toEqual(['plan.md'])
 })
 
 test('writing a file creates its folders, and overwrites an existing file', async () => {

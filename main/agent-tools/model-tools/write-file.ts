@@ -2,6 +2,7 @@ import path from 'node:path'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { WriteFileInputSchema, WriteFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
@@ -42,7 +43,7 @@ export const WriteFile = modelTool(
                 if (!others.ok) return others
                 const isOpen = !isNewFile && (await isOpenElsewhere(disk, file))
                 const folder = path.posix.dirname(file)
-                if (!(await disk.fs.exists(folder))) await disk.fs.mkdir(folder, { recursive: true })
+                if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })
                 await disk.fs.writeFile(file, content)
                 const shown = disk.shown(file)
                 await wroteFile(call.sessionId, { hostPath: await disk.hostPath(file), shown, text: content })
@@ -65,6 +66,13 @@ export const WriteFile = modelTool(
     },
   }),
 )
+
+/** A folder that the agent may not look at isn't missing. A file in it can still have been handed over. */
+const isMissing = (disk: ToolFs, folder: string) =>
+  disk.fs.stat(folder).then(
+    () => false,
+    (error: unknown) => codeOf(error) === 'ENOENT',
+  )
 
 /** A longer answer says less than the file itself. */
 const MAX_CHANGES_LENGTH = 20_000

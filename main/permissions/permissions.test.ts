@@ -99,7 +99,7 @@ test('the person’s next message lets the agent ask again after "Not now", also
     expect.stringContaining('Ask again only after their next message'),
   ])
   await letAskAgain(CHAT)
-  expect(await found()).toEqual(['ask', taxes, expect.stringContaining('only if their latest message wants it')])
+  expect(await found()).toEqual(['ask', path.dirname(file), expect.stringContaining('only if their latest message wants it')])
   await setDenied(CHAT, 'folder', taxes, true)
   expect((await found())[0]).toBe('never')
 
@@ -256,9 +256,10 @@ test('the folders of a chat, in the order in which it is told about them', async
   expect(projectsWithFolders(readPermissionSettings().projects, 'p1', [], new Date())).toEqual({})
 })
 
-test('a card asks for one folder that the person knows, and not for one that is too large', async () => {
+test('a card asks for the folder that the agent named, or for one that the person knows, and not for one that is too large', async () => {
   const disk = createChatDisk({ places: { downloads: 'never' } })
   mkdirSync(disk.at('Documents/Reports/2024'), { recursive: true })
+  disk.write(disk.at('Documents/Reports/2024/q1.md'), '')
   for (const name of ['.config/editor/state', '.editor/state/deep']) mkdirSync(disk.at(name), { recursive: true })
   mkdirSync(disk.at('.ssh'))
   disk.write(disk.at('.editorrc'), '')
@@ -276,6 +277,8 @@ test('a card asks for one folder that the person knows, and not for one that is 
     Object.fromEntries(
       [
         'Documents/Reports/2024',
+        'Documents/Reports/2024/q1.md',
+        'Documents/Reports/2025',
         'Documents',
         '.ssh/keys',
         '.config/editor/state',
@@ -292,11 +295,13 @@ test('a card asks for one folder that the person knows, and not for one that is 
       ].map((name) => [name, asked(name)]),
     ),
   ).toEqual({
-    'Documents/Reports/2024': 'Documents/Reports',
+    'Documents/Reports/2024': 'Documents/Reports/2024',
+    'Documents/Reports/2024/q1.md': 'Documents/Reports',
+    'Documents/Reports/2025': 'Documents/Reports',
     Documents: 'Documents',
     '.ssh/keys': '.ssh',
-    '.config/editor/state': '.config/editor',
-    '.editor/state/deep': '.editor',
+    '.config/editor/state': '.config/editor/state',
+    '.editor/state/deep': '.editor/state/deep',
     '.editorrc': '.editorrc',
     '.newrc': 'Tesselwick never asks for your whole home folder or a whole disk.',
     new: 'Tesselwick never asks for your whole home folder or a whole disk.',
@@ -304,7 +309,7 @@ test('a card asks for one folder that the person knows, and not for one that is 
     '.bashrc': 'That file runs every time you log in, so Tesselwick never changes it.',
     'Downloads/x': 'You turned off Downloads in Settings.',
     'Tesselwick/x': 'open',
-    'Tesselwick/Files/year': 'Documents/Reports',
+    'Tesselwick/Files/year': 'Documents/Reports/2024',
     Notes: 'You turned off .password-store in Settings.',
   })
   const spell = (hostPath: string) => path.relative(disk.home, hostPath)
@@ -312,6 +317,14 @@ test('a card asks for one folder that the person knows, and not for one that is 
   expect(note('Documents/notes.md')).toBe(
     '"Documents/notes.md" needs the person\'s yes first. Ask for "Documents" with ask_permission, and don\'t look for another way in.',
   )
+  // A yes opens the folder on the card, and nothing around it.
+  mkdirSync(disk.at('.ssh/old/keys'), { recursive: true })
+  for (const name of ['Documents/Reports/2024', '.editor/state/deep', '.ssh/old/keys']) {
+    expect(asked(name)).toBe(name)
+    await addGrant(CHAT, { path: disk.at(name), source: 'card' })
+    const given = (await disk.layout()).rules
+    expect([name, path.dirname(name)].map((each) => reachOf(given, disk.at(each), 'write').level)).toEqual(['allow', 'ask'])
+  }
   const { asker: _asker, ...nobody } = rules
   expect(note('Documents/a"\nb', nobody)).toBe('"Documents/a\\"\\nb" needs the person\'s yes first.')
   expect(note('file.md')).toContain("can't be asked for whole")

@@ -59,8 +59,16 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
   // If reading isn't allowed yet either, it is still worth asking: the files on a read-only disk, for example.
   const block = reachOf(rules, hostPath, 'read').level === 'allow' ? writeBlock(hostPath) : undefined
   if (block) return { refusal: WRITE_BLOCKS[block].note(shown(hostPath)), why: WRITE_BLOCKS[block].why }
-  const isDirectory = statsAt(hostPath)?.isDirectory() ?? true
-  const askable = askableFolder({ hostPath, isDirectory, onDisk: true, rules, shown, ...(reach.rule && { rule: reach.rule }) })
+  const isNamed = statsAt(hostPath)?.isDirectory()
+  const askable = askableFolder({
+    hostPath,
+    isDirectory: isNamed ?? true,
+    isNamed,
+    onDisk: true,
+    rules,
+    shown,
+    ...(reach.rule && { rule: reach.rule }),
+  })
   return 'folder' in askable ? { allowed: false, folder: askable.folder } : askable
 }
 

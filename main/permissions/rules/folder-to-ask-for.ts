@@ -15,18 +15,22 @@ type AskableFolder = { folder: string } | { refusal: string; why: string }
 type Asked = {
   hostPath: string
   isDirectory: boolean
+  /** Whether the agent asked for this very folder, and it exists. */
+  isNamed?: boolean
   /** The rule that refused the path. */
   rule?: Rule
   rules: RuleSet
 }
 
 /**
- * The folder that a card asks for. It is one level below the folder of the rule that asks. That way the person sees a folder that they
- * made, and not all of Documents or something five levels down.
+ * The folder that a card asks for: the one that the agent named. For anything else, it is one level below the folder of the rule that asks.
+ * That way the person sees a folder that they made, and not all of Documents or something five levels down.
  */
-function folderToAskFor({ hostPath, isDirectory, rule, rules }: Asked): string {
-  if (rule?.place === 'passwords' || rule?.denied) return rule.path
+function folderToAskFor({ hostPath, isDirectory, isNamed, rule, rules }: Asked): string {
+  // The folders that these rules protect only open as a whole.
   if (rule?.keeps) return rules.rules.find((each) => each.keeps && isAtOrIn(each.path, rule.path))?.path ?? rule.path
+  if (isNamed) return hostPath
+  if (rule?.place === 'passwords' || rule?.denied) return rule.path
   const isAboveHome = rule && isAtOrIn(rule.path, rules.home) && isAtOrIn(rules.home, hostPath)
   // For a hidden file directly in the home folder, there is no suitable folder to ask for.
   if (rule?.dotEntries && !isDirectory && path.dirname(hostPath) === rule.path && statsAt(hostPath)) return hostPath

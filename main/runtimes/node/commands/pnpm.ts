@@ -1,6 +1,6 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { installedProjectConfig, installOutside, installStore } from '../outside-install/install-outside.ts'
-import { changesModules, installsPackages, pnpmFolderOf, pnpmSubcommandOf } from '../outside-install/outside-args.ts'
+import { installsPackages, pnpmFolderOf, pnpmSubcommandOf, storeUseOf } from '../outside-install/outside-args.ts'
 import { chatMayWrite, installFolder, outsidePlan } from '../outside-install/outside-plan.ts'
 import { aloneIn, packagesElsewhere, usesOtherStore, withLentStore } from '../project/lent-store.ts'
 import { pinnedPackagesSetting } from '../project/pinned-packages.ts'
@@ -36,8 +36,9 @@ const LINKS_NOTE =
 /** The app's own pnpm, in the chat's sandbox. */
 export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLinks?: boolean): ShellCommand =>
   programCommand(PNPM_COMMAND, async (given, shell) => {
-    // An install has to be over when the command returns, so nothing else reads its output directly.
-    const context = changesModules(given) ? (Object.create(shell, { offerPipeHandoff: { value: false } }) as ShellCommandContext) : shell
+    const use = storeUseOf(given)
+    // Such a run has to be over when the command returns, so nothing else reads its output directly.
+    const context = use ? (Object.create(shell, { offerPipeHandoff: { value: false } }) as ShellCommandContext) : shell
     const { env, hostCwd: cwd } = await resolveCommandContext(chatId, context)
     if (given[0] === 'exec') return runAppPnpm(context, { args: given, chatId, cwd, env })
     const subcommand = pnpmSubcommandOf(given) ?? ''
@@ -56,7 +57,7 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
         const lacksLinks = exitCode !== 0 && installsPackages(args) && LINKS_REFUSED.test(output())
         return withNotes(result, stripped + (lacksLinks ? LINKS_NOTE : ''))
       })
-    if (!changesModules(args)) return runInside()
+    if (!use) return runInside()
 
     const project = installFolder(pnpmFolderOf(args, cwd))
     const change = async () => {
@@ -67,6 +68,7 @@ export const createPnpmCommand = (chatId: ChatId, layout: Layout, sandboxMakesLi
       // What was installed outside the sandbox is also built with that store.
       const store = plan || (isBuild && !makesLinks) ? installStore() : pnpmStore(chatTools(chatId))
       const reason = reasonToLeave(project, store, layout)
+      if (reason && use === 'read') return runInside()
       if (reason) return { exitCode: 1, stdout: '', stderr: `${PNPM_COMMAND}: ${reason}\n` }
       if (plan) return withNotes(await installOutside({ chatId, env: pnpmEnv, plan, settings: pinned, signal: context.signal }), stripped)
       return withLentStore(project, store, (settings) =>

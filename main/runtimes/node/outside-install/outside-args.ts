@@ -24,6 +24,9 @@ const OTHER_CHANGES = new Set(
   'approve-builds ci clean-install dedupe dislink install-test it link ln patch-commit patch-remove prune rb rebuild unlink'.split(' '),
 )
 
+/** These look up in the store what is installed. */
+const STORE_READERS = new Set(['la', 'licenses', 'list', 'll', 'ls', 'sbom', 'why'])
+
 const FLAGS: Readonly<Record<Kind, readonly string[]>> = {
   add: ['-D', '-E', '-O', '--save-peer', '--offline'],
   install: ['-D', '--frozen-lockfile', '--prod', '--offline'],
@@ -57,10 +60,11 @@ export function pnpmFolderOf(args: readonly string[], cwd: string): string {
 /** Whether a command line of pnpm installs or removes packages. */
 export const installsPackages = (args: readonly string[]): boolean => kindOf(pnpmSubcommandOf(args)) !== undefined
 
-/** Whether a command line of pnpm changes what is installed in the project. */
-export function changesModules(args: readonly string[]): boolean {
-  const subcommand = pnpmSubcommandOf(args)
-  return subcommand !== undefined && (kindOf(subcommand) !== undefined || OTHER_CHANGES.has(subcommand))
+/** What a command line of pnpm does with the store from which the project's modules come. */
+export function storeUseOf(args: readonly string[]): 'change' | 'read' | undefined {
+  const subcommand = pnpmSubcommandOf(args) ?? ''
+  if (kindOf(subcommand) || OTHER_CHANGES.has(subcommand)) return 'change'
+  return STORE_READERS.has(subcommand) ? 'read' : undefined
 }
 
 /** The arguments for running pnpm outside the sandbox; undefined if the install has to stay inside. */

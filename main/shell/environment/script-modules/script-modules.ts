@@ -6,6 +6,7 @@ import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { NODE_MODULE } from './node-module.ts'
 import { PYTHON_MODULE } from './python-module.ts'
+import { PNPM_PROGRAM } from './pnpm-program.ts'
 import { REMOVE_PROGRAM } from './remove-program.ts'
 import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
 
@@ -42,8 +43,10 @@ export function nodeStartModule(): string {
 export function agentPrograms(): string | undefined {
   if (process.platform === 'win32') return undefined
   const folder = path.join(path.dirname(preloadFolder()), 'programs')
-  const program = path.join(folder, 'rm')
-  if (ensureText(program, REMOVE_PROGRAM)) chmodSync(program, 0o700)
+  for (const [name, text] of Object.entries({ pnpm: PNPM_PROGRAM, rm: REMOVE_PROGRAM })) {
+    const program = path.join(folder, name)
+    if (ensureText(program, text)) chmodSync(program, 0o700)
+  }
   return folder
 }
 

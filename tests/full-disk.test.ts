@@ -126,3 +126,40 @@ test(
     await up(next).getByText('Songs of the sea.').waitFor()
   },
 )
+
+test(
+  'on a full disk, setup says so and can still be finished, and is over for good once there is room',
+  { tags: 'as-root', timeout: 240_000 },
+  async () => {
+    const { fill, home, makeRoom } = smallDisk()
+    const start = () => startApp({ home, environment: { TESSELWICK_WORKSPACE: undefined } })
+    const press = (window: Page, name: string) => window.locator('[data-setup]').getByRole('button', { name, exact: true }).click()
+    const app = await start()
+    const window = await sizedWindow(app)
+    await press(window, 'Get started')
+    await press(window, 'Continue')
+    await window.getByRole('heading', { name: 'Connect your AI' }).waitFor()
+    fill()
+    // The room that the app keeps back for what matters most is used up as well.
+    for (const piece of globSync(`${home}/**/.~reserve/.~*`)) rmSync(piece)
+    fill()
+    await press(window, 'Not now')
+    await window.getByText('is full').waitFor()
+    await window.getByRole('radio', { name: 'Dark' }).click()
+    await press(window, 'Continue')
+    await press(window, 'Open Tesselwick')
+    await window.locator('[data-setup]').waitFor({ state: 'detached' })
+
+    makeRoom()
+    const record = () =>
+      globSync(`${home}/data/**/state.json`)
+        .map((file) => readFileSync(file, 'utf8'))
+        .join()
+    await expect.poll(record).toContain('finishedAt')
+    await app.stop()
+    forgetEndedBrowser(home)
+    const next = await sizedWindow(await start())
+    await next.getByRole('button', { name: 'Files' }).waitFor()
+    expect(await next.locator('[data-setup]').count()).toBe(0)
+  },
+)

@@ -1,3 +1,4 @@
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { z } from 'zod'
 import { liveRead } from '../../base/live-read.ts'
 import {
@@ -9,6 +10,7 @@ import {
 } from '../../base/preferences.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import type { SettingsStore } from '../../base/settings-store.ts'
 import { liveDefaultModelURI } from '../../providers/default-model-preference.ts'
 import { platformApiBaseUrl } from '../launch/platform-api.ts'
 import { relaunchWith } from '../workspaces/placing/relaunch-with.ts'
@@ -18,6 +20,16 @@ import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/pr
 function preferencesForWindows() {
   const { platformApiServer: _server, systemSidebarAdopted: _adopted, ...machine } = getMachinePreferences().all()
   return { ...getWorkspacePreferences().all(), ...machine }
+}
+
+/** A full disk, of which the person is told, doesn't stand in the way of a choice. It is written once there is room. */
+function choose<Value extends object>(store: SettingsStore<Value>, choice: Partial<Value>) {
+  try {
+    store.change(choice)
+  } catch (error) {
+    if (!isDiskFull(error)) throw error
+    store.hold((now) => ({ ...now, ...choice }))
+  }
 }
 
 type SidebarList = 'pinned' | 'unpinned'
@@ -78,6 +90,6 @@ export const preferences = {
   unpinSidebarPlace: procedure
     .input(z.object({ path: z.string().min(1) }))
     .handler(({ input }) => changeSidebar(input.path, { from: 'pinned', to: 'unpinned' })),
-  ...settersOf(WORKSPACE_PREFERENCES, (name, value) => getWorkspacePreferences().change({ [name]: value })),
-  ...settersOf(MACHINE_PREFERENCES, (name, value) => getMachinePreferences().change({ [name]: value })),
+  ...settersOf(WORKSPACE_PREFERENCES, (name, value) => choose(getWorkspacePreferences(), { [name]: value })),
+  ...settersOf(MACHINE_PREFERENCES, (name, value) => choose(getMachinePreferences(), { [name]: value })),
 }

@@ -6,6 +6,7 @@ import {
   type SetupState,
   type SetupStep,
 } from '@tesselwick/shared/setup.ts'
+import { logger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getMachineState } from '../start/machine-state.ts'
 import { getWorkspaceRun } from '../workspaces/run.ts'
@@ -42,9 +43,10 @@ export function refreshSetupFacts(): void {
   publisher.publish('setup.updated', null)
 }
 
+/** A full disk must not keep the person in setup, so an answer counts even before it is written. */
 function keep({ backTo: back, ...record }: SetupRecord) {
   backTo = back
-  getWorkspaceState().set('setup', record)
+  getWorkspaceState().hold((state) => ({ ...state, setup: record }))
   publisher.publish('setup.updated', null)
 }
 
@@ -84,6 +86,10 @@ function carryMachineRecord() {
   const run = getWorkspaceRun()
   const carried = getMachineState().get('setup')
   if (!carried || run.kind === 'unplaced' || run.workspace.pinned) return
-  if (isEmptyRecord(getWorkspaceState().get('setup'))) getWorkspaceState().set('setup', carried)
-  getMachineState().delete('setup')
+  if (isEmptyRecord(getWorkspaceState().get('setup'))) getWorkspaceState().hold((state) => ({ ...state, setup: carried }))
+  try {
+    getMachineState().delete('setup')
+  } catch (error) {
+    logger.warn('Could not remove the earlier record of setup yet', error)
+  }
 }

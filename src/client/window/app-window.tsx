@@ -4,6 +4,7 @@ import { SetupHost } from '../features/setup/frame/setup-host.tsx'
 import { SetupWindow } from './setup-window.tsx'
 import { WorkspaceWindow } from './workspace-window.tsx'
 
+const SetupNotices = late(async () => (await import('../features/notices/setup-notices.tsx')).SetupNotices)
 const UpgradeScreen = late(async () => (await import('./upgrade-screen.tsx')).UpgradeScreen)
 
 /**
@@ -20,6 +21,7 @@ export function AppWindow() {
   return api?.initialSetupState?.facts.hasWorkspace === false ? (
     <SetupWindow>
       <SetupHost />
+      <SetupNotices />
     </SetupWindow>
   ) : (
     <WorkspaceWindow />

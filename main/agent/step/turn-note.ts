@@ -2,6 +2,7 @@ import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { brokeOff, CARRY_ON_KIND } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
+import { CORRECTION_KIND } from '@tesselwick/workspace/lib/session-message/data-parts/request-notes.ts'
 import { isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
@@ -31,7 +32,7 @@ export async function turnNoteFor({
   const last = messages.findLast((message) => (message.role === 'assistant' ? isSaid(message.parts) : isTypedByUser(message)))
   if (last?.role === 'assistant' && brokeOff(last)) return CARRY_ON
   if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
-  if (correction) return { kind: 'correction', text: correction }
+  if (correction) return { kind: CORRECTION_KIND, text: correction }
   const opens = opensTypedTurn(messages) && (await sessionRole(chatId, sessionId)) === 'chat'
   return opens ? { kind: 'turn', text: TURN_NOTE } : undefined
 }

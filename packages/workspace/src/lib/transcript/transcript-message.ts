@@ -2,6 +2,7 @@ import type { DeviceId } from '../ids/device-id.ts'
 import { OfferFeedbackOutputSchema } from '../agent-tools/tools/offer-feedback.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
 import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
+import { CORRECTION_KIND } from '../session-message/data-parts/request-notes.ts'
 import { goesOn } from '../session-message/broken-off.ts'
 import type { SessionMessage } from '../session-message/message.ts'
 import type { DataPart, SessionMessagePart, SourceDocumentPart, SourceUrlPart, TextPart, ToolPart } from '../session-message/part.ts'
@@ -22,6 +23,8 @@ export type TranscriptMessage = Omit<SessionMessage, 'parts' | 'role'> & {
   writtenOn?: WrittenOn
   /** Set on a reply that goes on where the last one broke off. */
   goesOn?: true
+  /** Set on a reply that only follows up on the last one, because that had links that opened nothing. */
+  corrects?: true
 }
 
 /**
@@ -55,8 +58,12 @@ export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn
     parts: parts.flatMap((part) => transcriptParts(part, underWay)),
     ...(role === 'user' && writtenOn ? { writtenOn } : {}),
     ...(goesOn(message) && { goesOn: true }),
+    ...(corrects(message) && { corrects: true }),
   }
 }
+
+const corrects = ({ parts }: Pick<SessionMessage, 'parts'>) =>
+  parts.some((part) => part.type === 'data-requestNote' && part.data.kind === CORRECTION_KIND)
 
 /** Converts one stored part. `siblings` are the parts of its message. */
 function transcriptParts(part: SessionMessagePart, siblings: readonly { type: string }[]): TranscriptPart[] {

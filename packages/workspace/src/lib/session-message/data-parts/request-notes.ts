@@ -3,6 +3,9 @@ import { StoreId } from '../../ids/store-id.ts'
 
 // What happened to a session's requests to its model.
 
+/** The kind of the note that asks the model to follow up on a finished reply, which the person already has. */
+export const CORRECTION_KIND = 'correction'
+
 /** A text that was sent along with a single request. */
 export const RequestNoteDataPartSchema = z.object({
   /** `turn`, `correction`, `output-limit`, `budget`, `rollover` and others. */

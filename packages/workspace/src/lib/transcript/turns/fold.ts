@@ -1,14 +1,25 @@
-import type { ActivityRow, Turn, TurnPhase, TurnRow } from './turn.ts'
+import { stripMarkdown } from '@tesselwick/shared/strip-markdown.ts'
+import type { ActivityRow, TextRow, Turn, TurnPhase, TurnRow } from './turn.ts'
 
 const NOTHING_FOLDED: ReadonlySet<string> = new Set()
 
+type FoldContext = {
+  cutAcross: boolean
+  phase: TurnPhase
+  /** The ids of the replies that a later one corrects. */
+  corrected: ReadonlySet<string>
+  /** A task repeats a corrected reply as a whole. A chat only follows up on it, because the person already has it. */
+  isTask: boolean
+}
+
 /**
  * The rows that the Worked row replaces, and the position of its line. It hides either all of a finished turn's work or nothing. It hides
- * the work only if nothing in it needs attention and the reply follows below.
+ * the work only if nothing in it needs attention and the reply follows below. What the agent answered in the middle of the work stays
+ * visible.
  */
 export function foldedRows(
   all: readonly TurnRow[],
-  { cutAcross, phase }: { cutAcross: boolean; phase: TurnPhase },
+  { corrected, cutAcross, isTask, phase }: FoldContext,
 ): Pick<Turn, 'foldedRowIds' | 'foldLineAt'> {
   const none = { foldedRowIds: NOTHING_FOLDED }
   if (cutAcross || phase !== 'done') return none
@@ -19,7 +30,33 @@ export function foldedRows(
   const last = rows.findLastIndex(isWork)
   const folds = rows.every((row, at) => (at < first || at > last ? readsAsWords(row) : isSettled(row)))
   if (!folds) return none
-  return { foldedRowIds: new Set(rows.slice(first, last + 1).map(({ id }) => id)), foldLineAt: rows[first].id }
+  const work = rows.slice(first, last + 1)
+  const isCorrected = (row: TurnRow) => row.kind === 'text' && corrected.has(row.part.metadata.messageId)
+  const answer = answerIn(
+    work.filter((row) => !isCorrected(row)),
+    rows.slice(last + 1),
+  )
+  const folded = work.filter((row) => row !== answer && (isTask || !isCorrected(row)))
+  return { foldedRowIds: new Set(folded.map(({ id }) => id)), foldLineAt: rows[first].id }
+}
+
+/** The last text in the work that reads as an answer, unless the reply that closes the turn is at least as long. */
+function answerIn(work: readonly TurnRow[], closing: readonly TurnRow[]): TextRow | undefined {
+  const answer = work.findLast((row): row is TextRow => row.kind === 'text' && readsAsAnswer(row.part.text))
+  const closingLength = closing.reduce((length, row) => length + (row.kind === 'text' ? row.part.text.length : 0), 0)
+  return answer && closingLength < answer.part.text.length ? answer : undefined
+}
+
+/** Matches a heading, a list, a code fence, and the line below a table's head. */
+const MARKED_UP = /^[ >]*(?:#{1,6} |(?:[-*+]|\d+[.)]) +\S|```|~~~|\|? *:?-+:? *\|[-:| ]*$)/m
+const SENTENCES_OF_A_REMARK = 2
+const sentences = new Intl.Segmenter('en', { granularity: 'sentence' })
+
+/** Whether a text is more than a remark between two steps. */
+function readsAsAnswer(markdown: string): boolean {
+  if (MARKED_UP.test(markdown)) return true
+  const said = Array.from(sentences.segment(stripMarkdown(markdown))).filter(({ segment }) => /[\p{L}\p{N}]/u.test(segment))
+  return said.length > SENTENCES_OF_A_REMARK
 }
 
 /** The person's answer to a permission card, which counts as part of the work. */

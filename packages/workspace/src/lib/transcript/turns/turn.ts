@@ -41,7 +41,7 @@ export type TaskRow = {
 
 /** A card that the person answers. */
 type AskRow = { kind: 'ask'; id: string; part: ToolPart; isOpen: boolean }
-type TextRow = { kind: 'text'; id: string; part: TextPart }
+export type TextRow = { kind: 'text'; id: string; part: TextPart }
 type NoteRow = { kind: 'note'; id: string; part: DataPart }
 /** A failed reply. The id is that of the message. */
 type ErrorRow = { kind: 'error'; id: string } & ErrorOutcome

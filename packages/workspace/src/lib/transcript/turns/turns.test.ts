@@ -107,6 +107,39 @@ test('the work of a finished turn is folded completely, or not at all', () => {
   expect(folded([text('Just words')])).toEqual(['text', [], -1])
 })
 
+test.each<[string, string, string, boolean]>([
+  ['a table', 'See:\n\n| Hostel | Price |\n| --- | ---: |\n| De Wilg | 30 |', 'Noted.', true],
+  ['a list', '- De Wilg\n- Zon', 'Noted.', true],
+  ['a heading', 'As follows.\n\n## De Wilg', 'Noted.', true],
+  ['code', '```sh\nls\n```', 'Noted.', true],
+  ['three sentences', 'De Wilg costs 3.50. Zon costs more. Take De Wilg.', 'Noted.', true],
+  ['two sentences', 'I compare the prices, e.g. those of De Wilg. Then I write.', 'Noted.', false],
+  ['an answer that the closing reply outgrows', '- De Wilg\n- Zon', 'De Wilg is cheaper than Zon.', false],
+])('in folded work, %s stays visible, or not', (_, said, closing, stays) => {
+  const [turn] = written(({ agent, user }) => [user('Go'), agent([text('- Old'), work(), text(said), work(), text(closing)])])
+  expect(turn.rows.flatMap((row) => (row.kind === 'text' && !turn.foldedRowIds.has(row.id) ? [row.part.text] : []))).toEqual([
+    '- Old',
+    ...(stays ? [said] : []),
+    closing,
+  ])
+  expect(turn.foldLineAt).toBe(turn.rows[1].id)
+})
+
+test('a reply whose links were corrected stays visible in a chat, and a task’s is replaced', () => {
+  const correcting = note('requestNote', { kind: 'correction', text: 'These links open nothing' })
+  const shown = (opener: Parameters<Session['user']>[0]) => {
+    const [turn] = written(({ agent, user }) => {
+      user(opener)
+      agent([work(), text('- The plan is [here](gone.md)')])
+      agent([correcting, work()])
+      agent([text('It is [here](plan.md)')])
+    })
+    return turn.rows.flatMap(({ id }, at) => (turn.foldedRowIds.has(id) ? [] : [at]))
+  }
+  expect(shown('Go')).toEqual([1, 3])
+  expect(shown([note('fromChat', DATA_PART_SAMPLES.fromChat)])).toEqual([3])
+})
+
 test('interrupted calls keep nothing open once the next attempt has done the work', () => {
   const [turn] = written(({ agent, user }) => {
     user('Go')

@@ -95,12 +95,18 @@ function buildTurn(
     sites: once(activities, 'sites'),
     inherited: sessionId !== undefined && first.metadata.sessionId !== sessionId,
     workedMs: workedMsOf(first, body),
-    ...foldedRows(rows, { cutAcross, phase }),
+    ...foldedRows(rows, { corrected: correctedIn(replies), cutAcross, isTask: opener?.fromChat !== undefined, phase }),
     ...notesOf(body),
     ...(endedAt && { endedAt }),
     ...(opener && { opener }),
     ...(live && { live }),
   }
+}
+
+/** The ids of the replies that a later one corrects. */
+function correctedIn(replies: readonly TranscriptMessage[]): ReadonlySet<string> {
+  const correctedBy = (at: number) => replies.slice(0, at).findLast(({ corrects }) => !corrects)?.id ?? []
+  return new Set(replies.flatMap(({ corrects }, at) => (corrects ? correctedBy(at) : [])))
 }
 
 /** Whether the last reply was stopped, or is unfinished although nobody is writing it. */

@@ -9,6 +9,7 @@ type Scene = typeof globalThis & {
   change: (id: string, fields: object) => void
   setFailing: (fails: boolean) => void
   setSlow: (slow: boolean) => void
+  show: (id: string) => void
 }
 const open = (name: string, options?: Parameters<typeof openScene>[2]) => openScene(import.meta.url, name, options)
 const openedIn = (page: Page) => page.evaluate(() => (globalThis as Scene).opened.splice(0))
@@ -232,6 +233,33 @@ test('of ten thousand chats only the visible ones are drawn, and a search finds 
   // Deleting letters finds more again.
   await page.keyboard.press('Backspace')
   await expect.poll(() => list(page).getByRole('listitem').count()).toBeGreaterThan(10)
+})
+
+test('the row of a chat that is opened elsewhere comes into sight, and stays there when it moves, unless the person scrolls away', async () => {
+  const page = await open('ManyChats')
+  const tops = (title: string) =>
+    row(page, title)
+      .first()
+      .evaluate((element) => element.getBoundingClientRect().top)
+  const isInSight = async (title: string) => {
+    const { height = 0, y = 0 } = (await list(page).boundingBox()) ?? {}
+    const top = (await row(page, title).count()) ? await tops(title) : -1
+    return top >= y && top < y + height
+  }
+  await row(page, 'Chat 0').first().waitFor()
+  await page.evaluate(() => (globalThis as Scene).show('chat-4001'))
+  await expect.poll(() => isInSight('Chat 4000')).toBe(true)
+  const write = (id: string, at: number) =>
+    page.evaluate(([id, at]) => (globalThis as Scene).change(id, { lastUserMessageAt: at }), [id, at] as const)
+  await write('chat-4001', Date.now() + 60_000)
+  await expect.poll(() => isInSight('Chat 4000')).toBe(true)
+  await list(page).getByText('Chat 1', { exact: true }).waitFor()
+
+  await list(page).evaluate((element) => element.scrollTo({ top: 200_000 }))
+  await row(page, 'Chat 28').first().waitFor()
+  await write('chat-9001', Date.now() + 120_000)
+  await page.waitForTimeout(300)
+  expect(await isInSight('Chat 4000')).toBe(false)
 })
 
 test('a chat can be opened in a new tab or window with the usual browser clicks, and by its menu', async () => {

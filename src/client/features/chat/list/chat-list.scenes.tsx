@@ -4,7 +4,7 @@ import type { ChatListEvent, ChatListRow } from '@tesselwick/workspace/lib/chat-
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { LucideProvider } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { z } from 'zod'
 import { serveInPage } from '../../../common/base/rpc/scripted-rpc.fixture.ts'
 import type { WindowContextValue } from '../../../common/tabs/context.ts'
@@ -162,6 +162,8 @@ const Window = ({ children }: { children: ReactNode }) => (
 
 function Inbox({ isOpen = true, width = 296 }: { isOpen?: boolean; width?: number }) {
   const [chat, setChat] = useState<ChatListRow | undefined>(isOpen ? rows[0] : undefined)
+  // Opens a chat from outside the list.
+  useEffect(() => void Object.assign(globalThis, { show: (id: string) => setChat(rows.find((row) => row.id === id)) }), [])
   return (
     <div className="flex h-full bg-shell text-sm text-foreground">
       <div style={{ width }}>

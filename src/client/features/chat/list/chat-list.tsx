@@ -92,10 +92,24 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     scroller?.querySelector<HTMLElement>(`[data-entry="${reached}"]`)?.focus({ preventScroll: true })
   })
 
+  /** Scrolls to an entry if it is out of sight, and to the heading above the first one. */
+  const bringIntoSight = (index: number) => virtualizer.scrollToIndex(stepFrom(entries, index, -1) === undefined ? 0 : index)
+  const followed = useRef<{ chat?: ChatId; index?: number }>({})
+  useLayoutEffect(() => {
+    // The row of a new chat follows a little later, and a hidden list can't scroll.
+    if (openChat !== undefined && (open === undefined || !scroller?.clientHeight)) return
+    const { chat, index = -1 } = followed.current
+    followed.current = { chat: openChat, index: open }
+    const { range } = virtualizer
+    const wasInSight = range !== null && index >= range.startIndex && index <= range.endIndex
+    // The person may have scrolled away from the open chat, so don't go back to it whenever it moves.
+    if (open !== undefined && (chat !== openChat || (index !== open && wasInSight))) bringIntoSight(open)
+  })
+
   const reach = (index: number) => {
     setReachedKey(entries[index].key)
     mayFocus.current = true
-    virtualizer.scrollToIndex(stepFrom(entries, index, -1) === undefined ? 0 : index)
+    bringIntoSight(index)
   }
   const pending = usePendingOpening()
   const onKeyDown = (event: KeyboardEvent) => {

@@ -39,3 +39,14 @@ test('the field doesn’t change while a name is saved, so the person can write 
   await page.getByRole('dialog', { name: 'Summer' }).waitFor()
   expect([await name.inputValue(), await shown.jsonValue()]).toEqual(['Summer', []])
 })
+
+test('words that are still being dictated when the dialog closes are added to the instructions as they then are', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  await page.getByRole('button', { name: 'Dictate' }).click()
+  await page.getByRole('button', { name: 'Stop dictating' }).waitFor()
+  // Long enough not to count as an accidental press.
+  await page.waitForTimeout(1000)
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions)).toBe('Write in verse. Be brief.')
+})

@@ -1,4 +1,4 @@
-import { os } from '@orpc/server'
+import { ORPCError, os } from '@orpc/server'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useState } from 'react'
 import { z } from 'zod'
@@ -7,16 +7,45 @@ import { serveInPage } from '../../../common/base/rpc/scripted-rpc.fixture.ts'
 let project = { created: 0, folder: '/home/sam/Tesselwick/Projects/Spring', id: 'spring', name: 'Spring' }
 const answers: (() => void)[] = []
 
-/** Every name that was saved. Each is answered when the test says so. */
-const saves = { names: [] as string[], answer: () => answers.shift()?.() }
+const saves = {
+  /** Every name that was saved. Each is answered when the test says so. */
+  names: [] as string[],
+  answer: () => answers.shift()?.(),
+  /** Somebody else has written these since the window read the project. */
+  instructions: 'Write in verse.',
+}
 export type Saves = typeof saves
 Object.assign(window, { saves })
 
+const live = (value: unknown) =>
+  os.handler(async function* () {
+    yield value
+    await new Promise(() => {})
+  })
+const ChangeSchema = z.object({
+  id: z.string(),
+  name: z.string().optional(),
+  instructions: z.object({ now: z.string(), was: z.string() }).optional(),
+})
+
 serveInPage({
+  auth: { live: { hasToken: live(true) } },
+  preferences: { live: { get: live({}) } },
+  dictation: {
+    access: { status: os.handler(() => 'unsupported') },
+    live: { hold: live(true), listen: live({ type: 'lost' }) },
+    transcribe: os.input(z.object({ audio: z.instanceof(Blob), surface: z.string() })).handler(() => ({ ok: true, text: 'Be brief.' })),
+  },
   workspace: {
     projects: {
       list: os.handler(() => [project]),
-      update: os.input(z.object({ id: z.string(), name: z.string() })).handler(async ({ input: { name } }) => {
+      update: os.input(ChangeSchema).handler(async ({ input: { instructions, name = project.name } }) => {
+        if (instructions) {
+          const { instructions: held } = saves
+          if (instructions.was !== held) throw new ORPCError('CONFLICT', { defined: true, data: { instructions: held } })
+          saves.instructions = instructions.now
+          return { ...project, instructions: instructions.now }
+        }
         saves.names.push(name)
         await new Promise<void>((resolve) => answers.push(resolve))
         project = { ...project, name }

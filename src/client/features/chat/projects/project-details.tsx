@@ -1,5 +1,4 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { ORPCError } from '@orpc/client'
 import { ArrowUpRight, Copy, FolderPlus, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
@@ -10,7 +9,7 @@ import { openSettings } from '../../../common/modals/settings-modal.ts'
 import { copyFolderPath } from '../../../common/chats/copying.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { FOLDER_GIVES } from '../../../common/files/folder-gives.ts'
-import { setProjectFolder, updateProject, deleteProject } from './state/project-actions.ts'
+import { changeInstructions, deleteProject, instructionsInstead, setProjectFolder, updateProject } from './state/project-actions.ts'
 import { inUse, useProjects, type ListedProject } from './state/projects-query.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
@@ -208,8 +207,10 @@ function KeptField({ begun, children, className, isSavedWhileTyping = true, labe
   )
 }
 
-function InstructionsText({ onChange, ...field }: FieldProps) {
+function InstructionsText({ onChange, projectId, ...field }: FieldProps & { projectId: string }) {
+  const client = useQueryClient()
   const dictation = useDictatedText({
+    changeStored: (change) => changeInstructions(client, projectId, change),
     surface: 'project-instructions',
     onChange: (value) => onChange({ target: { value } }),
     value: field.value,
@@ -248,8 +249,8 @@ function Instructions({ project }: { project: ListedProject }) {
       setTheirs(undefined)
       return true
     } catch (error) {
-      if (!(error instanceof ORPCError) || error.code !== 'CONFLICT') throw error
-      const { instructions } = error.data as { instructions: string }
+      const instructions = instructionsInstead(error)
+      if (instructions === undefined) throw error
       unsettled.set(project.id, { began: was, theirs: instructions, words: now })
       setTheirs(instructions)
       return false
@@ -262,6 +263,7 @@ function Instructions({ project }: { project: ListedProject }) {
         {({ onChange, ...field }) => (
           <InstructionsText
             {...field}
+            projectId={project.id}
             onChange={(event) => {
               if (field.value === standing) began.current = standing
               mine.current = event.target.value

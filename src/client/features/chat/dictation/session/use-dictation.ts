@@ -14,6 +14,8 @@ export const COMPOSER = 'composer'
 type DictationOptions = {
   /** Receives the dictated words, like `Deliver`. Returns false if it has no place for them. */
   onText: (words: string, instead?: string) => boolean | void
+  /** Receives words that arrive after the field has closed. Without it, or if it fails, a notice shows them. */
+  onLateText?: (words: string, instead?: string) => Promise<unknown>
   /** Needed if `stop` is told to send something. */
   remember?: Remember
   /** A short name of where the person dictates. */
@@ -30,14 +32,14 @@ export type DictationSession = DictationView & {
 
 /**
  * Dictation into one field. If the field closes meanwhile, the recording stops. The words still go to a composer's draft, and those for any
- * other field are shown in a notice.
+ * other field to `onLateText`.
  */
-export function useDictation({ onText, remember, surface }: DictationOptions): DictationSession {
+export function useDictation({ onLateText, onText, remember, surface }: DictationOptions): DictationSession {
   const isLoggedIn = useQuery(liveOptions(rpcClient.auth.live.hasToken)()).data
   const preferences = useLivePreferences()
-  const latest = useRef({ isLoggedIn, onText, preferences, remember })
+  const latest = useRef({ isLoggedIn, onLateText, onText, preferences, remember })
   useLayoutEffect(() => {
-    latest.current = { isLoggedIn, onText, preferences, remember }
+    latest.current = { isLoggedIn, onLateText, onText, preferences, remember }
   })
   const tabId = useTabId()
   const [{ dictation, notices }] = useState(() => {
@@ -61,7 +63,8 @@ export function useDictation({ onText, remember, surface }: DictationOptions): D
       void dictation.start({
         deliver(words, instead) {
           if (hasPlace.current) return latest.current.onText(words, instead) !== false
-          notices.withoutPlace(words)
+          const late = latest.current.onLateText?.(words, instead) ?? Promise.reject(new Error('The field has closed'))
+          late.catch(() => notices.withoutPlace(words))
           return false
         },
         remember: () => latest.current.remember?.() ?? (() => true),

@@ -1,3 +1,4 @@
+import { ORPCError } from '@orpc/client'
 import { notifyManager, useQueryClient, type QueryClient } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useCallback } from 'react'
@@ -44,6 +45,21 @@ export async function updateProject(client: QueryClient, change: Change): Promis
   // A field that gave up its text earlier would show the former one for a moment, and lose the caret.
   await new Promise<void>((resolve) => notifyManager.schedule(resolve))
   return project
+}
+
+/** Returns what a project's instructions are by now, if a change to them was refused because somebody else had changed them. */
+export const instructionsInstead = (error: unknown): string | undefined =>
+  error instanceof ORPCError && error.code === 'CONFLICT' ? (error.data as { instructions: string }).instructions : undefined
+
+/** Changes a project's instructions, whatever they are by now. */
+export async function changeInstructions(client: QueryClient, id: string, change: (text: string) => string): Promise<void> {
+  const changeFrom = async (was: string): Promise<unknown> =>
+    updateProject(client, { id, instructions: { now: change(was), was } }).catch((error: unknown) => {
+      const instead = instructionsInstead(error)
+      if (instead === undefined) throw error
+      return changeFrom(instead)
+    })
+  await changeFrom(client.getQueryData(projectsOptions.queryKey)?.find((project) => project.id === id)?.instructions ?? '')
 }
 
 const showProject = (client: QueryClient, project: ListedProject) =>

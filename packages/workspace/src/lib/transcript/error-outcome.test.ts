@@ -50,13 +50,13 @@ test('a turn says who stopped it, but not if the app or a newer message interrup
     user('Go')
     agent([text('I beg')], { error: error('aborted', { reason }) })
     if (joinedMidTurn) user('And now?', { joinedMidTurn })
-    return stoppedBy(turnsOf(transcript(), { isRunning: false })[0])
+    return turnsOf(transcript(), { isRunning: false }).map(stoppedBy)
   }
-  expect([said('person'), said('agent'), said('app'), said('person', true)]).toEqual([
-    'Stopped by you',
-    'Stopped by the chat',
-    undefined,
-    undefined,
+  expect([said('person'), said('agent'), said('app')]).toEqual([['Stopped by you'], ['Stopped by the chat'], [undefined]])
+  // The newer message was stopped as well, and the newest one says so.
+  expect([said('person', true), said('message', true)]).toEqual([
+    [undefined, 'Stopped by you'],
+    [undefined, undefined],
   ])
   const { agent, transcript, user } = createSession()
   user('Go')

@@ -31,11 +31,8 @@ export function stopOfReply({ metadata: { error }, parts }: TranscriptMessage): 
 /**
  * Says who stopped a turn: the person, or the chat that started it as a task. Undefined if the app did, because the turn can continue then.
  */
-export function stoppedBy({ phase, replies }: Pick<Turn, 'phase' | 'replies'>): string | undefined {
-  const last = replies.at(-1)
-  const reason = phase === 'interrupted' && last ? stopOfReply(last) : undefined
-  return reason === 'person' || reason === 'agent' ? causeOfStop(reason) : undefined
-}
+export const stoppedBy = ({ stop }: Pick<Turn, 'stop'>): string | undefined =>
+  stop === 'person' || stop === 'agent' ? causeOfStop(stop) : undefined
 
 /** How to show a failed reply, depending on what followed. Undefined if the reply didn't fail. */
 export function errorOutcomeOf(

@@ -78,6 +78,8 @@ export type Turn = {
   /** The turn belongs to another session, such as the chat that started this task. */
   inherited: boolean
   live?: TurnLive
+  /** Who or what interrupted the turn. Missing if its last reply is unfinished for another reason. */
+  stop?: string
   ratingCard?: DataPart<'ratingCard'>
   branchedFrom?: DataPart<'branchedFrom'>
   /** A summary of the work in one line. */

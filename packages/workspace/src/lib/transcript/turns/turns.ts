@@ -15,6 +15,8 @@ type Build = {
   holdsLast: boolean
   isLive: boolean
   slice: readonly TranscriptMessage[]
+  /** Who or what stopped the last reply. */
+  stop: string | undefined
   turn: Turn
 }
 /** The last result for each turn, by the id of its first message. Each transcript on screen has its own cache. */
@@ -32,15 +34,19 @@ export function turnsOf(
   const slices = turnSlices(messages)
   const lastMessage = messages.at(-1)
   const lastOpened = slices.findLastIndex(([first]) => opensTurn(first))
+  let stop: string | undefined
   return slices.map((slice, at) => {
     const [first] = slices[at + 1] ?? []
     const cutAcross = first !== undefined && joinedMidTurn(first)
     const isLast = at === slices.length - 1
     const isLive = isRunning && (isLast || (at === slices.length - 2 && !cutAcross && slice.some(isStillGoing)))
-    const given = { cutAcross, endsSession: isLast, holdsLast: at >= lastOpened, isLive, slice }
+    const reply = slice.findLast(({ role }) => role === 'assistant')
+    // A message that arrived during a reply, and got none of its own, was stopped together with that reply.
+    if (reply || !joinedMidTurn(slice[0])) stop = reply && stopOfReply(reply)
+    const given = { cutAcross, endsSession: isLast, holdsLast: at >= lastOpened, isLive, slice, stop }
     const kept = cache?.get(slice[0].id)
     if (kept && stands(kept, given)) return kept.turn
-    const turn = buildTurn(slice[0], slice, { cutAcross, isLive, lastMessage, sessionId, writtenPast: !given.holdsLast })
+    const turn = buildTurn(slice[0], slice, { cutAcross, isLive, lastMessage, sessionId, stop, writtenPast: !given.holdsLast })
     cache?.set(slice[0].id, { ...given, turn })
     return turn
   })
@@ -53,6 +59,7 @@ function stands(kept: Build, given: Omit<Build, 'turn'>): boolean {
   return (
     kept.isLive === given.isLive &&
     kept.cutAcross === given.cutAcross &&
+    kept.stop === given.stop &&
     kept.slice.length === given.slice.length &&
     given.slice.every((message, at) => message === kept.slice[at]) &&
     (kept.endsSession === given.endsSession || !given.slice.some(({ metadata }) => metadata.error)) &&
@@ -67,6 +74,7 @@ type TurnContext = {
   /** The session's newest message. */
   lastMessage?: TranscriptMessage
   sessionId?: SessionId
+  stop: string | undefined
   /** The person has begun another turn since. */
   writtenPast: boolean
 }
@@ -74,13 +82,15 @@ type TurnContext = {
 function buildTurn(
   first: TranscriptMessage,
   slice: readonly TranscriptMessage[],
-  { cutAcross, isLive, lastMessage, sessionId, writtenPast }: TurnContext,
+  { cutAcross, isLive, lastMessage, sessionId, stop, writtenPast }: TurnContext,
 ): Turn {
   const opener = opensTurn(first) ? openerOf(first) : undefined
   const body = opener ? slice.slice(1) : slice
   const rows = rowsOf(body, { isLive, lastMessageId: lastMessage?.id, writtenPast })
   const replies = body.filter(({ role }) => role === 'assistant')
-  const phase: TurnPhase = isLive ? 'working' : !cutAcross && wasInterrupted(replies) ? 'interrupted' : 'done'
+  // A reply is also interrupted if it is unfinished although nobody is writing it.
+  const wasInterrupted = !cutAcross && (stop !== undefined || replies.slice(-1).some(isStillGoing))
+  const phase: TurnPhase = isLive ? 'working' : wasInterrupted ? 'interrupted' : 'done'
   if (phase === 'done' && !cutAcross) markDeadEnd(rows)
   const endedAt = isLive ? undefined : lastEventAt(body)
   const live = isLive ? liveOf(rows, body, first) : undefined
@@ -100,6 +110,7 @@ function buildTurn(
     ...(endedAt && { endedAt }),
     ...(opener && { opener }),
     ...(live && { live }),
+    ...(phase === 'interrupted' && stop !== undefined && { stop }),
   }
 }
 
@@ -107,12 +118,6 @@ function buildTurn(
 function correctedIn(replies: readonly TranscriptMessage[]): ReadonlySet<string> {
   const correctedBy = (at: number) => replies.slice(0, at).findLast(({ corrects }) => !corrects)?.id ?? []
   return new Set(replies.flatMap(({ corrects }, at) => (corrects ? correctedBy(at) : [])))
-}
-
-/** Whether the last reply was stopped, or is unfinished although nobody is writing it. */
-function wasInterrupted(replies: readonly TranscriptMessage[]): boolean {
-  const last = replies.at(-1)
-  return last !== undefined && (stopOfReply(last) !== undefined || isStillGoing(last))
 }
 
 const once = (rows: readonly ActivityRow[], field: 'apps' | 'sites') => [...new Set(rows.flatMap((row) => row[field]))]

@@ -57,6 +57,11 @@ test.each([
   ],
   ['a reply that the person stopped', [asked, message('assistant', 'A', aborted('person'))], undefined],
   [
+    'one that the person stopped after another message',
+    [asked, message('assistant', 'A', aborted('person')), message('user', 'And who plays?', { joinedMidTurn: true })],
+    undefined,
+  ],
+  [
     'calls whose results nobody told',
     [asked, message('assistant', 'I look.', { finishedAt: at, finishReason: 'tool-calls' })],
     'broken-off',

@@ -21,12 +21,12 @@ export function leftOpen(turns: readonly { turn: Turn }[]): LeftOpen | undefined
   return newest && howLeft(newest)
 }
 
-function howLeft({ opener, phase, replies, rows }: Turn): LeftOpen | undefined {
+function howLeft({ opener, phase, replies, rows, stop }: Turn): LeftOpen | undefined {
   const last = replies.at(-1)
   if (phase === 'working') return undefined
   if (last?.metadata.finishReason === 'max-steps') return 'at-limit'
   if (opener?.message.writtenOn?.here === false) return undefined
-  if (!last) return opener && 'unanswered'
+  if (!last) return opener && stop !== 'person' ? 'unanswered' : undefined
   const { error, finishedAt, finishReason } = last.metadata
   if (error) return error.kind === 'aborted' && BROKE_OFF.has(error.reason) ? 'broken-off' : undefined
   if (!finishedAt) return 'broken-off'

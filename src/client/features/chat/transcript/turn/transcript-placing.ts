@@ -1,4 +1,5 @@
 import { placeOfId } from '@tesselwick/workspace/lib/ids/id-order.ts'
+import { joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
@@ -11,7 +12,7 @@ type Given = { hasOlder: boolean; isRunning: boolean; messages: readonly Transcr
 
 /**
  * How many turns above a change are placed again. A turn depends on its neighbours, but never on more than this many messages from the
- * person.
+ * person, apart from those that arrived during a reply.
  */
 const TURNS_LOOKED_AT = 3
 
@@ -45,6 +46,9 @@ export function createTranscriptPlacing(): (given: Given) => readonly PlacedTurn
 function startOfChange(before: readonly TranscriptMessage[], messages: readonly TranscriptMessage[]): number {
   let place = 0
   while (place < messages.length && messages[place] === before[place]) place++
-  for (let opened = 0; place > 0 && opened < TURNS_LOOKED_AT;) if (opensTurn(messages[--place])) opened++
+  for (let opened = 0; place > 0 && opened < TURNS_LOOKED_AT;) {
+    const message = messages[--place]
+    if (opensTurn(message) && !joinedMidTurn(message)) opened++
+  }
   return place
 }

@@ -165,7 +165,7 @@ test('a chat that was never told how a task ended is told about the card on whic
   expect(await chat.told()).toEqual([[expect.objectContaining({ needs: [expect.stringContaining(`folder: ${folder}, on the card`)] })]])
 })
 
-test('a task that needs something from the person says so while its chat asks them, whatever its result', () => {
+test('a task that needs something says so, whatever its result, and waits for the person while its chat asks them', () => {
   const { chatId, sessionId } = chat
   const atRest = { kind: 'done' as const, line: 'I need more.', needs: ['the size of the room'], summary: 'Measured the tables' }
   const statusWith = (...askers: SessionId[]) =>
@@ -173,7 +173,7 @@ test('a task that needs something from the person says so while its chat asks th
       { askers: askers.map((asker) => ({ sessionId: asker })) } as DrawnAsk,
     ])
   expect(statusWith(sessionId)).toEqual({ kind: 'waiting', line: 'Paused for the size of the room' })
-  expect(statusWith()).toEqual({ kind: 'done', line: 'I need more.', summary: 'Measured the tables' })
+  expect(statusWith()).toEqual({ kind: 'done', line: 'Paused for the size of the room', isPaused: true })
 })
 
 test('answering a task’s card wakes the task, and the chat is told the result', async () => {

@@ -90,7 +90,7 @@ test('a chat is exported as the person saw it, with its work and that of its tas
     'ul: The first',
   ])
   expect(fold.is).toBe('details')
-  expect(fold.says).toMatch(/^Worked for \d seconds · searched the web · ran a command/)
+  expect(fold.says).toMatch(/^Worked for \d seconds · searched the web · a command failed/)
   expect(fold.says).toContain('moon Searched the web')
   expect(fold.says).toContain('Run the tests · exit 1')
   expect(fold.says).toMatch(/npm test\s+b\nc\nd/)

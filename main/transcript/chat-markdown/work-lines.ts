@@ -3,6 +3,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { FoldedChat, FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart, partEndedAt } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { toolStep } from '@tesselwick/workspace/lib/transcript/step-part.ts'
 import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
 import { nameOf } from '@tesselwick/workspace/lib/transcript/written-file.ts'
 import type { Pause } from '../../base/pauses.ts'
@@ -95,10 +96,12 @@ const kindOf = (tool: string): WorkKind | undefined => toolLook(tool).work
 
 function fact(kind: WorkKind, calls: readonly ToolPart[]): string {
   const count = calls.length
+  const failed = kind === 'bash' ? calls.filter((call) => toolStep(call, []).exitedBadly).length : 0
   const times = count === 1 ? '' : ` ${count} times`
   switch (kind) {
     case 'bash':
-      return count === 1 ? 'ran a command' : `ran ${count} commands`
+      if (failed === count) return `${count === 1 ? 'a command' : `${count} commands`} failed`
+      return count - failed === 1 ? 'ran a command' : `ran ${count - failed} commands`
     case 'generate_image':
       return count === 1 ? 'made an image' : `made ${count} images`
     case 'load_skill':

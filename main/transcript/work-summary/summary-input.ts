@@ -43,7 +43,7 @@ function explanationsOf(steps: readonly TurnStep[]): string[] {
 /** Returns what the turn did according to the records. */
 function factLines(turn: Pick<Turn, 'rows' | 'sites'>, taskTitles: readonly string[]): string[] {
   const steps = activitiesOf(turn).flatMap((row) => row.steps.filter(({ tool }) => tool !== 'reasoning'))
-  const failed = steps.filter(({ status }) => status === 'failed').length
+  const failed = steps.filter(({ exitedBadly, status }) => status === 'failed' || exitedBadly).length
   const line = (label: string, items: readonly string[], separator = ', ') =>
     items.length ? [`${label}: ${items.slice(0, FACTS_NAMED).join(separator)}`] : []
   return [

@@ -31,9 +31,10 @@ export function taskStatus({ atRest, step }: TaskReading, of: OfSession, open: r
   const card = cardOf(of.sessionId)
   if (card) return { kind: 'waiting', line: cardLine(card) }
   const { needs, ...standing } = atRest
-  // The chat has asked the person for what the task needs.
-  if (needs && cardOf(sessionOfChat(of.chatId))) return { kind: 'waiting', line: `Paused for ${needs[0]}` }
-  return standing
+  if (!needs) return standing
+  const line = `Paused for ${needs[0]}`
+  // The chat may have asked the person for what the task needs.
+  return cardOf(sessionOfChat(of.chatId)) ? { kind: 'waiting', line } : { kind: standing.kind, line, isPaused: true }
 }
 
 /** Returns the status of a task whose turn is over and that isn't waiting. */

@@ -10,6 +10,8 @@ export type TaskStanding = {
   line: string
   /** A short summary of the work, once there is one. */
   summary?: string
+  /** The task is over, but its line names something that it needs in order to continue. */
+  isPaused?: true
 }
 
 /** A task in the chat's live list. */

@@ -52,6 +52,8 @@ export type StepPart = {
   /** Why the person's settings or answer didn't allow the call. `inSettings`: this can be changed on the Settings page. */
   blocked?: { why: string; inSettings?: true }
   couldnt?: string
+  /** The command ran, but didn't do what it was for. It may still have made something. */
+  exitedBadly?: true
   /** The call listed a folder instead of reading a file. */
   listsFolder?: true
   /** There was no model to make an image. Signing in to a free account provides one. */
@@ -87,6 +89,8 @@ type StepInput = z.infer<typeof StepInputSchema>
 const StepOutputSchema = z.object({
   state: text,
   errorType: text,
+  exitCode: number.catch(undefined),
+  commands: z.array(z.string()).optional().catch(undefined),
   processId: text,
   handOffs: z.array(HandOffSchema).optional(),
   asks: z.array(z.unknown()).optional(),
@@ -131,6 +135,7 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
     activity: isStillArriving(call, 'activity') ? undefined : named(input.activity),
     blocked: blockedOf(call.type, output),
     couldnt: couldntOf(call),
+    exitedBadly: (call.type === 'tool-bash' && exitedBadly(output)) || undefined,
     listsFolder: (call.type === 'tool-read_file' && output.state === 'folder') || undefined,
     needsSignIn: output.errorType === NO_IMAGE_MODEL || undefined,
     processId: output.processId || undefined,
@@ -173,6 +178,13 @@ function didNotWork(call: ToolPart, { state }: StepOutput): boolean {
   const results = connectAppResults(call.output)
   return results.length > 0 && results.every((result) => result.state === 'failure')
 }
+
+/** Commands that answer "no" with exit code 1. */
+const ANSWERS_NO: ReadonlySet<string> = new Set('[ [[ cmp diff egrep false fgrep grep pgrep rg test type which'.split(' '))
+
+/** Nobody knows which of several commands the exit code is from, so the call may have got an answer. */
+const exitedBadly = ({ commands = [], exitCode = 0 }: StepOutput): boolean =>
+  exitCode !== 0 && !(exitCode === 1 && commands.some((command) => ANSWERS_NO.has(command)))
 
 /** What a step can show, depending on how far the call has got. */
 function stepShows(tool: string, input: StepInput, output: StepOutput, status: StepStatus): StepShows | undefined {

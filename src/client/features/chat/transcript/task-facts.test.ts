@@ -27,6 +27,8 @@ test('each card describes its own part of the task', () => {
   expect(taskCardFacts(task, 'not listed yet')).toEqual({ failed: false, stoppable: false, title: 'Compare coaches', working: true })
   const over = { ...task, slices: [], working: false, status: { kind: 'failed' as const, line: 'No answer' } }
   expect(taskCardFacts(over)).toMatchObject({ ended: 'No answer', failed: true, ranMs: 540_000 })
+  const paused = { ...over, status: { kind: 'done' as const, line: 'Paused for the dates', isPaused: true as const } }
+  expect(taskCardFacts(paused)).toMatchObject({ ended: 'Paused for the dates', waiting: true })
 })
 
 test('an unlisted task only counts as gone if the list is newer than the task', () => {

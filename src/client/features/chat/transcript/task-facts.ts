@@ -14,7 +14,7 @@ export type TaskCardFacts = {
   handedOn?: boolean
   /** The task was stopped before it was done. */
   stopped?: boolean
-  /** The task ended waiting for the person. */
+  /** The task ended waiting for the person, or for something else that it needs. */
   waiting?: boolean
   ranMs?: number
   startedAt?: Date
@@ -60,7 +60,7 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
     failed: status.kind === 'failed',
     ...(ended !== undefined && { ended }),
     ...(stoppedBy && !working && { stopped: true }),
-    ...(status.kind === 'waiting' && { waiting: true }),
+    ...((status.kind === 'waiting' || (status.isPaused && !stoppedBy)) && { waiting: true }),
     ...(!working && { ranMs: (slice?.endedAt ?? updatedAt).getTime() - began.getTime() }),
     ...(slice && { startedAt: slice.startedAt }),
     ...(step !== undefined && { step }),

@@ -23,8 +23,10 @@ import { WarningMark } from '../../../../kit/ui/warning-mark.tsx'
 const toolOf = ({ tool }: Pick<StepPart, 'tool'>): string => tool.replace(/^tool-/, '')
 
 /** Whether a step went wrong. A step that was cut off counts only if it took too long. */
-export const isWarned = ({ blocked, status, stoppedBy }: Pick<StepPart, 'blocked' | 'status' | 'stoppedBy'>): boolean =>
-  blocked !== undefined || (status === 'failed' && (stoppedBy ?? 'timeout') === 'timeout')
+export function isWarned(step: Pick<StepPart, 'blocked' | 'exitedBadly' | 'status' | 'stoppedBy'>): boolean {
+  if (step.blocked || step.exitedBadly) return true
+  return step.status === 'failed' && (step.stoppedBy ?? 'timeout') === 'timeout'
+}
 
 const TOOL_ICONS: Record<ToolName | 'reasoning', LucideIcon> = {
   ask_permission: KeyRound,

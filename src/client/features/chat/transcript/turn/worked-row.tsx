@@ -1,16 +1,17 @@
 import { Check } from 'lucide-react'
 import { useContext, useState } from 'react'
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { destructiveCalls, foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
-import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
+import { foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { useReleaseAutoScroll } from '../../../../kit/tools/transcript-scroll.ts'
 import { FoldedActivityView, RowLine } from '../activity-row/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { SessionMarkdown } from '../../../../common/markdown/session-markdown.tsx'
+import { WarningMark } from '../../../../kit/ui/warning-mark.tsx'
 import { AskRow } from './ask-row.tsx'
 import { FoldsOpenedByFind } from './turn-pieces.ts'
+import { workedLine } from './worked-line.ts'
 
 /** Stands for a finished turn's work: says how long it took and what was done. Opening it lists everything. */
 export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
@@ -18,6 +19,7 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
   const isFound = useContext(FoldsOpenedByFind).has(turn.id)
   const releaseAutoScroll = useReleaseAutoScroll()
   const isOpen = chosen ?? isFound
+  const { hasFailed, label } = workedLine(turn)
   const toggle = () => {
     releaseAutoScroll()
     setChosen(!isOpen)
@@ -29,11 +31,15 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
     >
       <RowLine
         isOpen={isOpen}
-        label={workedLine(turn)}
+        label={label}
         mark={
-          <span className="grid size-5 place-items-center rounded-xs bg-accent">
-            <Check absoluteStrokeWidth size={12} strokeWidth={1.5} />
-          </span>
+          hasFailed ? (
+            <WarningMark />
+          ) : (
+            <span className="grid size-5 place-items-center rounded-xs bg-accent">
+              <Check absoluteStrokeWidth size={12} strokeWidth={1.5} />
+            </span>
+          )
         }
         onClick={toggle}
       >
@@ -77,51 +83,3 @@ function FoldedRow({ chatId, goesOn, row }: { chatId?: string; goesOn: boolean; 
 const FoldedWords = ({ chatId, part }: { chatId?: string; part: TextPart }) => (
   <SessionMarkdown assetVersion={part.metadata.id} chatId={chatId} className="pl-7 opacity-80" markdown={part.text} />
 )
-
-/** "Worked for 1 minute · read 6 files · looked at 2 pages". If the work has a summary, it replaces the counts. */
-function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): string {
-  const acts = destructiveCalls(stepsOf(rows))
-  return [`Worked for ${spokenSpan(workedMs)}`, ...acts, ...(summary ? [summary] : countedWork(rows))].join(' · ')
-}
-
-function spokenSpan(ms: number): string {
-  const seconds = Math.max(1, Math.round(ms / 1000))
-  const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
-  if (seconds < 60) return of(seconds, 'second')
-  const minutes = Math.round(seconds / 60)
-  if (minutes < 60) return of(minutes, 'minute')
-  const rest = minutes % 60
-  return of(Math.floor(minutes / 60), 'hour') + (rest ? ` ${of(rest, 'minute')}` : '')
-}
-
-const WORK_WORDS: Record<WorkKind, [verb: string, one: string, many: string]> = {
-  read_file: ['read', 'file', 'files'],
-  edit_file: ['changed', 'file', 'files'],
-  web_search: ['searched', 'time', 'times'],
-  web_fetch: ['looked at', 'page', 'pages'],
-  bash: ['ran', 'command', 'commands'],
-  generate_image: ['made', 'image', 'images'],
-  load_skill: ['used', 'skill', 'skills'],
-}
-const KINDS_SAID = 3
-
-const stepsOf = (rows: readonly TurnRow[]) => rows.flatMap((row) => (row.kind === 'activity' ? row.steps : []))
-
-function countedWork(rows: readonly TurnRow[]): string[] {
-  const done = stepsOf(rows).filter(({ couldnt, status }) => status === 'done' && couldnt === undefined)
-  return Object.entries(WORK_WORDS)
-    .flatMap(([kind, [verb, one, many]]) => {
-      const all = done.filter(({ tool }) => toolLook(tool).work === kind)
-      const own = all.filter(({ listsFolder }) => !listsFolder)
-      const folders = all.length - own.length
-      const files = new Set(own.map(({ shows }) => (shows?.kind === 'file' ? shows.path : undefined)))
-      // Some of these edits don't name their file, so several may belong to the same one. Count the edits instead.
-      if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`made ${own.length} edits`]
-      const count = kind === 'edit_file' ? files.size : own.length
-      return [
-        ...(count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []),
-        ...(folders ? [`looked in ${folders} ${folders === 1 ? 'folder' : 'folders'}`] : []),
-      ]
-    })
-    .slice(0, KINDS_SAID)
-}

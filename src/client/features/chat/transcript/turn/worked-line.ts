@@ -1,0 +1,75 @@
+import { destructiveCalls } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
+import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
+import type { Turn, TurnRow, TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { isWarned } from '../activity-row/step-mark.tsx'
+
+type WorkedLine = {
+  /** Nothing that the agent tried has worked. */
+  hasFailed: boolean
+  label: string
+}
+
+/**
+ * "Worked for 1 minute · read 6 files · looked at 2 pages". If the work has a summary, it replaces the counts. Only what worked is counted,
+ * unless nothing did.
+ */
+export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): WorkedLine {
+  const steps = stepsOf(rows)
+  const tried = steps.filter(({ status, tool }) => toolLook(tool).work !== undefined && (status === 'done' || status === 'failed'))
+  const worked = tried.filter((step) => step.status === 'done' && !isFailure(step))
+  const failed = worked.length ? [] : tried.filter(isFailure)
+  const done = failed.length ? failedWork(failed) : summary ? [summary] : countedWork(worked)
+  return {
+    hasFailed: failed.length > 0,
+    label: [`Worked for ${spokenSpan(workedMs)}`, ...destructiveCalls(steps), ...done].join(' · '),
+  }
+}
+
+const isFailure = (step: TurnStep) => isWarned(step) || step.couldnt !== undefined
+
+function spokenSpan(ms: number): string {
+  const seconds = Math.max(1, Math.round(ms / 1000))
+  const of = (count: number, unit: string) => `${count} ${unit}${count === 1 ? '' : 's'}`
+  if (seconds < 60) return of(seconds, 'second')
+  const minutes = Math.round(seconds / 60)
+  if (minutes < 60) return of(minutes, 'minute')
+  const rest = minutes % 60
+  return of(Math.floor(minutes / 60), 'hour') + (rest ? ` ${of(rest, 'minute')}` : '')
+}
+
+const WORK_WORDS: Record<WorkKind, [verb: string, one: string, many: string]> = {
+  read_file: ['read', 'file', 'files'],
+  edit_file: ['changed', 'file', 'files'],
+  web_search: ['searched', 'time', 'times'],
+  web_fetch: ['looked at', 'page', 'pages'],
+  bash: ['ran', 'command', 'commands'],
+  generate_image: ['made', 'image', 'images'],
+  load_skill: ['used', 'skill', 'skills'],
+}
+const KINDS_SAID = 3
+
+const stepsOf = (rows: readonly TurnRow[]) => rows.flatMap((row) => (row.kind === 'activity' ? row.steps : []))
+
+function failedWork(failed: readonly TurnStep[]): string[] {
+  const commands = failed.filter(({ tool }) => toolLook(tool).work === 'bash').length
+  const others = failed.flatMap(({ tool }) => toolLook(tool).failedLabel?.replace(/^./, (letter) => letter.toLowerCase()) ?? [])
+  return [...(commands ? [`${commands} ${commands === 1 ? 'command' : 'commands'} failed`] : []), ...new Set(others)].slice(0, KINDS_SAID)
+}
+
+function countedWork(done: readonly TurnStep[]): string[] {
+  return Object.entries(WORK_WORDS)
+    .flatMap(([kind, [verb, one, many]]) => {
+      const all = done.filter(({ tool }) => toolLook(tool).work === kind)
+      const own = all.filter(({ listsFolder }) => !listsFolder)
+      const folders = all.length - own.length
+      const files = new Set(own.map(({ shows }) => (shows?.kind === 'file' ? shows.path : undefined)))
+      // Some of these edits don't name their file, so several may belong to the same one. Count the edits instead.
+      if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`made ${own.length} edits`]
+      const count = kind === 'edit_file' ? files.size : own.length
+      return [
+        ...(count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []),
+        ...(folders ? [`looked in ${folders} ${folders === 1 ? 'folder' : 'folders'}`] : []),
+      ]
+    })
+    .slice(0, KINDS_SAID)
+}

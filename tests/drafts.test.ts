@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
@@ -120,6 +120,10 @@ test('a draft with its files floats above other screens, survives a killed app, 
   // Check that it is saved, not only shown.
   await window.waitForTimeout(500)
   process.kill(app.pid, 'SIGKILL')
+  // At another computer, this draft has tabs beside it.
+  const elsewhere = path.join(app.workspaceFolder, '.tesselwick/drafts/Elsewhere/DRAFT.md')
+  mkdirSync(path.dirname(elsewhere))
+  writeFileSync(elsewhere, '---\nid: "elsewhere"\n---\n')
   ;({ window } = await restartShared())
 
   await small(window).getByRole('button', { name: 'Remove tour.md' }).waitFor()
@@ -139,7 +143,7 @@ test('a draft with its files floats above other screens, survives a killed app, 
   await small(window).getByText('About the plan.md').waitFor()
   await small(window).getByRole('button', { name: 'Bring back' }).click()
   await up(window).getByText('Both say little.').waitFor()
-  expect([await small(window).count(), await drafts(window).count()]).toEqual([0, 0])
+  expect([await small(window).count(), await drafts(window).count(), existsSync(elsewhere)]).toEqual([0, 0, true])
 
   // A draft that was closed above another place can be reopened from there.
   await inbox(window).getByRole('button', { name: 'New', exact: true }).click()

@@ -106,7 +106,7 @@ export const NoticesStoreSchema = z.object({
   installFailed: z.object({ at, from: z.string(), to: z.string() }).optional().catch(undefined),
   /** Drafts that another device asked this computer to send, and that it couldn't. */
   unsentDrafts: z
-    .array(z.object({ at, href: z.string(), reason: z.string(), words: z.string() }))
+    .array(z.object({ at, draftId: z.string(), href: z.string(), reason: z.string(), words: z.string(), workspace: z.string() }))
     .default([])
     .catch([]),
   /** Models whose server drops the beginning of requests, by their address. */

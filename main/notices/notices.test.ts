@@ -13,6 +13,7 @@ import type { Notice } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
 import {
   forgetSettled,
+  keepUnsentDrafts,
   noteChangedWhileSent,
   noteChatsClosed,
   noteCutOffPlacing,
@@ -84,7 +85,7 @@ test('a model whose server drops the beginning of chats is reported once, with w
 })
 
 test('a message from a phone that couldn’t be sent is reported by its words and leads to them', () => {
-  const unsent = { href: '/draft', reason: 'No model is chosen here.', words: 'Buy the tickets' }
+  const unsent = { draftId: 'd', href: '/draft', reason: 'No model is chosen here.', words: 'Buy the tickets' }
   noteUnsentDraft(unsent, 1)
   noteUnsentDraft(unsent, 2)
   expect(listed()).toMatchObject([
@@ -94,6 +95,11 @@ test('a message from a phone that couldn’t be sent is reported by its words an
       title: '“Buy the tickets” wasn’t sent',
     },
   ])
+  expect(listed({ workspaceId: 'work' })).toEqual([])
+  keepUnsentDrafts(new Set(['d']))
+  expect(listed()).toHaveLength(1)
+  keepUnsentDrafts(new Set())
+  expect(listed()).toEqual([])
 })
 
 test('chats that belong to another account are reported until they can be read', () => {

@@ -58,7 +58,7 @@ export function ownNotices(
     ...(changedWhileSent ? [changedWhileSentNotice(changedWhileSent, facts)] : []),
     ...cutOffPlacings.map(cutOffPlacingNotice),
     ...earlierTexts.map(earlierTextNotice),
-    ...unsentDrafts.map(unsentDraftNotice),
+    ...unsentDrafts.filter(({ workspace }) => workspace === facts.workspaceId).map(unsentDraftNotice),
     ...(startedOver ? [startedOverNotice(startedOver, facts)] : []),
     ...Object.values(smallWindows).map(smallWindowNotice),
     ...Object.entries(signedOut[facts.workspaceId] ?? {}).map(([id, account]) => signedOutNotice(id, account, facts)),
@@ -217,8 +217,8 @@ function cutOffPlacingNotice({ at, folder, missing, op, placed }: NoticesState['
   }
 }
 
-const unsentDraftNotice = ({ at, href, reason, words }: NoticesState['unsentDrafts'][number]): Notice => ({
-  id: `unsent-draft-${at}-${href}`,
+const unsentDraftNotice = ({ at, draftId, href, reason, words }: NoticesState['unsentDrafts'][number]): Notice => ({
+  id: `unsent-draft-${at}-${draftId}`,
   kind: 'announcement',
   severity: 'important',
   title: words ? `“${words}” wasn’t sent` : 'A message wasn’t sent',

@@ -60,11 +60,19 @@ export const noteMoveNotMade = (move: MoveNotMade) =>
   getNoticesStore().set('moveNotMade', { ...move, from: noticesServices().openFolder().path, workspace: noticesServices().workspaceId })
 
 /** Records that a message from another device couldn't be sent. A later try of the same one replaces it. */
-export function noteUnsentDraft(unsent: Omit<NoticesState['unsentDrafts'][number], 'at'>, now = Date.now()): void {
+export function noteUnsentDraft(unsent: Omit<NoticesState['unsentDrafts'][number], 'at' | 'workspace'>, now = Date.now()): void {
   const others = getNoticesStore()
     .get('unsentDrafts')
-    .filter(({ href }) => href !== unsent.href)
-  getNoticesStore().set('unsentDrafts', [{ at: now, ...unsent }, ...others].slice(0, UNSENT_DRAFTS_MAX))
+    .filter(({ draftId }) => draftId !== unsent.draftId)
+  const workspace = noticesServices().workspaceId
+  getNoticesStore().set('unsentDrafts', [{ at: now, ...unsent, workspace }, ...others].slice(0, UNSENT_DRAFTS_MAX))
+}
+
+/** Call this with all drafts of the open workspace. The others have been sent or deleted. */
+export function keepUnsentDrafts(ids: ReadonlySet<string>): void {
+  const before = getNoticesStore().get('unsentDrafts')
+  const after = before.filter(({ draftId, workspace }) => ids.has(draftId) || workspace !== noticesServices().workspaceId)
+  if (after.length < before.length) getNoticesStore().set('unsentDrafts', after)
 }
 
 /** Several saves can have been interrupted at once. Of the texts from before, the latest are told. */

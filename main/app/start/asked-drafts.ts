@@ -38,7 +38,9 @@ export type AskedDrafts<Model> = {
   dropChat: (chatId: ChatId) => Promise<unknown>
   /** Tells the person that a draft wasn't sent, and why. */
   tellUnsent: (draft: Draft, reason: string) => void
-  watch: (onSnapshot: (snapshot: Pick<DraftsSnapshot, 'drafts'>) => void) => () => void
+  /** Called with all drafts there are. What was told about others is over. */
+  keepTold: (drafts: readonly Draft[]) => void
+  watch: (onSnapshot: (snapshot: Pick<DraftsSnapshot, 'areAllHere' | 'drafts'>) => void) => () => void
 }
 
 /**
@@ -50,6 +52,7 @@ export function startSendingAskedDrafts<Model>({
   deviceId,
   dropChat,
   findModel,
+  keepTold,
   now = Date.now,
   pause = (ms) => wait(ms, undefined, { ref: false }),
   readFolder = readArrivals,
@@ -110,7 +113,8 @@ export function startSendingAskedDrafts<Model>({
     await apply([{ type: 'sent', id }])
   }
 
-  const stop = watch(({ drafts }) => {
+  const stop = watch(({ areAllHere, drafts }) => {
+    if (areAllHere) keepTold(drafts)
     asked = drafts.filter((draft) => draft.sendOn === deviceId && !draft.sendingTo)
     for (const draft of asked) {
       if (inFlight.has(draft.id)) continue

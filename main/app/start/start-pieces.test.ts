@@ -98,7 +98,7 @@ test.each<[string, Partial<Draft>, string[], unknown[], unknown[]?]>([
 function startAsked(draft: Draft, deviceId: string, readFolder?: (seconds: number) => Arrivals) {
   let held = [draft]
   let now = NOW
-  let tell: (snapshot: { drafts: Draft[] }) => void = () => {}
+  let tell: (snapshot: { areAllHere: boolean; drafts: Draft[] }) => void = () => {}
   const applied: string[] = []
   const sent: unknown[] = []
   const told: unknown[] = []
@@ -106,9 +106,10 @@ function startAsked(draft: Draft, deviceId: string, readFolder?: (seconds: numbe
     apply(batch: DraftOp[]) {
       applied.push(...batch.map(({ type }) => type))
       held = applyDraftOps(held, batch)
-      tell({ drafts: held })
+      tell({ areAllHere: true, drafts: held })
     },
     deviceId,
+    keepTold: () => {},
     dropChat: async (chatId) => void told.push(chatId),
     async findModel() {
       if (draft.words === 'no model') throw new PlainError(NO_MODEL[0])
@@ -128,7 +129,14 @@ function startAsked(draft: Draft, deviceId: string, readFolder?: (seconds: numbe
     tellUnsent: (_draft, reason) => void told.push(reason),
     watch: (listener) => ((tell = listener), () => {}),
   })
-  return { applied, drafts: () => held, secondsPassed: () => (now - NOW) / 1000, sent, tell: (drafts: Draft[]) => tell({ drafts }), told }
+  return {
+    applied,
+    drafts: () => held,
+    secondsPassed: () => (now - NOW) / 1000,
+    sent,
+    tell: (drafts: Draft[]) => tell({ areAllHere: true, drafts }),
+    told,
+  }
 }
 
 test.each<[string, (seconds: number) => Arrivals, number]>([

@@ -23,6 +23,12 @@ export function registrySettingsFile(runtimeDir: string, sources: readonly strin
   return file
 }
 
+/** The registry from which Node.js packages come. */
+export function packageRegistry(sources: readonly string[] = personsSettings()): string {
+  const named = sources.flatMap((file) => registrySettings(textOf(file))).findLast((line) => /^registry\s*=/.test(line))
+  return named?.replace(/^registry\s*=\s*/, '') ?? 'https://registry.npmjs.org/'
+}
+
 /** The computer's settings come first, because later lines override earlier ones. */
 const personsSettings = () => [
   ...(process.platform === 'win32' ? [] : ['/etc/npmrc', '/usr/local/etc/npmrc']),

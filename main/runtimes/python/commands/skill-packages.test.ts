@@ -67,7 +67,14 @@ test('a skill’s scripts run with its locked packages, and the agent’s own pa
   expect(existsSync(unused)).toBe(true)
 
   const broken = skill('broken', { ...files, 'uv.lock': 'gone==1 --hash=sha256:0' })
-  expect(await exec(`python ${broken}/run.py`)).toMatchObject({ exitCode: 2, stderr: expect.stringContaining('No solution found') })
+  const { exec: withBroken } = await shell(broken)
+  expect(await withBroken(`python ${broken}/run.py`)).toMatchObject({
+    exitCode: 2,
+    stderr: expect.stringMatching(/^The Python packages of the skill "broken" couldn't be set up: .*No solution found.*\n$/),
+  })
+  // Everything else goes on, also without packages of the agent's own.
+  expect(await withBroken('python -c "print(1)"')).toMatchObject({ exitCode: 0, stdout: '1\n' })
+  expect(await withBroken('cd "$TMPDIR" && python -c "print(2)"')).toMatchObject({ exitCode: 0, stdout: '2\n' })
   expect(readdirSync(runtime.environments)).toEqual(standing)
 })
 
@@ -112,6 +119,23 @@ test('a skill’s Node.js packages are next to a copy of it that contains nothin
   await exec(`sh -c 'echo x > ${dir}/planted'`)
   expect(existsSync(path.join(dir, 'planted'))).toBe(false)
 }, 60_000)
+
+test('without a network, a skill with Node.js packages fails soon, and then at once', async () => {
+  const { disk, skill } = openSkills()
+  disk.write(disk.at('.npmrc'), 'registry=http://127.0.0.1:9/\n')
+  const lines = [
+    "lockfileVersion: '9.0'",
+    'importers: { .: { dependencies: { shout: { specifier: 1.0.0, version: 1.0.0 } } } }',
+    'packages: { shout@1.0.0: { resolution: { integrity: sha512-abc } } }',
+    'snapshots: { shout@1.0.0: {} }',
+  ]
+  const folder = skill('loud', { 'package.json': '{"dependencies":{"shout":"1.0.0"}}', 'pnpm-lock.yaml': lines.join('\n') })
+  const first = await ensureNodeEnvironment(CHAT, undefined, folder)
+  expect(first).toMatchObject({ error: { output: expect.stringContaining('fetch failed') } })
+  const asked = Date.now()
+  expect(await ensureNodeEnvironment(CHAT, undefined, folder)).toEqual(first)
+  expect(Date.now() - asked).toBeLessThan(1000)
+}, 30_000)
 
 test.each([
   ['run --project=a b', 'a'],

@@ -5,7 +5,7 @@ import { runUvCommand, withPythonVersionNote } from '../run-uv.ts'
 import { nearestVenv, venvPrograms } from '../../../shell/environment/virtual-env.ts'
 import { ensurePythonEnvironment } from '../../skills/environments/python-environment.ts'
 import { pythonLayerEnv } from '../../skills/environments/site-layer.ts'
-import { skillWithPython, type LayeredPython } from '../../skills/environments/skill-python.ts'
+import { failureOfSkill, skillWithPython, type LayeredPython } from '../../skills/environments/skill-python.ts'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../../shell/contracts.ts'
 import { resolveCommandContext, type HostCommandContext } from '../../../shell/launch/command-context.ts'
 import { commandResult } from '../../../shell/launch/command-result.ts'
@@ -64,7 +64,7 @@ async function skillProjectEnvironment(
   if (!skillDir) return undefined
   const { error, venv } = await ensurePythonEnvironment(chatId, signal, skillDir)
   const layer = nearestVenv(chatId, folder)
-  return error ? { error } : { venv, ...(layer && { layer }) }
+  return error ? { error: failureOfSkill(skillDir, error) } : { venv, ...(layer && { layer }) }
 }
 
 /** The folder given by `--project` or `--directory`. */

@@ -6,6 +6,7 @@ import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { temporaryFolderName, buildOnce, tryToRemoveFolder, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
+import { knownFailure, rememberFailure } from './failed-builds.ts'
 import { sharedTools, toolFoldersIn, type ToolFolders } from '../../../shell/environment/tool-folders.ts'
 
 // The packages that skills need. Each environment is named after what it is built from. Every chat can read it, and nobody changes it.
@@ -37,6 +38,8 @@ type Build = {
   build: (folder: string, tools: ToolFolders) => Promise<FailureRecord | undefined>
   /** Where the skill's environment belongs now. The skill may have changed during the build. */
   currentTarget: () => Promise<string | undefined>
+  /** The address from which the packages come. */
+  registry: string
 }
 
 const installs = new Set<{ skill: string }>()
@@ -61,8 +64,10 @@ export async function countedAsInstall<Answer>(skillDir: string, work: () => Pro
 }
 
 /** Builds a missing environment. If the skill changes during the build, the result isn't kept under the old name. */
-export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Build): Promise<FailureRecord | undefined> =>
+export const buildEnvironment = ({ build, currentTarget, isUsable, registry, target }: Build): Promise<FailureRecord | undefined> =>
   apartFromCalls(async () => {
+    const known = (await isUsable(target)) ? undefined : await knownFailure(target)
+    if (known) return known
     const failure = await buildOnce(target, isUsable, async (folder) => {
       await removeUnused()
       // A sandbox can only open folders that exist.
@@ -71,6 +76,7 @@ export const buildEnvironment = ({ build, currentTarget, isUsable, target }: Bui
       return failure ?? ((await currentTarget()) === target ? undefined : CHANGED)
     })
     if (!failure) await noteUse(target)
+    else if (failure !== CHANGED) rememberFailure(target, failure, registry)
     return failure
   })
 

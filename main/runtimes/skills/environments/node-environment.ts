@@ -6,6 +6,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { programSearchPath } from '../../../shell/launch/command-context.ts'
 import { failureFrom, type FailureRecord } from '../../build-once.ts'
 import { runPnpmCommand } from '../../node-runs.ts'
+import { packageRegistry } from '../../../shell/environment/registry-settings.ts'
 import type { ToolFolders } from '../../../shell/environment/tool-folders.ts'
 import { getSkillPackageFingerprint } from '../package/package-fingerprint.ts'
 import { copySkillFiles } from './copy-skill-files.ts'
@@ -28,6 +29,7 @@ async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnviron
       isUsable: (folder) => existsSync(path.join(folder, 'node_modules')),
       build: (folder, tools) => countedAsInstall(skillDir, () => buildNodeEnvironment(chatId, skillDir, folder, tools)),
       currentTarget,
+      registry: packageRegistry(),
     })
     return error ? { error } : { dir: target }
   } catch (error) {
@@ -35,8 +37,11 @@ async function ensureHere(chatId: ChatId, skillDir: string): Promise<NodeEnviron
   }
 }
 
-/** Copies packages instead of linking them to a cache, since a linked file changes together with the cache. */
-const OWN_FILES = {
+const BUILD_SETTINGS = {
+  // Whoever needs the skill waits for it. By default, pnpm gives up only after more than a minute.
+  pnpm_config_fetch_retries: '1',
+  pnpm_config_fetch_retry_mintimeout: '1000',
+  // Copies packages instead of linking them to a cache, since a linked file changes together with the cache.
   pnpm_config_enable_global_virtual_store: 'false',
   pnpm_config_package_import_method: 'clone-or-copy',
 }
@@ -54,7 +59,7 @@ async function buildNodeEnvironment(
     chatId,
     cwd: folder,
     env: { PATH: programSearchPath({}) },
-    pnpmConfig: OWN_FILES,
+    pnpmConfig: BUILD_SETTINGS,
     signal: AbortSignal.timeout(BUILD_TIMEOUT_MS),
     buildFolders: tools,
     writable: [folder],

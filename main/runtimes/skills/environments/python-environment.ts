@@ -15,6 +15,8 @@ import { shippedSkill } from './trusted-skill.ts'
 
 const [PROJECT_FILE, LOCKFILE] = ['pyproject.toml', 'uv.lock']
 
+const PACKAGE_INDEX = 'https://pypi.org/simple/'
+
 type PythonEnvironment = { venv: string; error?: never } | { error: FailureRecord; venv?: never }
 
 /** The folder of a skill's environment, whether it is built yet or not; undefined if the skill has no locked Python packages. */
@@ -35,11 +37,15 @@ async function ensurePythonEnvironmentHere(chatId: ChatId, skillDir: string): Pr
     const output = `${skillDir} has no ${PROJECT_FILE} and ${LOCKFILE} to build a Python environment from.\n`
     return { error: { exitCode: 1, output } }
   }
+  // Its failure isn't the skill's, so it isn't remembered as such.
+  const missing = (await hasUsableVenv(target)) ? undefined : await ensureManagedPython()
+  if (missing) return { error: missing }
   const failure = await buildEnvironment({
     target,
     isUsable: hasUsableVenv,
     build: (folder, tools) => countedAsInstall(skillDir, () => buildPythonEnvironment(chatId, skillDir, folder, tools)),
     currentTarget: () => pythonEnvironmentOf(skillDir),
+    registry: PACKAGE_INDEX,
   })
   const error = failure ?? (await ensureSiteLayer())
   return error ? { error } : { venv: target }
@@ -51,13 +57,19 @@ async function buildPythonEnvironment(
   folder: string,
   tools: ToolFolders,
 ): Promise<FailureRecord | undefined> {
-  const missing = await ensureManagedPython()
-  if (missing) return missing
   const signal = AbortSignal.timeout(BUILD_TIMEOUT_MS)
   const run = (args: string[], { env, input }: Pick<UvCommandRun, 'env' | 'input'> = {}) => {
     const held = { lockfilePinned: true, buildFolders: tools, writable: [folder] }
     // Copies the files, so that changes to the cache don't reach the environment.
-    return runUvCommand({ args, chatId, cwd: environmentsDir(), env: { UV_LINK_MODE: 'copy', ...env }, input, signal, ...held })
+    return runUvCommand({
+      args,
+      chatId,
+      cwd: environmentsDir(),
+      env: { UV_HTTP_RETRIES: '1', UV_LINK_MODE: 'copy', ...env },
+      input,
+      signal,
+      ...held,
+    })
   }
   const made = await run(['venv', '--relocatable', '--python', MANAGED_PYTHON_VERSION, folder])
   if (made.exitCode !== 0) return failureOf(made)

@@ -30,6 +30,7 @@ export const ensureSiteLayer = (): Promise<FailureRecord | undefined> =>
       return undefined
     },
     currentTarget: async () => siteLayerDir(),
+    registry: '',
   })
 
 /** Variables to add to Python's environment so that it finds the layer's packages too. */

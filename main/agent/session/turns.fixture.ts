@@ -15,6 +15,7 @@ import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-l
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { convertToModelMessages, jsonSchema, type ToolSet } from 'ai'
 import { z } from 'zod'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
@@ -140,6 +141,13 @@ export async function openTurns<Provider extends { address: string; stop: () => 
       unwrap(await ChatWrites.saveMessageWithParts(message, chatId))
       actor.send({ type: 'addMessage', id: chatId, sessionId, message, model, saved: true, interrupt })
       return message
+    },
+    /** Tells the agent that a background command has ended. */
+    async tell(data: DataParts['jobEvent']) {
+      const { parts, ...message } = userMessage(of, '')
+      const news: SessionMessage = { ...message, parts: [{ type: 'data-jobEvent', data, metadata: parts[0].metadata }] }
+      unwrap(await ChatWrites.saveMessageWithParts(news, chatId))
+      actor.send({ type: 'addMessage', id: chatId, sessionId, message: news, model, saved: true })
     },
     runAgain: (on: AIGatewayModel) => actor.send({ type: 'runSession', id: chatId, model: on, sessionId }),
     stop: () => actor.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true } }),

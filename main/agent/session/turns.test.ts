@@ -10,6 +10,7 @@ import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
 import { transcriptView } from '@tesselwick/workspace/lib/records/views/session-views.ts'
+import { DATA_PART_SAMPLES } from '@tesselwick/workspace/lib/session-message/data-parts/samples.fixture.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -497,6 +498,27 @@ test('a turn that waits for a provider continues at once with another model, and
   await turns.rest()
   const [, answered, ...more] = repliesOf(await turns.transcript())
   expect([textForMessage(answered), answered.metadata.modelId, more]).toEqual(['Here.', turns.otherModel.canonicalId, []])
+})
+
+test('a question whose reply failed is asked again, although the agent has answered news since', async () => {
+  await open()
+  turns.provider.answer(
+    refused(400, { message: 'Bad request' }),
+    'The tests ended.',
+    refused(400, { message: 'Bad request' }),
+    'It costs 12.',
+  )
+  await turns.say('What does it cost?')
+  await turns.rest()
+  await turns.tell(DATA_PART_SAMPLES.jobEvent)
+  await turns.rest()
+  for (const _ of [1, 2]) {
+    turns.runAgain(turns.model)
+    await turns.rest()
+  }
+  const requests = await Promise.all([0, 1, 2, 3].map((at) => turns.provider.request(at)))
+  expect(requests.map((request) => saidIn(request).at(-1)?.includes('they ask for it again'))).toEqual([false, false, true, true])
+  expect(repliesOf(await turns.transcript()).map(textForMessage)).toEqual(['', 'The tests ended.', '', 'It costs 12.'])
 })
 
 test('a model may be silent for longer than requests usually wait', async () => {

@@ -2,8 +2,9 @@ import { sessionRole } from '@tesselwick/workspace/lib/chats/chat-info.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { brokeOff, CARRY_ON_KIND } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
+import { answersAgain, ASKED_AGAIN_KIND } from '@tesselwick/workspace/lib/session-message/asked-again.ts'
 import { CORRECTION_KIND } from '@tesselwick/workspace/lib/session-message/data-parts/request-notes.ts'
-import { isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { isToolPart, isTypedByUser, joinedMidTurn } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { RequestNote } from '../contracts.ts'
 import { isSaid } from '../request/model-messages.ts'
@@ -16,6 +17,11 @@ const TURN_NOTE = `This begins a new turn. What the person wrote last counts: do
 export const CARRY_ON: RequestNote = {
   kind: CARRY_ON_KIND,
   text: "Your last reply broke off before it was done. Go on from where it stops, even in the middle of a sentence: repeat nothing, and don't mention the break.",
+}
+
+const ASKED_AGAIN: RequestNote = {
+  kind: ASKED_AGAIN_KIND,
+  text: "Your reply to the person's last message failed, and they ask for it again. Answer that message now. They have read what you wrote since.",
 }
 
 /** How many replies in a row may reach the length limit before the run ends. */
@@ -33,6 +39,7 @@ export async function turnNoteFor({
   if (last?.role === 'assistant' && brokeOff(last)) return CARRY_ON
   if (outputLimitRun(messages)) return { kind: 'output-limit', text: LENGTH_NOTE }
   if (correction) return { kind: CORRECTION_KIND, text: correction }
+  if (isAskedAgain(messages)) return ASKED_AGAIN
   const opens = opensTypedTurn(messages) && (await sessionRole(chatId, sessionId)) === 'chat'
   return opens ? { kind: 'turn', text: TURN_NOTE } : undefined
 }
@@ -43,6 +50,20 @@ export function opensTypedTurn(messages: readonly SessionMessage[]): boolean {
   const message = messages[newest]
   if (!message || !isTypedByUser(message) || joinedMidTurn(message)) return false
   return !messages.slice(newest + 1).some(isFinishedStep)
+}
+
+/**
+ * Whether the agent runs again, without anything new to answer, while the reply to the person's newest message has failed. It has answered
+ * other news since, or it would simply repeat its last request.
+ */
+function isAskedAgain(messages: readonly SessionMessage[]): boolean {
+  const last = messages.findLast(({ parts, role }) => role === 'user' || (role === 'assistant' && isSaid(parts)))
+  if (last?.role !== 'assistant' || last.parts.some(isToolPart)) return false
+  const asked = messages.findLastIndex((message) => message.role === 'user' && isTypedByUser(message))
+  const since = messages.slice(asked + 1)
+  const news = since.findIndex((message) => message.role === 'user' && !joinedMidTurn(message))
+  const reply = since.slice(0, Math.max(news, 0)).findLast(({ role }) => role === 'assistant')
+  return reply?.metadata.error !== undefined && !since.some((message) => answersAgain(message) && isSaid(message.parts))
 }
 
 /** Returns how many of the latest replies in a row ended at the length limit. */

@@ -124,7 +124,7 @@ function earliest(ids: Iterable<string>): string {
 export function whatMoved(previous: TranscriptMessage | undefined, next: TranscriptMessage): TranscriptPatch[] | 'whole' {
   if (!previous || previous.parts.length > next.parts.length) return 'whole'
   if (!deepEqual(previous.metadata, next.metadata) || !deepEqual(previous.writtenOn, next.writtenOn)) return 'whole'
-  if (previous.goesOn !== next.goesOn || previous.corrects !== next.corrects) return 'whole'
+  if (previous.goesOn !== next.goesOn || previous.corrects !== next.corrects || previous.answersAgain !== next.answersAgain) return 'whole'
   const patches: TranscriptPatch[] = []
   for (const [at, part] of next.parts.entries()) {
     const before = previous.parts[at]

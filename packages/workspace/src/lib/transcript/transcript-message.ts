@@ -1,6 +1,7 @@
 import type { DeviceId } from '../ids/device-id.ts'
 import { OfferFeedbackOutputSchema } from '../agent-tools/tools/offer-feedback.ts'
 import { connectAppResults } from '../agent-tools/tools/connect-app.ts'
+import { answersAgain } from '../session-message/asked-again.ts'
 import type { DataPartName } from '../session-message/data-parts/catalogue.ts'
 import { CORRECTION_KIND } from '../session-message/data-parts/request-notes.ts'
 import { goesOn } from '../session-message/broken-off.ts'
@@ -25,6 +26,8 @@ export type TranscriptMessage = Omit<SessionMessage, 'parts' | 'role'> & {
   goesOn?: true
   /** Set on a reply that only follows up on the last one, because that had links that opened nothing. */
   corrects?: true
+  /** Set on a reply to a question that was asked again, although other replies have followed the failed one. */
+  answersAgain?: true
 }
 
 /**
@@ -59,6 +62,7 @@ export function transcriptMessage(message: SessionMessage, writtenOn?: WrittenOn
     ...(role === 'user' && writtenOn ? { writtenOn } : {}),
     ...(goesOn(message) && { goesOn: true }),
     ...(corrects(message) && { corrects: true }),
+    ...(answersAgain(message) && { answersAgain: true }),
   }
 }
 

@@ -1,5 +1,6 @@
 import type { StepFacts } from '../../session-message/data-parts/turn-notes.ts'
 import type { TextPart, ToolPart } from '../../session-message/part.ts'
+import { replyInstead } from '../../session-message/asked-again.ts'
 import { joinPieces } from '../../session-message/broken-off.ts'
 import { isDataPart, isToolPart } from '../../session-message/predicates.ts'
 import { errorOutcomeOf } from '../error-outcome.ts'
@@ -66,8 +67,7 @@ export function rowsOf(
         add({ kind: 'ask', id: part.metadata.id, part, isOpen })
       } else if (isDataPart(part) && drawsNote(part)) add({ kind: 'note', id: part.metadata.id, part })
     }
-    // A task's news may come between two attempts.
-    const next = message.metadata.error && body.slice(at + 1).find(({ role }) => role === 'assistant')
+    const next = message.metadata.error && replyInstead(body, at)
     const outcome = errorOutcomeOf(message, { isLive, lastMessageId, next })
     if (outcome && outcome.draws !== 'none') add({ kind: 'error', id: message.id, ...outcome })
   }

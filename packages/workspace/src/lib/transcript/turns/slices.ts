@@ -1,3 +1,4 @@
+import { replyInstead } from '../../session-message/asked-again.ts'
 import { joinedMidTurn } from '../../session-message/predicates.ts'
 import type { TranscriptMessage } from '../transcript-message.ts'
 import { opensTurn } from './opener.ts'
@@ -14,6 +15,7 @@ import { opensTurn } from './opener.ts'
  * | the person's answer to something that the turn asked | continues the turn, even after its last text |
  * | other news (from a task, a process or an app) after a finished text | starts one, without an opener |
  * | other news after anything else (a call, a stop, a failure, other news) | continues the turn |
+ * | other news while a failed reply has none in its place | continues the turn, so that it can be asked for again |
  */
 export function turnSlices(messages: readonly TranscriptMessage[]): TranscriptMessage[][] {
   const slices: TranscriptMessage[][] = []
@@ -28,7 +30,7 @@ export function turnSlices(messages: readonly TranscriptMessage[]): TranscriptMe
 function beginsTurn(message: TranscriptMessage, before: readonly TranscriptMessage[]): boolean {
   if (message.role !== 'user') return false
   if (opensTurn(message)) return true
-  return !joinedMidTurn(message) && !isAnswer(message) && endedInWords(before)
+  return !joinedMidTurn(message) && !isAnswer(message) && endedInWords(before) && !lacksReply(before)
 }
 
 /** Whether a message only brings the person's reaction to something that the agent was waiting for: a card, a sign-in or a page. */
@@ -55,6 +57,10 @@ function endedInWords(slice: readonly TranscriptMessage[]): boolean {
   const part = last.parts.findLast(({ type }) => type === 'text' || type === 'step')
   return part?.type === 'text' && /\S/.test(part.text)
 }
+
+/** Whether a reply failed and nothing has replaced it. */
+const lacksReply = (slice: readonly TranscriptMessage[]): boolean =>
+  slice.some(({ metadata: { error } }, at) => error && error.kind !== 'aborted' && !replyInstead(slice, at))
 
 /** Whether a reply is still being written. One that failed or was stopped is not. */
 export function isStillGoing({ metadata, role }: Pick<TranscriptMessage, 'metadata' | 'role'>): boolean {

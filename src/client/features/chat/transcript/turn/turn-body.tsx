@@ -220,8 +220,9 @@ function TurnRowView({ chatId, goesOn, isAsking, isLast, isPassed, row, turn }: 
       return <NoteRow chatId={chatId} part={row.part} />
     case 'error': {
       const message = turn.replies.find(({ id }) => id === row.id)
-      // Once another reply has followed, there is nothing to try again.
-      const isOpen = isLast && message === turn.replies.at(-1)
+      // The agent may have answered news since. Nothing else follows a failure that is still shown.
+      const isNewest = message === turn.replies.at(-1)
+      const isOpen = isLast && (isNewest || (turn.phase !== 'working' && row === turn.rows.findLast(({ kind }) => kind === 'error')))
       return message && <MessageError chatId={chatId} draws={row.draws} isLast={isOpen} message={message} />
     }
   }

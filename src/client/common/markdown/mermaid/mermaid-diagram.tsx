@@ -2,7 +2,6 @@ import { useContext, useEffect, useState } from 'react'
 import { useNearViewport } from '../../../kit/hooks/use-near-viewport.ts'
 import { MarkdownCodeBlock } from '../../code-blocks/markdown-code-block.tsx'
 import { ThemeProviderContext } from '../../base/theme-provider.tsx'
-import { renderMermaid } from './render-mermaid.ts'
 
 const RETRY_DELAYS_MS = [1000, 5000]
 
@@ -16,7 +15,8 @@ export function MermaidDiagram({ code, language }: { code: string; language: str
     let isWanted = true
     let retry: ReturnType<typeof setTimeout> | undefined
     const draw = (failures: number) => {
-      renderMermaid({ code, theme }).then(
+      const drawing = import('./render-mermaid.ts').then(({ renderMermaid }) => renderMermaid({ code, theme }))
+      drawing.then(
         (drawn) => isWanted && drawn && setSvg(drawn),
         () => {
           if (isWanted && failures < RETRY_DELAYS_MS.length) retry = setTimeout(draw, RETRY_DELAYS_MS[failures], failures + 1)

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { draftFilesIn } from '../main/draft-files/draft-folders.ts'
 import { wordFile, wordParagraph } from '../src/client/features/documents/viewers/office-file.fixture.ts'
 import { say } from './app/chat-app.ts'
-import { sharedChatApp } from './app/shared-app.ts'
+import { newDesk, sharedChatApp } from './app/shared-app.ts'
 
 const up = (window: Page) => window.locator('[data-app-tab-active]')
 const small = (window: Page) => window.locator('[data-compose-window]')
@@ -100,4 +100,43 @@ test('a question floats above the file or page that it is about, and disappears 
   await expect.poll(onDisk).toBe(1)
   await window.keyboard.press('ControlOrMeta+w')
   await expect.poll(onDisk).toBe(0)
+})
+
+test('comments name the places where their text is when they are sent, also in files that were closed and changed', async () => {
+  const { app, provider, window } = await sharedChatApp()
+  const desk = newDesk(app)
+  const write = (name: string, text: string) => writeFileSync(path.join(desk.folder, name), text)
+  const entries = '[a]\nenabled: no\n\n[b]\nenabled: no\n'
+  write('conf.ini', entries)
+  write('list.csv', 'id,name\n1,ann\n2,bob\n')
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  const item = (name: string) => up(window).locator(`[data-file-system-item="${desk.name}/${name}"]`)
+  for (const name of ['', 'conf.ini']) await item(name).dblclick()
+  const comment = async (words: string) => {
+    await window.keyboard.press('Control+Shift+A')
+    await window.getByRole('textbox', { name: 'What should be done here' }).fill(words)
+    await window.keyboard.press('Enter')
+  }
+  const pill = (name: string) => window.getByRole('button', { name: new RegExp(`^Comment 1 on ${name}`) })
+  await up(window).locator('.cm-line', { hasText: 'enabled: no' }).nth(1).click()
+  for (const key of ['Home', 'Shift+End']) await window.keyboard.press(key)
+  await comment('Set this to yes')
+  write('conf.ini', `[new]\nenabled: no\n\n${entries}`)
+  await expect.poll(() => pill('conf.ini').getAttribute('aria-label')).toContain('line 8')
+
+  await item('list.csv').dblclick()
+  await up(window).getByRole('gridcell', { name: 'bob' }).click()
+  await comment('Who is this?')
+  write('list.csv', 'id,name\n0,zed\n1,ann\n2,bob\n')
+  await expect.poll(() => pill('list.csv').getAttribute('aria-label')).toContain('row 3 · name · line 4')
+
+  write('conf.ini', `[more]\nenabled: no\n\n[new]\nenabled: no\n\n${entries}`)
+  provider.answer('Both are done.')
+  await window.getByRole('button', { name: 'Add 2 comments to new chat' }).click()
+  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
+  await window.keyboard.press('Enter')
+  await small(window).getByText('Both are done.').waitFor()
+  const { text } = await provider.request(0)
+  expect(text.match(/`(conf\.ini|list\.csv)`, [^(]+(?= \()/g)).toEqual(['`conf.ini`, line 11', '`list.csv`, row 3 · name · line 4'])
+  await small(window).getByRole('button', { name: 'Close' }).click()
 })

@@ -91,13 +91,14 @@ export function asksModelNote({ asks }: DataParts['asks']): string {
   return [note, ...asks.map((ask, index) => `${index + 1}. ${markedPlace(ask)}`)].join('\n')
 }
 
-function markedPlace({ context, excerpt, file, instruction, target }: DataParts['asks']['asks'][number]): string {
+function markedPlace({ context, excerpt, file, hasChanged, instruction, target }: DataParts['asks']['asks'][number]): string {
   const reach =
     file.mount === undefined
       ? 'no folder you can reach covers it yet: reading it asks the person first'
       : `you reach it at \`${line(file.mount)}\``
   return [
     `\`${line(file.name)}\`, ${line(target)} (\`${line(file.path)}\`; ${reach})`,
+    ...(hasChanged ? ['   The text has changed since they marked it, so it may be elsewhere or gone. This is how it was:'] : []),
     ...linesOf(excerpt).map((each) => `   > ${each}`),
     ...linesOf(context).map((each) => `   ${each.trim()}`),
     instruction.trim() ? `   Asked: ${carried(instruction.trim())}` : '   No instruction of its own: the message says what to do with it.',

@@ -1,3 +1,4 @@
+import { cutAtWord } from '@tesselwick/shared/cut-text.ts'
 import type { ReactNode } from 'react'
 import { cn } from '../../kit/tools/cn.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/ui/tooltip.tsx'
@@ -28,6 +29,15 @@ export const AskChip = ({ children, className, detail, label, n }: AskChipProps)
     </TooltipContent>
   </Tooltip>
 )
+
+const MOST_WORDS_LENGTH = 40
+
+/** The marked words as a name for their place. A place without words, such as a picture, is named by where it is. */
+export function nameOfPlace({ excerpt = '', target }: { excerpt?: string; target: string }): string {
+  const words = excerpt.replace(/\s+/g, ' ').trim()
+  const shown = cutAtWord(words, MOST_WORDS_LENGTH)
+  return shown ? `“${shown}${shown === words ? '' : '…'}”` : target
+}
 
 type AskDetailProps = { excerpt?: string; instruction: string; name: string; target: string }
 

@@ -4,7 +4,7 @@ import { nameOf } from '../../../shared/host-path.ts'
 import { fileHref } from '../../../shared/screen-routes.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { WindowContext } from '../tabs/context.ts'
-import { AskChip, AskDetail } from './comment-chip.tsx'
+import { AskChip, AskDetail, nameOfPlace } from './comment-chip.tsx'
 import { AskPopover } from './comment-popover.tsx'
 import { isFileUp, revealComment } from './comment-revealers.ts'
 import { useIsCommentLost } from './comment-places.ts'
@@ -26,7 +26,7 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
   const isLost = useIsCommentLost(id)
   const [opened, setOpened] = useState<HTMLElement>()
   const name = nameOf(path)
-  const place = isNamed ? `${name} · ${target}` : target
+  const place = nameOfPlace(ask)
   const said = instruction.trim()
   const showFile = () => {
     revealComment(path, { id, target, ...(excerpt !== undefined && { excerpt }) })
@@ -58,7 +58,7 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
             }}
             type="button"
           >
-            <span className="shrink-0 text-muted-foreground">{place}</span>
+            <span className="min-w-0 shrink-0 text-muted-foreground">{isNamed ? `${name} · ${place}` : place}</span>
             {said && <span className="min-w-0 truncate">{said}</span>}
             {isLost && <span className="shrink-0 text-xs text-warning-ink">text gone</span>}
           </button>

@@ -2,10 +2,11 @@ import { atom, useAtomValue } from 'jotai'
 import { useMemo } from 'react'
 import { z } from 'zod'
 import { keptMembersAtom } from '../base/kept-state.ts'
+import { QuotedWordsSchema } from './quoted-words.ts'
 
-const PlaceSchema = z.object({ from: z.number(), to: z.number(), quote: z.string() })
+const PlaceSchema = QuotedWordsSchema.extend({ from: z.number(), to: z.number() })
 /** The last position of an ask's mark in its editor's document, and the text that it marked. */
-export type CommentMarkPlace = z.infer<typeof PlaceSchema>
+type CommentMarkPlace = z.infer<typeof PlaceSchema>
 
 /** By the ask's id. The places outlive every editor, so that a reopened one can restore its marks. */
 export const placedAtom = keptMembersAtom<ReadonlyMap<string, CommentMarkPlace>>({

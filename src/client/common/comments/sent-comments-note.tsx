@@ -21,7 +21,7 @@ export function SentAsksNote({ data: { asks } }: { data: DataParts['asks'] }) {
 
 /** Clicking it opens the ask's place. */
 function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: number }) {
-  const { excerpt, file, instruction, target } = ask
+  const { excerpt, file, hasChanged, instruction, target } = ask
   // The person's own file, which may be closed to the chat.
   const { onClick, ...gestures } = useOpenGestures({ kind: 'screen', href: fileHref(file.path) })
   const place = isNamed ? `${file.name} · ${target}` : target
@@ -29,7 +29,12 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
     <AskChip
       // Unlike a pill, it is all that the message says, so the question is shown in full.
       className="h-auto min-h-7 max-w-full items-baseline py-1.25"
-      detail={<AskDetail excerpt={excerpt} instruction={instruction} name={file.name} target={target} />}
+      detail={
+        <>
+          <AskDetail excerpt={excerpt} instruction={instruction} name={file.name} target={target} />
+          {hasChanged && <span className="text-warning-ink">The text had changed by the time this was sent.</span>}
+        </>
+      }
       label={
         <button
           className="min-w-0 rounded-sm text-left wrap-anywhere whitespace-pre-wrap hover:underline"

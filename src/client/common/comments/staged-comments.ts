@@ -4,6 +4,8 @@ import { z } from 'zod'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { STAGED_ASKS_KEY } from '../../../shared/kept-files.ts'
 import { keptMembersAtom } from '../base/kept-state.ts'
+import { CommentedCellsSchema } from './commented-cells.ts'
+import { QuotedWordsSchema } from './quoted-words.ts'
 
 /** The composer whose next message will include the ask. */
 const CommentDestinationSchema = z.discriminatedUnion('kind', [
@@ -23,6 +25,10 @@ const StagedCommentSchema = z.object({
   excerpt: z.string().optional(),
   /** What the person wants there. May be empty. */
   instruction: z.string(),
+  /** The lines of the file, by which the place is found while no editor has it open. Missing for text that was never saved. */
+  lines: QuotedWordsSchema.optional(),
+  /** The same for cells of a table. */
+  cells: CommentedCellsSchema.optional(),
   /** Further lines about the place, which are sent with the ask. */
   context: z.string().optional(),
   /** Missing while the ask is waiting beside its file. */
@@ -64,7 +70,7 @@ export function numbered<Ask>(asks: readonly Ask[], pathOf: (ask: Ask) => string
 const MAX_EXCERPT_CHARS = 2000
 
 /** Shortens an excerpt. The agent only needs it to find the place, and can read the rest itself. */
-function clipExcerpt(excerpt: string): string {
+export function clipExcerpt(excerpt: string): string {
   const text = excerpt.trimEnd()
   if (text.length <= MAX_EXCERPT_CHARS) return text
   return `${text.slice(0, MAX_EXCERPT_CHARS).replace(/[\uD800-\uDBFF]$/, '')}…`

@@ -58,11 +58,17 @@ type Found = { record: number; exact: boolean }
  */
 export function locate(doc: ParsedCsv, { key, record }: RecordRef): Found | undefined {
   if (record < doc.values.length && hasKey(doc, record, key)) return { record, exact: true }
-  const only = recordsByKey(doc).get(key)
-  if (only !== undefined && only !== ALIKE) return { record: only, exact: true }
+  const only = onlyRecord(doc, key)
+  if (only !== undefined) return { record: only, exact: true }
   const [held] = parseCsv(key, doc.delimiter).values
   const now = record > doc.headerRecord ? doc.values[record] : undefined
   return now && held?.some(Boolean) && holdsMost(now, held) ? { record, exact: false } : undefined
+}
+
+/** Returns the record with this text, unless there are several. */
+export function onlyRecord(doc: ParsedCsv, key: string): number | undefined {
+  const only = recordsByKey(doc).get(key)
+  return only === ALIKE ? undefined : only
 }
 
 const ALIKE = -1

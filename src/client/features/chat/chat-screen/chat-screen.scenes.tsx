@@ -96,9 +96,11 @@ const readView = async () => {
 /** Places that the person marked in a file. They are sent with the next message. */
 const marked = { sent: 0 }
 window.marked = marked
+const part = [{ file: { name: 'Letter.docx', path: '/home/maren/Letter.docx' }, target: 'Line 3', instruction: 'Shorter' }]
 const services = {
   takeMarkedAsks: () => ({
-    part: [{ file: { name: 'Letter.docx', path: '/home/maren/Letter.docx' }, target: 'Line 3', instruction: 'Shorter' }],
+    part,
+    partNow: Promise.resolve(part),
     done: () => {
       marked.sent++
     },

@@ -75,7 +75,7 @@ export function useStartChat(place: DraftPlace) {
       asks = takeComments({ kind: 'draft', draftId })
       const draft = store.get(draftsAtom).find((each) => each.id === draftId)
       const project = draft?.projectId
-      const viewing = draft && (await viewOfDraft(draft))
+      const [viewing, places] = await Promise.all([draft && viewOfDraft(draft), asks?.partNow])
       client.setQueryData(rpcClient.workspace.chats.session.queryKey({ input: { id } }), { sessionId })
       // Send the message even if the claim can't be saved.
       await store
@@ -95,7 +95,7 @@ export function useStartChat(place: DraftPlace) {
       }
       const created = rpcClient.workspace.message.create.call({
         id,
-        ...(asks && { asks: asks.part }),
+        ...(places && { asks: places }),
         files,
         folders,
         fromDraft: draftId,

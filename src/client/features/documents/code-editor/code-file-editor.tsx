@@ -18,7 +18,7 @@ import { useMarkUpdated } from '../viewers/states/use-updated-note.ts'
 import { useAskMarks } from '../viewers/comments/use-comment-marks.ts'
 import { useAskCard } from '../../../common/comments/use-comment-card.tsx'
 import { useMoveAsks } from '../../../common/comments/use-move-comments.ts'
-import { linesLabel } from './comment-tooltip.ts'
+import { linesLabel } from '../../../common/comments/comment-lines.ts'
 import { createCodeSession, type AskedSelection, type CodeSession, type CodeVariant } from './code-session.ts'
 import { OffscreenPill } from './editor-notes.tsx'
 import { CodeFindCard } from './find/code-find-card.tsx'
@@ -182,18 +182,21 @@ function useExternalChanges(session: CodeSession | undefined) {
 /** Opens the card to ask about a selection, and marks its words once the ask is staged. Returns no `ask` if no composer can take it. */
 function useAsk(hostPath: string, session: CodeSession | undefined) {
   const { begin, card } = useAskCard(hostPath)
-  const { mark } = useAskMarks(hostPath, session)
+  const { mark, markAsked } = useAskMarks(hostPath, session)
   const { canMove } = useMoveAsks()
-  const ask = ({ from, lines, quote, reference, to }: AskedSelection) =>
+  const ask = ({ from, lines, quote, reference, to }: AskedSelection) => {
+    markAsked({ from, to })
     begin({
       excerpt: quote,
+      onCancel: () => markAsked(),
       onStaged(id) {
-        mark(id, { from, quote, to })
+        mark(id)
         // The mark shows the words now, so the selection can go.
-        session?.view.dispatch({ selection: { anchor: to } })
+        session?.view.dispatch({ selection: { anchor: session.view.state.selection.main.to } })
       },
       reference,
       target: linesLabel(lines),
     })
+  }
   return { ask: canMove ? ask : undefined, card }
 }

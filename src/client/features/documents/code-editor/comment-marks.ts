@@ -1,22 +1,34 @@
 import { StateEffect, StateField, Transaction, type Extension, type Text } from '@codemirror/state'
 import { Decoration, EditorView, WidgetType } from '@codemirror/view'
+import { linesNamed } from '../../../common/comments/comment-lines.ts'
+import { findWords, quoteWords } from '../../../common/comments/find-words.ts'
 import { findQuote } from '../viewers/comments/find-quote.ts'
-import { stepAskMarks, type AskMark, type CommentMarkHost, type CommentNumbers } from '../viewers/comments/step-comment-marks.ts'
+import {
+  stepAskMarks,
+  type AskMark,
+  type CommentMarkHost,
+  type CommentNumbers,
+  type MarkedText,
+} from '../viewers/comments/step-comment-marks.ts'
+import { selectedLines } from './comment-tooltip.ts'
 
-/** A mark with the words that it was placed on. */
-type HeldMark = AskMark & { quote: string }
-
-const addMark = StateEffect.define<HeldMark>()
+const addMark = StateEffect.define<AskMark>()
 const numberMarks = StateEffect.define<CommentNumbers>()
 
-const marksField = StateField.define<readonly HeldMark[]>({
+const textOf = (doc: Text): MarkedText => ({
+  quote: (from, to) => quoteWords(doc.toString(), from, to),
+  find: (words) => findWords(doc.toString(), words),
+})
+
+const marksField = StateField.define<readonly AskMark[]>({
   create: () => [],
   update(marks, transaction) {
-    const { changes, docChanged, effects, newDoc } = transaction
-    let next = docChanged && marks.length ? stepAskMarks(marks, { map: changes }) : marks
-    // When another writer removes text in one place, the same text may have appeared in another.
-    if (docChanged && transaction.annotation(Transaction.remote))
-      next = next.map((mark, index) => (mark.from === mark.to && !isEmpty(marks[index]) ? { ...mark, ...findIn(newDoc, mark) } : mark))
+    const { changes, docChanged, effects, newDoc, startState } = transaction
+    const by = transaction.annotation(Transaction.remote) ? 'others' : transaction.isUserEvent('undo') ? 'undo' : 'person'
+    const mapPos = (position: number, assoc: 1 | -1) => changes.mapPos(position, assoc)
+    let next = marks
+    if (docChanged && marks.length)
+      next = stepAskMarks(marks, { edit: { after: textOf(newDoc), before: textOf(startState.doc), by, mapPos } })
     for (const effect of effects) {
       if (effect.is(addMark)) next = stepAskMarks(next, { add: effect.value })
       if (effect.is(numberMarks)) next = stepAskMarks(next, { numbers: effect.value })
@@ -34,9 +46,6 @@ const marksField = StateField.define<readonly HeldMark[]>({
       ),
     ),
 })
-
-const isEmpty = (mark: HeldMark | undefined) => !mark || mark.from === mark.to
-const findIn = (doc: Text, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) => findQuote(doc.toString(), quote, from)
 
 /** Shows the ask's number above the corner of its words, without shifting any text. */
 class NumberWidget extends WidgetType {
@@ -82,13 +91,12 @@ const theme = EditorView.theme({
   '.cm-ask-number > span[data-gone]': { backgroundColor: 'var(--muted-foreground)', color: 'var(--background)' },
 })
 
-const LINES = /\blines? (\d+)(?:–(\d+))?/
-
 /** Marks the words that the person asked about. The marks follow their words through edits. */
-export function createCommentMarks(): { extension: Extension; hostOf: (view: EditorView) => CommentMarkHost } {
+export function createCommentMarks(): { extension: Extension; hostOf: (view: EditorView) => Omit<CommentMarkHost, 'flush'> } {
   const listeners = new Set<() => void>()
-  const told = EditorView.updateListener.of(({ startState, state }) => {
-    if (startState.field(marksField) !== state.field(marksField)) for (const hear of listeners) hear()
+  const told = EditorView.updateListener.of(({ docChanged, startState, state }) => {
+    const marks = state.field(marksField)
+    if (startState.field(marksField) !== marks || (docChanged && marks.length)) for (const hear of listeners) hear()
   })
   return {
     extension: [marksField, told, theme],
@@ -100,13 +108,9 @@ export function createCommentMarks(): { extension: Extension; hostOf: (view: Edi
         view.dispatch({ effects: EditorView.scrollIntoView(anchor, { y: 'center' }), selection: { anchor, head } })
       }
       return {
-        addAskMark(id, from, to, quote) {
-          const { doc } = view.state
-          const isThere = from < to && to <= doc.length && doc.sliceString(from, to, '\n') === quote
-          // Others may have changed the text above while the editor was closed.
-          const place = isThere ? { from, to } : findIn(doc, { from, quote })
-          if (place) view.dispatch({ effects: addMark.of({ id, n: 0, quote, ...place }) })
-        },
+        addAskMark: (id, from, to) => view.dispatch({ effects: addMark.of({ id, n: 0, from, to }) }),
+        markedText: () => textOf(view.state.doc),
+        linesInFile: (from, to) => ({ file: view.state.doc.toString(), lines: selectedLines(view.state, { from, to }) }),
         askMarks: marks,
         hearAskMarks(hear) {
           listeners.add(hear)
@@ -118,12 +122,12 @@ export function createCommentMarks(): { extension: Extension; hostOf: (view: Edi
         },
         revealAskPlace({ excerpt = '', target }) {
           const { doc } = view.state
-          const [, first, last = first] = LINES.exec(target) ?? []
-          const lineAt = (number: string | undefined) => doc.line(Math.min(doc.lines, Math.max(1, Number(number ?? 1))))
+          const named = linesNamed(target)
+          const lineAt = (number: number) => doc.line(Math.min(doc.lines, Math.max(1, number)))
           // A long excerpt was cut, and ends in "…".
-          const words = findIn(doc, { from: lineAt(first).from, quote: excerpt.replace(/…$/, '') })
+          const words = findQuote(doc.toString(), excerpt.replace(/…$/, ''), lineAt(named?.first ?? 1).from)
           if (words) select(words.from, words.to)
-          else if (first !== undefined) select(lineAt(first).from, lineAt(last).to)
+          else if (named) select(lineAt(named.first).from, lineAt(named.last).to)
         },
         setAskNumbers: (numbers) => view.dispatch({ effects: numberMarks.of(numbers) }),
       }

@@ -1,6 +1,7 @@
 import { StateField, type EditorState, type Extension } from '@codemirror/state'
 import { EditorView, keymap, showTooltip, tooltips, type Tooltip } from '@codemirror/view'
 import { ASK_SHORTCUT } from '../../../../shared/shortcuts.ts'
+import type { Lines } from '../../../common/comments/comment-lines.ts'
 import { formatAcceleratorText } from '../../../kit/tools/format-accelerator.ts'
 import { tesselwickMark } from '../../../kit/ui/tesselwick-mark.ts'
 
@@ -59,14 +60,9 @@ function spaceOf(scroller: HTMLElement) {
   }
 }
 
-/** The first and last line of a selection, counted from 1. */
-export type Lines = { first: number; last: number }
-
 export function selectedLines({ doc }: EditorState, { from, to }: { from: number; to: number }): Lines {
   const last = doc.lineAt(to)
   const first = doc.lineAt(from).number
   // A selection that ends at the start of a line includes nothing of that line.
   return { first, last: to === last.from && last.number > first ? last.number - 1 : last.number }
 }
-
-export const linesLabel = ({ first, last }: Lines): string => (first === last ? `line ${first}` : `lines ${first}–${last}`)

@@ -14,5 +14,5 @@ export function UnreadText({ error, hostPath, readAgain }: UnreadTextProps) {
     [readAgain],
   )
   usePullOnDiskChange(hostPath, file)
-  return <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Could not read the file'}</p>
+  return <p className="p-4 text-sm text-destructive-ink">{error?.message || 'Couldn’t read the file'}</p>
 }

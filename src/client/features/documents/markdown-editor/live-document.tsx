@@ -9,7 +9,7 @@ import { registerCaret, takeCaret } from '../../../common/files/live/moved-files
 import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
 import type { ReadText } from '../../../common/files/live/text-files.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
-import { linesLabel } from '../code-editor/comment-tooltip.ts'
+import { linesLabel } from '../../../common/comments/comment-lines.ts'
 import { LeftText } from '../code-editor/left-text.tsx'
 import { useAskMarks } from '../viewers/comments/use-comment-marks.ts'
 import { SaveFailedPill } from '../viewers/states/editor-notes.tsx'
@@ -189,11 +189,11 @@ function useAsk(hostPath: string, session: EditorSession | undefined) {
   const { canMove } = useMoveAsks()
   const ask = ({ block, from, lines, quote, rect, to }: AskRequest) => {
     const where = lines ? linesLabel(lines) : 'selected text'
-    markAsked({ from, quote, to })
+    markAsked({ from, to })
     begin({
       excerpt: quote,
       onCancel: () => markAsked(),
-      onStaged: (id) => mark(id, { from, quote, to }),
+      onStaged: mark,
       reference: { getBoundingClientRect: rect, ...(session && { contextElement: session.view.dom }) },
       target: block === undefined ? where : `${block} · ${where}`,
     })

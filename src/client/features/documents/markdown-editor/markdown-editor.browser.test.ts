@@ -188,6 +188,7 @@ test('text with a comment stays marked while others write around it', async () =
   await replace('Day 0 is', 'Early on\n\nDay 0 is')
   await page.getByText('Early on').waitFor()
   expect(await marks()).toEqual(['Day 2 is a long one.', 'Day 4 is a long one.'])
+  await expect.poll(async () => (await asked()).map(({ target }) => target)).toEqual(['Paragraph · line 23', 'Paragraph · line 27'])
   await replace('Day 4 is a long one.\n\n', '')
   await page.getByTitle('Comment 2: the marked text is gone').waitFor()
 })

@@ -21,6 +21,8 @@ export const AsksDataPartSchema = z.object({
         /** The text at that place. `context` has the lines around it. */
         excerpt: z.string().optional(),
         context: z.string().optional(),
+        /** When the message was sent, the file no longer had this text, or had it more than once. */
+        hasChanged: z.literal(true).optional(),
       }),
     )
     .min(1),

@@ -15,8 +15,16 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { askForModel, showSendFailure, showTryFailure } from './send-failure.ts'
 
 type MessageInput = Parameters<typeof rpcClient.workspace.message.create.call>[0]
+type AsksPart = NonNullable<MessageInput['asks']>
 /** Marked places in files that go with the next message. Call `done` once it is sent, or `giveBack` if it isn't. */
-export type TakenComments = { part: NonNullable<MessageInput['asks']>; done: () => void; giveBack: () => void }
+export type TakenComments = {
+  /** What to show until the message arrives. */
+  part: AsksPart
+  /** What to send: the places as they are in the files now. Never rejects. */
+  partNow: Promise<AsksPart>
+  done: () => void
+  giveBack: () => void
+}
 
 type SendingOptions = {
   chatId: ChatId
@@ -84,12 +92,12 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     let isTakenBack = false
     const stopOffering = files?.length || folders?.length ? offerToTakeBack(draftId, () => (isTakenBack = true)) : undefined
     try {
-      const ready = Promise.all([readView(), claimed])
-      await inOrder(ready, async ([viewing], held) => {
+      const ready = Promise.all([readView(), asks?.partNow, claimed])
+      await inOrder(ready, async ([viewing, places], held) => {
         if (isTakenBack) throw new Error('The message was taken back')
         return create({
           ...held,
-          ...(asks && { asks: asks.part }),
+          ...(places && { asks: places }),
           files,
           folders,
           fromDraft: draftId,

@@ -1,39 +1,46 @@
+import { isHistoryTransaction } from '@milkdown/kit/prose/history'
 import type { Node } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey, TextSelection, type EditorState } from '@milkdown/kit/prose/state'
 import { Decoration, DecorationSet, type EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
+import { findWords, quoteWords } from '../../../../common/comments/find-words.ts'
 import { findQuote } from '../../viewers/comments/find-quote.ts'
-import { stepAskMarks, type AskMark, type CommentMarkHost, type CommentMarksChange } from '../../viewers/comments/step-comment-marks.ts'
+import {
+  stepAskMarks,
+  type AskMark,
+  type CommentMarkHost,
+  type CommentMarksChange,
+  type MarkedText,
+} from '../../viewers/comments/step-comment-marks.ts'
 import { documentText, textBetweenPositions } from './doc-text.ts'
 
-/** A mark with the words that it was placed on. */
-type HeldMark = AskMark & { quote: string }
-
-const key = new PluginKey<readonly HeldMark[]>('ask-marks')
+const key = new PluginKey<readonly AskMark[]>('ask-marks')
 const marksOf = (state: EditorState) => key.getState(state) ?? []
+const listeners = new WeakMap<EditorView, Set<() => void>>()
 
 /** Marks the words that the person asked about. The marks follow their words through edits. */
 export const askMarks = $prose(
   () =>
-    new Plugin<readonly HeldMark[]>({
+    new Plugin<readonly AskMark[]>({
       key,
       state: {
         init: () => [],
         apply(transaction, marks) {
-          let next = marks
-          if (transaction.docChanged && marks.length) {
-            const { mapping } = transaction
-            next = stepAskMarks(marks, { map: { mapPos: (position, side) => mapping.map(position, side) } })
-            // When another writer removes text in one place, the same text may have appeared in another.
-            if (transaction.getMeta('addToHistory') === false)
-              next = next.map((mark, i) =>
-                mark.from === mark.to && marks[i].from < marks[i].to ? { ...mark, ...findIn(transaction.doc, mark) } : mark,
-              )
-          }
-          const change = transaction.getMeta(key) as CommentMarksChange<HeldMark> | undefined
+          const { before, doc, docChanged, mapping } = transaction
+          const by = isHistoryTransaction(transaction) ? 'undo' : transaction.getMeta('addToHistory') === false ? 'others' : 'person'
+          const mapPos = (position: number, side: 1 | -1) => mapping.map(position, side)
+          const isEdited = docChanged && marks.length > 0
+          const next = isEdited ? stepAskMarks(marks, { edit: { after: textOf(doc), before: textOf(before), by, mapPos } }) : marks
+          const change = transaction.getMeta(key) as CommentMarksChange | undefined
           return change ? stepAskMarks(next, change) : next
         },
       },
+      view: () => ({
+        update(view, before) {
+          const marks = marksOf(view.state)
+          if (marksOf(before) !== marks || (before.doc !== view.state.doc && marks.length)) listeners.get(view)?.forEach((hear) => hear())
+        },
+      }),
       props: {
         decorations(state) {
           const marks = marksOf(state)
@@ -58,10 +65,17 @@ export const askMarks = $prose(
     }),
 )
 
-const findIn = (doc: Node, { from, quote }: Pick<HeldMark, 'from' | 'quote'>) => {
+const textOf = (doc: Node): MarkedText => ({
+  quote(from, to) {
+    const offsetOf = (position: number) => textBetweenPositions(doc, 0, Math.min(position, doc.content.size)).length
+    return quoteWords(documentText(doc).text, offsetOf(from), offsetOf(to))
+  },
+  find: (words) => placeIn(doc, (text) => findWords(text, words)),
+})
+
+function placeIn(doc: Node, find: (text: string) => { from: number; to: number } | undefined) {
   const { positionOf, text } = documentText(doc)
-  const near = textBetweenPositions(doc, 0, Math.min(from, doc.content.size)).length
-  const found = findQuote(text, quote, near)
+  const found = find(text)
   return found && { from: positionOf(found.from), to: positionOf(found.to - 1) + 1 }
 }
 
@@ -78,7 +92,7 @@ function badgeOf(n: number, isGone: boolean): HTMLElement {
 }
 
 /** The functions that control an editor's marks. */
-export function commentMarkHostOf(view: EditorView): CommentMarkHost {
+export function commentMarkHostOf(view: EditorView): Omit<CommentMarkHost, 'flush' | 'linesInFile'> {
   const select = (from: number, to: number) => {
     const { doc, tr } = view.state
     const { size } = doc.content
@@ -89,12 +103,12 @@ export function commentMarkHostOf(view: EditorView): CommentMarkHost {
     element?.scrollIntoView({ behavior: 'instant', block: 'center' })
   }
   return {
-    addAskMark(id, from, to, quote) {
-      const { doc, tr } = view.state
-      const isThere = from < to && to <= doc.content.size && textBetweenPositions(doc, from, to) === quote
-      // Others may have changed the text above while the editor was closed.
-      const place = isThere ? { from, to } : findIn(doc, { from, quote })
-      if (place) view.dispatch(tr.setMeta(key, { add: { id, n: 0, quote, ...place } } satisfies CommentMarksChange<HeldMark>))
+    addAskMark: (id, from, to) => view.dispatch(view.state.tr.setMeta(key, { add: { id, n: 0, from, to } } satisfies CommentMarksChange)),
+    markedText: () => textOf(view.state.doc),
+    hearAskMarks(hear) {
+      const hearing = listeners.get(view) ?? new Set()
+      listeners.set(view, hearing.add(hear))
+      return () => void hearing.delete(hear)
     },
     askMarks: () => marksOf(view.state),
     revealAskMark(id) {
@@ -103,9 +117,9 @@ export function commentMarkHostOf(view: EditorView): CommentMarkHost {
     },
     revealAskPlace({ excerpt = '' }) {
       // A long excerpt was cut, and ends in "…".
-      const words = findIn(view.state.doc, { from: 0, quote: excerpt.replace(/…$/, '') })
+      const words = placeIn(view.state.doc, (text) => findQuote(text, excerpt.replace(/…$/, ''), 0))
       if (words) select(words.from, words.to)
     },
-    setAskNumbers: (numbers) => view.dispatch(view.state.tr.setMeta(key, { numbers } satisfies CommentMarksChange<HeldMark>)),
+    setAskNumbers: (numbers) => view.dispatch(view.state.tr.setMeta(key, { numbers } satisfies CommentMarksChange)),
   }
 }

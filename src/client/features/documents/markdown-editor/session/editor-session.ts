@@ -146,6 +146,13 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   const stopLeaving = flushOnLeave(live.flush, root)
   const ends = EDITOR_PARTS.flatMap((part) => part.begin?.({ ctx, view }, host) ?? [])
 
+  function linesInFile(from: number, to: number) {
+    const { doc } = view.state
+    const disk = live?.disk()
+    const lines = disk && sync.sourceLines(doc, disk, from, to, textBetweenPositions(doc, from, to))
+    return lines && { file: disk.text, lines }
+  }
+
   function ask() {
     flushTyping(view)
     const { doc, selection } = view.state
@@ -158,7 +165,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       to,
       quote,
       block: block ? blockName(block) : undefined,
-      lines: sync.sourceLines(doc, live.disk(), from, to, quote),
+      lines: linesInFile(from, to)?.lines,
       rect: () => boxOf(view, from, to),
     })
   }
@@ -168,6 +175,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     host,
     session: {
       ...commentMarkHostOf(view),
+      linesInFile,
       ...file,
       ctx,
       view,

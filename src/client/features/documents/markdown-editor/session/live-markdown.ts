@@ -156,7 +156,7 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
       // Wait for the next version, because this one would always fail.
       unreadable = {
         version,
-        detail: `Could not read the new file (${error instanceof Error && error.message ? error.message : 'unknown'})`,
+        detail: `Couldn’t read the new file (${error instanceof Error && error.message ? error.message : 'unknown'})`,
       }
       return
     } finally {

@@ -1,8 +1,11 @@
 import { useStore } from 'jotai'
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react'
-import { isLost, placedAtom, type CommentMarkPlace } from '../../../../common/comments/comment-places.ts'
+import { atLines, quoteLines } from '../../../../common/comments/comment-lines.ts'
+import { isLost, placedAtom } from '../../../../common/comments/comment-places.ts'
 import { useAskRevealer } from '../../../../common/comments/comment-revealers.ts'
+import { placeComments } from '../../../../common/comments/place-comments.ts'
 import { numbered, stagedAsksAtom, useFileAsks } from '../../../../common/comments/staged-comments.ts'
+import { registerFileFlush } from '../../../../common/files/live/open-editors.ts'
 import type { CommentMarkHost, CommentNumbers } from './step-comment-marks.ts'
 
 /** Saves the marks' new positions once typing has paused for this long. */
@@ -13,9 +16,9 @@ const BEING_ASKED = 'being-asked'
 
 type AskMarks = {
   /** Marks words while the person writes a question about them. Call it without a place to remove the mark. */
-  markAsked: (place?: CommentMarkPlace) => void
-  /** Marks the words of an ask that has been staged. */
-  mark: (id: string, place: CommentMarkPlace) => void
+  markAsked: (place?: { from: number; to: number }) => void
+  /** Gives these words to the ask that has been staged. Others may have moved them since. */
+  mark: (id: string) => void
 }
 
 /** Keeps an editor's marks in step with the asks about its file. */
@@ -29,18 +32,35 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
   }, [asks, isAsking])
   const key = numbers.map((pair) => pair.join(':')).join()
 
-  /** Saves where the host's marks are now, and forgets the places of asks that are gone. */
+  /** Saves where the host's marks are now and what they cover, and forgets the places of asks that are gone. */
   const keep = useCallback(
-    (from: CommentMarkHost) =>
+    (from: CommentMarkHost) => {
+      const marks = new Map(from.askMarks().map((mark) => [mark.id, mark]))
+      const text = from.markedText()
       store.set(placedAtom, (places) => {
-        const staged = new Set(store.get(stagedAsksAtom).map(({ id }) => id))
-        const next = new Map(Array.from(places).filter(([id]) => staged.has(id)))
-        for (const mark of from.askMarks()) {
-          const place = next.get(mark.id)
-          if (place) next.set(mark.id, { from: mark.from, quote: place.quote, to: mark.to })
-        }
-        return next
-      }),
+        const staged = store.get(stagedAsksAtom).map(({ id }) => id)
+        return new Map(
+          staged.flatMap((id) => {
+            const [mark, before] = [marks.get(id), places.get(id)]
+            if (!mark) return before ? [[id, before] as const] : []
+            const words = mark.from < mark.to ? text.quote(mark.from, mark.to) : before
+            return words ? [[id, { ...words, from: mark.from, to: mark.to }] as const] : []
+          }),
+        )
+      })
+      store.set(
+        stagedAsksAtom,
+        placeComments(({ id, target }) => {
+          const mark = marks.get(id)
+          if (!mark || mark.from === mark.to) return undefined
+          const found = from.linesInFile(mark.from, mark.to)
+          return {
+            excerpt: text.quote(mark.from, mark.to).quote,
+            ...(found && { lines: quoteLines(found.file, found.lines), target: atLines(target, found.lines) }),
+          }
+        }),
+      )
+    },
     [store],
   )
   const putBack = useEffectEvent((into: CommentMarkHost) => {
@@ -48,9 +68,9 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
     const missing: string[] = []
     for (const [id] of numbers) {
       const place = places.get(id)
-      if (!place) continue
-      into.addAskMark(id, place.from, place.to, place.quote)
-      if (!into.askMarks().some((mark) => mark.id === id)) missing.push(id)
+      const found = place && into.markedText().find(place)
+      if (found) into.addAskMark(id, found.from, found.to)
+      else if (place) missing.push(id)
     }
     // The words of these asks are no longer in the file. Record that, so that the asks' pills show it.
     store.set(placedAtom, (held) => {
@@ -69,17 +89,20 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
       clearTimeout(waiting)
       keep(host)
     }
-    const stop = host.hearAskMarks?.(() => {
+    const stop = host.hearAskMarks(() => {
       clearTimeout(waiting)
       waiting = setTimeout(keepNow, KEPT_AFTER_MS)
     })
     addEventListener('pagehide', keepNow)
+    // Before a message is sent, its comments have to name the places in the saved file.
+    const unregister = registerFileFlush(path, () => host.flush().finally(keepNow))
     return () => {
       removeEventListener('pagehide', keepNow)
-      stop?.()
+      unregister()
+      stop()
       keepNow()
     }
-  }, [host, keep])
+  }, [host, keep, path])
 
   const count = useEffectEvent((into: CommentMarkHost) => into.setAskNumbers(numbers))
   useEffect(() => {
@@ -98,14 +121,16 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
     () => ({
       markAsked(place) {
         setAsking(place !== undefined)
-        if (place) host?.addAskMark(BEING_ASKED, place.from, place.to, place.quote)
+        if (place) host?.addAskMark(BEING_ASKED, place.from, place.to)
       },
-      mark(id, place) {
+      mark(id) {
         setAsking(false)
-        store.set(placedAtom, (places) => new Map(places).set(id, place))
-        host?.addAskMark(id, place.from, place.to, place.quote)
+        const asked = host?.askMarks().find((mark) => mark.id === BEING_ASKED)
+        if (!host || !asked) return
+        host.addAskMark(id, asked.from, asked.to)
+        keep(host)
       },
     }),
-    [host, store],
+    [host, keep],
   )
 }

@@ -12,7 +12,6 @@ import { textFiles, type ReadText } from '../../../../common/files/live/text-fil
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../../common/files/live/unsaved-edits.ts'
 import { useFirstText } from '../../../../common/files/live/use-first-text.ts'
 import { usePullOnDiskChange } from '../../../../common/files/live/use-pull-on-disk-change.ts'
-import { linesLabel } from '../../code-editor/comment-tooltip.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { UnreadText } from '../../code-editor/unread-text.tsx'
 import { MAX_EDITABLE_CHARS } from '../../../../../shared/text-edits.ts'
@@ -37,7 +36,7 @@ import { CsvReader } from './csv-reader.tsx'
 import { createCsvSession, type CsvSession } from './csv-session.ts'
 import { useTableMarks } from './use-table-marks.ts'
 import { tableOf } from './parse-delimited.ts'
-import { blockLabel, quoteBlock } from './quote-block.ts'
+import { placeBlock } from './place-cells.ts'
 import { reportNotes, reportStayed } from './report-notes.ts'
 
 const AGENT_FLASH_MS = 1800
@@ -56,7 +55,7 @@ export function CsvEditor({ filename, hostPath, url }: CsvEditorProps) {
     return (
       <div className="absolute inset-0 flex flex-col">
         <ReadOnlyNote>
-          {isTooLarge ? 'This file is too large to edit here' : (error?.message ?? 'Could not read the file')}, so it opens read only.
+          {isTooLarge ? 'This file is too large to edit here' : (error?.message ?? 'Couldn’t read the file')}, so it opens read only.
         </ReadOnlyNote>
         <div className="relative min-h-0 flex-1">
           <CsvReader filename={filename} isGlance={false} url={url} />
@@ -82,7 +81,7 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   const [session, setSession] = useState<CsvSession>()
   const light = useRef<ReturnType<typeof setTimeout>>(undefined)
   const markUpdated = useMarkUpdated()
-  const { marks, remember } = useTableMarks(hostPath)
+  const { marks, remember } = useTableMarks(hostPath, doc)
   const offers = useAskSelection()
 
   const begin = useEffectEvent(() =>
@@ -128,9 +127,8 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
 
   const table = useMemo(() => tableOf(doc), [doc])
   const ask = (block: GridBlock, reference: GridAnchor) => {
-    const { lines, quote } = quoteBlock(doc, block, table.columns)
-    const target = [blockLabel(block, table.columns, table.columns.length), ...(lines ? [linesLabel(lines)] : [])].join(' · ')
-    offers?.ask({ location: target, quote: Promise.resolve(quote), reference }, (id) => remember(id, block))
+    const { excerpt, target } = placeBlock(doc, block)
+    offers?.ask({ location: target, quote: Promise.resolve(excerpt), reference }, (id) => remember(id, block))
   }
   return (
     <div className="absolute inset-0 flex flex-col" ref={root}>

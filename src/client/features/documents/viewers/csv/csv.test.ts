@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import { parseDelimited } from './parse-delimited.ts'
 import { parseJsonLines } from './parse-json-lines.ts'
+import { placeBlock, placeCells } from './place-cells.ts'
 import { blockLabel, quoteBlock } from './quote-block.ts'
 
 test.each([
@@ -55,5 +56,27 @@ test('quotes a block as a Markdown table, with its line numbers if the lines are
   })
   expect(quoteBlock(doc, { rows: [2, 0], columns: [0] }, columns)).toEqual({
     quote: '| Row | a\\|b |\n| --- | --- |\n| 3 | 3 |\n| 1 | 1 |',
+  })
+})
+
+test.each([
+  ['a row is added above', 'id,name\n0,new\n1,ann\n2,bob\n3,cy\n', 'row 3 · name · line 4'],
+  ['rows have moved', 'id,name\n2,bob\n3,cy\n1,ann\n', 'row 1 · name · line 2'],
+  ['a column is added before it', 'no,id,name\n7,1,ann\n', undefined],
+  ['its row is gone', 'id,name\n1,ann\n3,cy\n', undefined],
+  ['its row is there twice', 'id,name\n2,bob\n2,bob\n', undefined],
+])('a comment on a cell is found by the text of its row if %s', (_, text, target) => {
+  const doc = parseCsv('id,name\n1,ann\n2,bob\n3,cy\n', ',')
+  const { cells } = placeBlock(doc, { columns: [1], rows: [1] })
+  expect(placeCells(parseCsv(text, ','), cells)?.target).toBe(target)
+})
+
+test('a comment on cells follows its rows while the table is edited, also if their text changes', () => {
+  const doc = parseCsv('id,name\n1,ann\n2,bob\n3,cy\n', ',')
+  const { cells } = placeBlock(doc, { columns: [0, 1], rows: [1, 2] })
+  const next = parseCsv('id,name\n0,new\n1,ann\n2,bo\n3,cy\n', ',')
+  expect(placeCells(next, cells, doc)).toMatchObject({
+    excerpt: '| Row | id | name |\n| --- | --- | --- |\n| 3 | 2 | bo |\n| 4 | 3 | cy |',
+    target: 'rows 3-4 · lines 4–5',
   })
 })

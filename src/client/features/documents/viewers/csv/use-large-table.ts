@@ -88,7 +88,7 @@ function keepTable(
     else if (answer) answer.reject(new Error(data.failed))
     else fail(data.failed)
   }
-  worker.onerror = ({ message }) => fail(message || 'Could not read the table')
+  worker.onerror = ({ message }) => fail(message || 'Couldn’t read the table')
   ask({ open: file })
   return () => worker.terminate()
 }

@@ -1,43 +1,42 @@
-import { useAtom } from 'jotai'
-import { useMemo } from 'react'
-import { z } from 'zod'
-import { keptMembersAtom } from '../../../../common/base/kept-state.ts'
+import { useStore } from 'jotai'
+import { useEffect, useMemo, useRef } from 'react'
+import { placeComments } from '../../../../common/comments/place-comments.ts'
+import { numbered, stagedAsksAtom, useFileAsks } from '../../../../common/comments/staged-comments.ts'
 import { cellKey, type GridBlock } from '../../../../kit/data-grid/types.ts'
-import { numbered, useFileAsks } from '../../../../common/comments/staged-comments.ts'
+import { hasKey, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { placeBlock, placeCells } from './place-cells.ts'
 
-const CellSchema = z.object({ row: z.number(), column: z.number() })
+type TableMarks = { marks: ReadonlyMap<string, string>; remember: (id: string, block: GridBlock) => void }
 
-/** The first cell of the block that each ask is about, by the ask's id. */
-const askedCellsAtom = keptMembersAtom<ReadonlyMap<string, z.infer<typeof CellSchema>>>({
-  key: 'ask-cells.v1',
-  fileOf: () => 'layout',
-  join: (members) =>
-    new Map(
-      Array.from(members).flatMap(([id, member]) => {
-        const cell = CellSchema.safeParse(member).data
-        return cell ? [[id, cell] as const] : []
-      }),
-    ),
-  split: (cells) => cells,
-})
-
-/** The numbers of a table's asks, by the cells that they were asked from. */
-export function useTableMarks(hostPath: string): { marks: ReadonlyMap<string, string>; remember: (id: string, block: GridBlock) => void } {
+/** The numbers of a table's asks, by the cells that they were asked from. The asks follow their cells while the table changes. */
+export function useTableMarks(hostPath: string, doc: ParsedCsv): TableMarks {
+  const store = useStore()
   const asks = useFileAsks(hostPath)
-  const [cells, setCells] = useAtom(askedCellsAtom)
+  const shown = useRef<ParsedCsv>(undefined)
+  useEffect(() => {
+    const before = shown.current
+    shown.current = doc
+    const isOfTable = (path: string) => path === hostPath
+    store.set(
+      stagedAsksAtom,
+      placeComments(({ cells, path }) => (cells && isOfTable(path) ? placeCells(doc, cells, before) : undefined)),
+    )
+  }, [doc, hostPath, store])
   const marks = useMemo(
     () =>
       new Map(
-        numbered(asks, ({ path }) => path).flatMap(({ ask, n }) => {
-          const cell = cells.get(ask.id)
-          return cell ? [[cellKey(cell.row, cell.column), String(n)] as const] : []
+        numbered(asks, ({ path }) => path).flatMap(({ ask: { cells }, n }) => {
+          const [column, first] = [cells?.columns[0]?.column, cells?.runs[0]?.first]
+          if (column === undefined || !first || first.record >= doc.values.length || !hasKey(doc, first.record, first.key)) return []
+          return [[cellKey(doc.rowRecords.indexOf(first.record), column), String(n)] as const]
         }),
       ),
-    [asks, cells],
+    [asks, doc],
   )
-  const remember = (id: string, { columns: [column], rows: [row] }: GridBlock) => {
-    if (row !== undefined && column !== undefined)
-      setCells((held) => new Map(Array.from(held).filter(([key]) => asks.some((ask) => ask.id === key))).set(id, { row, column }))
-  }
+  const remember = (id: string, block: GridBlock) =>
+    store.set(
+      stagedAsksAtom,
+      placeComments((ask) => (ask.id === id ? placeBlock(doc, block) : undefined)),
+    )
   return { marks, remember }
 }

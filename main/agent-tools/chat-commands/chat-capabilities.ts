@@ -187,14 +187,14 @@ function insteadOfArchiving(
 ) {
   if (isOwn) {
     atEndOfTurn(async () => {
-      if (!chats.hasUnsentReply(id) && !(await chats.hasOpenAsks(id))) await archive()
+      if (!chats.hasUnsentWords(id) && !(await chats.hasOpenAsks(id))) await archive()
     })
     return { said: `${id} will be archived when this turn ends, unless it then needs the user: ${title}` }
   }
   const reason =
     (status === 'waiting' && 'it waits for the user') ||
     (working && 'its agent is at work') ||
-    (chats.hasUnsentReply(id) && 'it holds words that the user has not sent yet') ||
+    (chats.hasUnsentWords(id) && 'it holds words that the user has not sent yet') ||
     (chats.isUpInWindow(id) && 'the user has it open in front of them')
   return reason ? { failed: `archive: ${id} was not archived, because ${reason}: ${title}` } : undefined
 }

@@ -57,7 +57,7 @@ async function workspace(rows: ChatRow[]) {
       return set(id, { project: project ?? undefined } as Partial<ChatRow>)
     },
     hasOpenAsks: async (id) => find(id)?.title === 'Asking',
-    hasUnsentReply: (id) => find(id)?.title === 'Unsent',
+    hasUnsentWords: (id) => find(id)?.title === 'Unsent',
     isUpInWindow: (id) => find(id)?.title === 'In front',
     isFiledByUser: async (id) => filedByUser.has(id),
     recordChatChange: (change) => void changes.push(change),

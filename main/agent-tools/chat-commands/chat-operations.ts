@@ -36,8 +36,8 @@ export type ChatOperations = {
   isFiledByUser: (id: ChatId) => Promise<boolean>
   /** Whether the person still has to answer something in the chat, be it only once the running turn has ended. */
   hasOpenAsks: (id: ChatId) => Promise<boolean>
-  /** Whether the person wrote a reply that they haven't sent. */
-  hasUnsentReply: (id: ChatId) => boolean
+  /** Whether the person wrote something for the chat that they haven't sent. */
+  hasUnsentWords: (id: ChatId) => boolean
   /** Whether the person has the chat in front of them, in any window. */
   isUpInWindow: (id: ChatId) => boolean
   /** Records the change for the running turn, whose note offers to undo it. */

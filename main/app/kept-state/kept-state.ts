@@ -137,6 +137,10 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     return undefined
   }
 
+  /** Returns everything that all windows keep under a key with members, such as the comments on files. */
+  const membersOf = (key: string): unknown[] =>
+    Object.entries(shared.snapshot().layout ?? {}).flatMap(([ofKey, value]) => (memberOfKey(key, ofKey) === undefined ? [] : [value]))
+
   /** Updates the paths in all windows' state after something has moved, also for closed windows that can come back. */
   function followMove(move: Places): void {
     const where = (place: string) => movedPath(place, move)
@@ -234,6 +238,7 @@ export function createKeptState({ dir, logger }: { dir: () => string; logger: Pi
     forgetTabGroup,
     forgetWindowKeptState,
     keptTabGroupOf,
+    membersOf,
     onSharedChange,
     flushKeptState,
     hasUnsavedMembers,

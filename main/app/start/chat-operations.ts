@@ -8,12 +8,15 @@ import {
 } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { chatById, listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { z } from 'zod'
+import { STAGED_ASKS_KEY } from '../../../src/shared/kept-files.ts'
 import { chatOfHref } from '../../../src/shared/screen-routes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import { hasOpenAsks } from '../../agent-tools/asks/open-asks.ts'
 import type { ChatOperations } from '../../agent-tools/chat-commands/chat-operations.ts'
 import { recordChatChange } from '../../agent-tools/chat-commands/turn-chat-changes.ts'
+import { keptState } from '../kept-state/kept-state.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { hasUnsentReply } from './unsent-replies.ts'
 
@@ -23,6 +26,11 @@ export async function archiveChatAndTabs(id: ChatId): Promise<boolean> {
   if (isWritten) publisher.publish('chat.archived', { id })
   return isWritten
 }
+
+/** Whether the person wrote a reply, or comments on files for it, that they haven't sent. */
+const hasUnsentWords = (id: ChatId): boolean =>
+  hasUnsentReply(id) || keptState.membersOf(STAGED_ASKS_KEY).some((comment) => CommentForChatSchema.safeParse(comment).data === id)
+const CommentForChatSchema = z.object({ destination: z.object({ chatId: z.string() }) }).transform(({ destination }) => destination.chatId)
 
 function isUpInWindow(id: ChatId): boolean {
   const windows = hasAppWindows() ? getAppWindows() : undefined
@@ -42,7 +50,7 @@ export const chatOperations: ChatOperations = {
   setChatProject: (id, project, { byUser = false } = {}) => setChatProject(id, project, { byAgent: !byUser }),
   isFiledByUser,
   hasOpenAsks,
-  hasUnsentReply,
+  hasUnsentWords,
   isUpInWindow,
   recordChatChange,
 }

@@ -74,10 +74,15 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     }
   }
 
-  /** Selects the window's tab that already shows the address. If there is none, opens the address in the selected tab. */
+  /**
+   * Selects the window's tab that already shows the address. If there is none, opens the address in the selected tab. Only a file or a page
+   * keeps its tab, and a new one opens.
+   */
   function showOrNavigate(address: string): void {
     const href = openLinkAddress(address)
-    if (href !== undefined && !showTabHere(href, { store })) navigate(href)
+    if (href === undefined || showTabHere(href, { store })) return
+    if (showsFileOrPage(hrefUp())) open(href)
+    else navigate(href)
   }
 
   /** Like `showOrNavigate`, but opens a new tab if there is none. */
@@ -145,4 +150,9 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
       else change((before) => strip.reopenClosed(before, { at: href, entry, id: strip.freshTabId() }))
     },
   }
+}
+
+function showsFileOrPage(href = ''): boolean {
+  const screen = matchScreen(href)
+  return screen.kind === 'site' || (screen.kind === 'computer' && screen.file !== undefined)
 }

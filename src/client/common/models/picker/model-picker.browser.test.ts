@@ -42,6 +42,17 @@ test('the keyboard alone can browse the providers, find a model, select it and r
   expect(await calls(page)).toEqual([['send', 'Hello there']])
 })
 
+test('after a model was chosen from the focused button, the message has the focus', async () => {
+  const page = await openScene(import.meta.url, 'Several')
+  await page.getByRole('button', { name: 'Model: Sonata 5' }).focus()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => lit(page)).toContain('Sonata 5')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Model: Opus 5' }).waitFor()
+  await expect.poll(() => hasKeyboard(page)).toBe(true)
+})
+
 test('a search shows the best hundred results, and says if there are none', async () => {
   const page = await openScene(import.meta.url, 'FarDown')
   await page.getByRole('button', { name: 'Model: Router 295' }).click()

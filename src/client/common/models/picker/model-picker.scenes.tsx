@@ -115,6 +115,7 @@ function Composer({ chosen, zoom = 1 }: { chosen: AIGatewayModelURI | null; zoom
             <div className="flex h-screen items-end bg-background pb-4 text-sm text-foreground" style={{ zoom }}>
               <PromptInput
                 above={<ModelTrouble chooseModel={open} modelURI={modelURI} onChoose={setModelURI} ref={trouble} />}
+                isKeyboardHome
                 label="Message"
                 modelPicker={<ModelPicker modelURI={modelURI} onChoose={setModelURI} ref={picker} />}
                 modelURI={modelURI ?? undefined}

@@ -9,6 +9,7 @@ import { settingsModalAtom } from '../../modals/settings-modal.ts'
 import { modelDisplayName } from '../notice/model-display-name.ts'
 import { nameOfConnection, routedModel } from '../notice/routed-model.ts'
 import { late } from '../../../kit/ui/late.tsx'
+import { focusHomeIn } from '../../../kit/keyboard-focus/screen-home.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../kit/ui/popover.tsx'
 import { useCatalog } from './use-catalog.ts'
@@ -43,6 +44,14 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
   const noteKeyboard = () => {
     before.current = document.activeElement instanceof HTMLElement ? document.activeElement : null
   }
+  const trigger = useRef<HTMLButtonElement>(null)
+  const hasChosen = useRef(false)
+  /** Focuses the message that the chosen model is for. */
+  const focusMessage = () => {
+    const composer = hasChosen.current && trigger.current?.closest('[data-slot=composer]')
+    hasChosen.current = false
+    return composer ? focusHomeIn(composer) : false
+  }
   useImperativeHandle(
     ref,
     () => ({
@@ -66,6 +75,7 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
             noteKeyboard()
             event.preventDefault()
           }}
+          ref={trigger}
           type="button"
           variant="ghost"
         >
@@ -78,13 +88,14 @@ export function ModelPicker({ modelURI, onChoose, ref }: ModelPickerProps) {
         align="end"
         className="flex w-auto flex-col p-0"
         // If a dialog follows, it takes the focus itself.
-        finalFocus={() => !isModalUp && (before.current ?? true)}
+        finalFocus={() => !isModalUp && !focusMessage() && (before.current ?? true)}
         maxHeight="26rem"
         side="top"
       >
         <ModelList
           modelURI={modelURI}
           onChoose={(uri) => {
+            hasChosen.current = true
             setOpen(false)
             onChoose(uri)
           }}

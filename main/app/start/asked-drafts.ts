@@ -12,9 +12,9 @@ import { readArrivals, type Arrivals } from '../../draft-files/arriving.ts'
 /** Requests that this computer has known for longer are not carried out: it was asleep, and the person has probably moved on. */
 export const SEND_FRESH_MS = 10 * 60_000
 /** A sync service brings a message's files one by one. The message is sent once nothing has changed for this long. */
-export const STILL_MS = 10_000
+const STILL_MS = 10_000
 /** After this time, a message goes without files that are still being brought. */
-export const ARRIVE_WITHIN_MS = 2 * 60_000
+const ARRIVE_WITHIN_MS = 2 * 60_000
 const LOOK_EVERY_MS = 1000
 /** How long it is remembered which requests were carried out. A sync service may bring back a draft long after it was sent. */
 const REMEMBER_MS = 30 * 24 * 3600 * 1000

@@ -57,11 +57,14 @@ export function createApi({
   )
   const drafts = mirrorChannel<DraftsSnapshot, DraftBatch>(link, 'drafts', isDrafts(state.drafts) ? state.drafts : NO_DRAFTS)
   const keptState = keptStateOf(link, keptFilesOf(state.keptState), (key) => ask('other-windows', key))
+  const workspace = openingOf(state.isWorkspaceOpen ?? false)
+  link.onMessage('workspace-opened', workspace.open)
   link.onMessage('state', (value, heard) => {
     const next = objectOf(value) as Partial<WindowState>
     if (isBookmarks(next.bookmarks)) bookmarks.take(next.bookmarks)
     if (isDrafts(next.drafts)) drafts.take(next.drafts)
     keptState.takeAll(keptFilesOf(next.keptState), heard)
+    if (next.isWorkspaceOpen) workspace.open()
     chords?.setSetupUp(next.isSetupUp ?? false)
   })
 
@@ -116,6 +119,7 @@ export function createApi({
     ...(state.preferences && { initialPreferences: state.preferences }),
     ...(state.setup && { initialSetupState: state.setup }),
     ...(state.isUpgrading && { isUpgrading: true }),
+    onWorkspaceOpened: workspace.onOpened,
     onLeaving(finish) {
       const own = () => finish()
       finishing.add(own)
@@ -137,6 +141,19 @@ export function createApi({
     ...(windowType !== undefined && { windowType }),
     ...(systemRegion !== undefined && { systemRegion }),
     ...(boot.sessionUp !== undefined && { sessionUp: boot.sessionUp as OpenSession }),
+  }
+}
+
+/** Tells listeners if the workspace opens after the page has its state, even before they listen. */
+function openingOf(isOpenAtLoad: boolean) {
+  const opened = Promise.withResolvers<void>()
+  return {
+    open: () => (isOpenAtLoad ? undefined : opened.resolve()),
+    onOpened: (listener: () => void) => {
+      let isWanted = true
+      void opened.promise.then(() => isWanted && listener())
+      return () => void (isWanted = false)
+    },
   }
 }
 

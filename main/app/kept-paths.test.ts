@@ -139,7 +139,7 @@ test('what is kept under a path follows its file', async () => {
   beginRun({ kind: 'placed', workspace: workspace as OpenedWorkspace })
   const ends = [followKeptPaths(), watchDrafts((snapshot) => void ({ drafts } = snapshot)), keptState.releaseKeptState]
   onTestFinished(() => ends.forEach((end) => end()))
-  openDrafts(newDeviceId())
+  await openDrafts(newDeviceId())
   for (const [what, move, now] of MOVES) {
     disk.write(disk.file, 'text')
     for (const store of Object.values(STORES)) await store.keep(disk.file)

@@ -16,6 +16,8 @@ export type WindowState = {
   keptState?: KeptState
   preferences?: FirstPreferences
   setup?: SetupState
+  /** Whether the main process answers everything, because the workspace has started. */
+  isWorkspaceOpen?: boolean
   /** The workspace opens after an earlier version's data has been converted. The window then reloads. */
   isUpgrading?: boolean
   /** While setup is visible, the window's page handles the shortcuts itself. */

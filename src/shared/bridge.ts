@@ -42,6 +42,11 @@ export type Api = {
   /** The workspace isn't open yet, since an earlier version's data is being converted. */
   isUpgrading?: boolean
   /**
+   * Calls `listener` if the workspace opens after the page has loaded. Until then, the main process refuses most calls. Returns a function that
+   * removes `listener`.
+   */
+  onWorkspaceOpened(listener: () => void): () => void
+  /**
    * Calls `finish` when the app is about to quit. The app waits for all of these functions, and ignores errors. Returns a function that
    * removes `finish`.
    */

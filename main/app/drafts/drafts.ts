@@ -1,9 +1,10 @@
 import { mkdirSync } from 'node:fs'
+import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { DraftBatchSchema, NO_DRAFTS, NO_TRASH, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
@@ -12,9 +13,10 @@ import { logger as appLogger } from '../../base/logger.ts'
 import { notedIn } from '../../base/noted-here.ts'
 import { getDesktop } from '../desktop.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
-import { getResolvedWorkspace } from '../workspaces/run.ts'
+import { getResolvedWorkspace, hasWorkspaceRun, workspaceMachineDir } from '../workspaces/run.ts'
 import { createDraftNotes } from './draft-notes.ts'
 import { createDraftStore, type DraftStore } from './draft-store.ts'
+import { createEarlyDrafts, type EarlyDrafts } from './early-drafts.ts'
 
 const logger = appLogger.scope('drafts')
 
@@ -24,23 +26,28 @@ const SETTLE_MS = 100
 const MAIN_CLIENT = 'main'
 
 let store: DraftStore | undefined
+/** Has the drafts until the workspace's own store is open. */
+let early: EarlyDrafts | undefined
+let opening: Promise<void> | undefined
 let bridge: WindowBridge | undefined
 let lastSeq = 0
 const listeners = new Set<(snapshot: DraftsSnapshot) => void>()
 
 /** Opens the workspace's drafts. Later calls do nothing. Windows get the drafts once the folder has been read. */
-export function openDrafts(device: DeviceId): void {
-  if (store) return
+export const openDrafts = (device: DeviceId): Promise<void> => (opening ??= open(device))
+
+async function open(device: DeviceId): Promise<void> {
   const { machineDir, path: rootDir } = getResolvedWorkspace()
-  const opened = createDraftStore({
-    rootDir,
-    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-    moveToTrash,
-    onChange: tell,
-    logger,
-    notes: createDraftNotes(notedIn(machineDir, device, 'drafts.json')),
+  const notes = createDraftNotes(notedIn(machineDir, device, 'drafts.json'))
+  const opened = createDraftStore({ ...storeOptions(), notes, rootDir, onChange: (snapshot) => store === opened && tell(snapshot) })
+  await early?.carryInto(opened).catch((error: unknown) => {
+    // It stays on this computer, and the next start tries again.
+    early = undefined
+    logger.error('Could not take in what was written before the workspace opened', error)
   })
   store = opened
+  tell(opened.snapshot())
+  clearEarly()
   const read = () => opened.reconcile().catch((error: unknown) => logger.error('Could not read the drafts folder', error))
   void read()
   // Read again when the app gets the focus: some network folders, and disks that were disconnected, don't report changes.
@@ -50,33 +57,50 @@ export function openDrafts(device: DeviceId): void {
   )
 }
 
+const storeOptions = () => ({ timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone, moveToTrash, logger })
+
+/** What was written before the workspace opened stays in its first place until the workspace's disk has all of it. */
+function clearEarly() {
+  if (!early || !store || store.hasUnsaved() || early.hasUnsaved()) return
+  early.clear()
+  early = undefined
+}
+
 /** Whether any words exist only in the open windows because the disk didn't accept them. */
-export const hasUnsavedDrafts = (): boolean => store?.hasUnsaved() ?? false
+export const hasUnsavedDrafts = (): boolean => (store ?? early)?.hasUnsaved() ?? false
 
 /** Tries once more, before the app ends, to write what couldn't be written, for example because the disk was full. */
-export const finishDrafts = async (): Promise<void> => store?.reconcile()
+export async function finishDrafts(): Promise<void> {
+  await (store ?? early)?.reconcile()
+  clearEarly()
+}
 
-/** Registers with the bridge. Call it once, before there is any window. */
+/** Registers with the bridge. Call it once, when the process knows its workspace and before there is any window. */
 export function serveDrafts(windows: WindowBridge): void {
   bridge = windows
-  windows.provide('drafts', () => store?.snapshot() ?? NO_DRAFTS)
+  if (hasWorkspaceRun() && !store) {
+    const rootDir = path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.earlyDrafts)
+    early = createEarlyDrafts({ ...storeOptions(), rootDir, onChange: (snapshot) => store || windows.tell('drafts', snapshot) })
+    early.reconcile().catch((error: unknown) => logger.error('Could not read what was written before the workspace opened', error))
+  }
+  windows.provide('drafts', () => (store ?? early)?.snapshot() ?? NO_DRAFTS)
   windows.hear('drafts.apply', (value) => {
     const batch = DraftBatchSchema.safeParse(value)
     if (!batch.success) throw new Error('Not a batch of draft changes')
-    opened().apply(batch.data)
+    current().apply(batch.data)
   })
-  windows.hear('drafts.stage', (request) => opened().stage(request))
-  windows.hear('drafts.trash', (request) => opened().trash(request))
+  windows.hear('drafts.stage', (request) => current().stage(request))
+  windows.hear('drafts.trash', (request) => current().trash(request))
 }
 
 /** Changes drafts for the main process, just as a window's batch does. Throws if they couldn't be written. */
 export function applyDraftOpsInMain(ops: DraftOp[]): void {
-  opened().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
+  current().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
 }
 
 /** Moves a project's drafts to another project, or out of any with null. */
 export function moveProjectDrafts(from: string, to: string | null): void {
-  const filed = store?.snapshot().drafts.filter(({ projectId }) => projectId === from) ?? []
+  const filed = (store ?? early)?.snapshot().drafts.filter(({ projectId }) => projectId === from) ?? []
   const ops = filed.map(({ id }): DraftOp =>
     to === null ? { type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] } : { type: 'update', id, set: { projectId: to } },
   )
@@ -89,22 +113,28 @@ export function followMoveInDrafts(move: Places): void {
     const now = items?.map((item) => ('path' in item ? { ...item, path: movedPath(item.path, move) } : item))
     return isDeepStrictEqual(now, items) ? undefined : now
   }
-  const ops = (store?.snapshot().drafts ?? []).flatMap(({ attached, context, id }): DraftOp[] => {
+  const ops = ((store ?? early)?.snapshot().drafts ?? []).flatMap(({ attached, context, id }): DraftOp[] => {
     const set = { attached: moved(attached), context: moved(context) }
     return set.attached || set.context ? [{ type: 'update', id, set }] : []
   })
   if (ops.length) applyDraftOpsInMain(ops)
 }
 
-/** Calls the listener with every snapshot that windows get, until the returned function is called. */
+/**
+ * Calls the listener with every snapshot of the workspace's drafts, until the returned function is called. If they have been read, the first
+ * call is immediate.
+ */
 export function watchDrafts(listener: (snapshot: DraftsSnapshot) => void): () => void {
   listeners.add(listener)
+  const now = store?.snapshot()
+  if (now?.areAllHere) listener(now)
   return () => void listeners.delete(listener)
 }
 
-function opened(): DraftStore {
-  if (!store) throw new Error('The drafts were changed before the workspace opened')
-  return store
+function current(): DraftStore | EarlyDrafts {
+  const drafts = store ?? early
+  if (!drafts) throw new Error('The drafts were changed before the workspace was known')
+  return drafts
 }
 
 function tell(snapshot: DraftsSnapshot) {

@@ -199,7 +199,7 @@ export const chats = {
   }),
   session: procedure.input(ofChat).handler(({ errors, input: { id } }) => {
     // A window asks for its previous chat even if the workspace couldn't be opened.
-    if (!hasWorkspaceConfig()) throw errors.NOT_FOUND({ message: 'No workspace is open', cause: undefined })
+    if (!hasWorkspaceConfig()) throw errors.NOT_FOUND({ message: 'Your Tesselwick folder isn’t open yet.', cause: undefined })
     const chatId = resolveChat(id)
     const sessionId = chatId && sessionOfChat(chatId)
     if (!sessionId && isClosed(path.join(getWorkspaceConfig().chatsDir, id)))

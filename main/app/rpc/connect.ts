@@ -7,7 +7,7 @@ import { logger } from '../../base/logger.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { breadcrumbRPC } from '../../diagnostics/logging/breadcrumbs.ts'
 import { notStarted } from '../not-started.ts'
-import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { getWorkspaceRun, hasWorkspaceRun, type StartedRun } from '../workspaces/run.ts'
 import { pacedPort } from './paced-port.ts'
 import { meterRPCPayloads } from './payload-meter.ts'
 import { recordProcedure } from './recorded-actions.ts'
@@ -40,17 +40,24 @@ const handler = new RPCHandler<ProcedureContext>(router, {
   ],
 })
 
-/**
- * Connects the router to a window's port. From then on, what procedures know about the workspace is fixed. A window that connected before
- * the workspace started is refused by procedures that need it, until its page connects again.
- */
+/** Connects the router to a window's port. Procedures that need the workspace refuse calls until it has started. */
 export function connect(window: AppWindow, port: Port): void {
-  const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
-  const { workspaceConfig, workspaceRef } =
-    run?.kind === 'started'
-      ? run
-      : { workspaceConfig: notStarted<ProcedureContext['workspaceConfig']>(), workspaceRef: notStarted<ProcedureContext['workspaceRef']>() }
   meterRPCPayloads(port, window.id)
   port.addEventListener('close', () => log.info(`Window ${window.id}'s RPC port closed`))
-  handler.upgrade(pacedPort(port), { context: { webContentsId: window.id, workspaceConfig, workspaceRef } })
+  handler.upgrade(pacedPort(port), {
+    context: {
+      webContentsId: window.id,
+      get workspaceConfig() {
+        return startedRun()?.workspaceConfig ?? notStarted()
+      },
+      get workspaceRef() {
+        return startedRun()?.workspaceRef ?? notStarted()
+      },
+    },
+  })
+}
+
+function startedRun(): StartedRun | undefined {
+  const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
+  return run?.kind === 'started' ? run : undefined
 }

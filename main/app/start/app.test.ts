@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { AtStake } from '../../../src/shared/at-stake.ts'
 import type { Api } from '../../../src/shared/bridge.ts'
+import type { DraftOp } from '../../../src/shared/drafts.ts'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTestApp } from '../../../tests/windows/open-app.ts'
 import { settled, startApi } from '../../../tests/windows/open-window.ts'
@@ -121,7 +123,7 @@ test('if the disk cannot be written, windows still open and close, and typed tex
   expect(draftTexts(workspace)).toEqual([expect.stringContaining('On a full disk')])
 })
 
-test('a workspace that failed to start is started again with the same actor, and its windows reload', async () => {
+test('a workspace that failed to start is started again with the same actor, and its windows go on with it', async () => {
   const { createWorkspaceActor } = await import('../../agent/session/workspace-actor.ts')
   const createActor = vi.fn<typeof createWorkspaceActor>()
   const follow = vi
@@ -136,16 +138,19 @@ test('a workspace that failed to start is started again with the same actor, and
   const own = await import('../../agent/session/workspace-actor.ts')
   createActor.mockImplementation(own.createWorkspaceActor)
   await opened
-  const { window } = await load()
+  const { api, client, window } = await load()
   expect(getWorkspaceRun().kind).toBe('placed')
-  const reloaded = new Promise<void>((resolve) => void window.on('ready', resolve))
+  const reloaded = vi.fn<() => void>()
+  window.on('ready', reloaded)
+  const heardOfIt = new Promise<void>((resolve) => void api.onWorkspaceOpened(resolve))
+  await expect(client.captures.list()).rejects.toThrow('Internal server error')
 
   await Promise.all([startWorkspace(), startWorkspace()])
   expect(getWorkspaceRun().kind).toBe('started')
-  // The old page didn't know the workspace.
-  await reloaded
+  await heardOfIt
+  await client.captures.list()
+  expect(reloaded).not.toHaveBeenCalled()
   // Only one store may have the bookmarks. A second one would tell windows about changes that it didn't see.
-  const { api } = await load()
   const acks: unknown[] = []
   api.bookmarks.onChange((snapshot) => acks.push(snapshot.acks))
   const bookmark = { id: 'a', order: 0, title: 'A', url: 'https://a.example/' }
@@ -159,7 +164,8 @@ test('a workspace that failed to start is started again with the same actor, and
   expect(desktop.windows.list()).toHaveLength(1)
 })
 
-test('during a long upgrade, a window shows the progress, and reloads once the workspace is open', async () => {
+/** A home whose workspace takes as long to open as the test wants. */
+function homeWithLongUpgrade() {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'upgrading-')))
   onTestFinished(() => vi.doUnmock('../../upgrades/sequence.ts'))
   mkdirSync(path.join(home, 'Workspace/.tesselwick'), { recursive: true })
@@ -172,15 +178,57 @@ test('during a long upgrade, a window shows the progress, and reloads once the w
       clearInterval(timer)
     },
   }))
+  return { home, upgraded }
+}
+
+test('what is written before the workspace opens is kept, also after quitting, and then belongs to its drafts', async () => {
+  const { home, upgraded } = homeWithLongUpgrade()
+  const first = await openTestApp({ home })
+  const { api } = await first.load()
+  const draft = { id: 'draft-1', words: 'Too early', createdAt: 1, updatedAt: 1 }
+  const apply = (seq: number, ...ops: DraftOp[]) => api.drafts.apply({ client: 'page', seq, ops })
+  await apply(1, { type: 'create', draft })
+  await api.drafts.stage({ draftId: 'draft-1', itemId: 'a', name: 'shot.png', content: btoa('pixels') })
+  const chatId = ChatIdSchema.parse('2026-10-14-plans-x1')
+  await expect(apply(2, { type: 'claim', id: 'draft-1', chatId, at: 2, words: 'Too early' })).rejects.toThrow('before the workspace opens')
+  expect(api.drafts.initial).toMatchObject({ areAllHere: false, drafts: [{ words: 'Too early' }] })
+  expect(draftTexts(first.workspace)).toEqual([])
+  await first.quitting.quit()
+  expect(await first.exited).toBe(0)
+
+  const second = await openTestApp({ home })
+  const later = (await second.load()).api
+  await vi.waitFor(() => expect(later.drafts.initial.drafts).toMatchObject([{ words: 'Too early' }]))
+  const seen: string[][] = []
+  later.drafts.onChange(({ drafts }) => seen.push(drafts.map(({ words }) => words)))
+  const written = later.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'update', id: 'draft-1', set: { words: 'Still early' } }] })
+  upgraded.resolve()
+  await written
+  await vi.waitFor(() => expect(later.drafts.initial.areAllHere).toBe(true))
+  const folder = path.join(second.workspace, '.tesselwick/drafts/1970-01-01')
+  expect(later.drafts.initial.drafts).toMatchObject([{ words: 'Still early', attached: [{ path: path.join(folder, 'shot.png') }] }])
+  expect([readFileSync(path.join(folder, 'shot.png'), 'utf8'), draftTexts(second.workspace)]).toEqual([
+    'pixels',
+    [expect.stringContaining('Still early')],
+  ])
+  // No window ever saw the draft missing.
+  expect(seen.filter((words) => words.length !== 1)).toEqual([])
+  expect(globSync(`${home}/data/machines/*/early-drafts`)).toEqual([])
+})
+
+test('during a long upgrade, a window shows the progress until the workspace is open', async () => {
+  const { home, upgraded } = homeWithLongUpgrade()
   const { load } = await openTestApp({ home })
   const { api, client, window } = await load()
   expect(api.isUpgrading).toBe(true)
   const shown = []
-  for await (const progress of await client.upgrades.live.progress()) if (shown.push(progress) && progress?.all) break
-  expect(shown.at(-1)).toEqual({ done: 3, all: 10_000 })
-  const reloaded = new Promise<void>((resolve) => void window.on('ready', resolve))
-  upgraded.resolve()
-  await reloaded
+  for await (const progress of await client.upgrades.live.progress()) {
+    shown.push(progress)
+    if (progress?.all) upgraded.resolve()
+    // The window then reloads.
+    if (!progress) break
+  }
+  expect(shown.at(-2)).toEqual({ done: 3, all: 10_000 })
   expect((await startApi(window, { isReload: true })).isUpgrading).toBeUndefined()
   const { getWorkspaceRun } = await import('../workspaces/run.ts')
   expect(getWorkspaceRun().kind).toBe('started')

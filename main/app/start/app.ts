@@ -57,7 +57,7 @@ const TRY_AGAIN_AT_MOST_MS = 60_000
 const FIRST_WINDOW_MS = 10_000
 /** Between parts of the app that are loaded while nobody waits for them. */
 const BETWEEN_PARTS_MS = 500
-/** The longest that pages wait for the workspace. On a slow network folder, they appear without it and reload once it has opened. */
+/** The longest that pages wait for the workspace. On a slow network folder, they appear without it. */
 const OPEN_WITHIN_MS = 15_000
 
 const rooms: readonly Room[] = ROOMS
@@ -173,11 +173,6 @@ export function openApp(services: AppServices): App {
     },
   })
 
-  /** Reloads windows that connected before the workspace had started, because they know nothing of it. */
-  async function reloadWindows() {
-    await Promise.all(windows.list().map((window) => window.reload()))
-    await driveAsks()
-  }
   /** Carries out answers that were given while the app wasn't running. Waits for the first window, because this reads all chats. */
   async function driveAsks() {
     await firstWindow.promise
@@ -224,12 +219,17 @@ export function openApp(services: AppServices): App {
     await new Promise((resolve) => setTimeout(resolve, pause).unref())
     if (quitting.isLeaving()) return
     try {
-      await startWorkspace()
-      await reloadWindows()
+      await openNow()
+      await driveAsks()
     } catch (error) {
       captureFor('start')(error)
       void tryAgain(Math.min(pause * 2, TRY_AGAIN_AT_MOST_MS))
     }
+  }
+  /** Opens the workspace. Windows that loaded earlier then ask again for everything that they were refused. */
+  async function openNow() {
+    await startWorkspace()
+    bridge.tell('workspace-opened', null)
   }
   async function readChatsAhead() {
     for (const href of windows.hrefsToComeBack()) await preloadChat(href)
@@ -237,8 +237,8 @@ export function openApp(services: AppServices): App {
   async function startPlaced() {
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
     let isLate = false
-    const started = startWorkspace().then(
-      () => (isLate ? reloadWindows() : void readChatsAhead().catch(captureFor('start'))),
+    const started = openNow().then(
+      () => (isLate ? driveAsks() : void readChatsAhead().catch(captureFor('start'))),
       (error: unknown) => {
         logger.error('The workspace did not start; it is tried again', error)
         captureFor('start')(error)
@@ -281,7 +281,7 @@ export function openApp(services: AppServices): App {
   }
 
   startPlacedWorkspacesWith(async () => {
-    await startWorkspace()
+    await openNow()
     driveAsks().catch(captureFor('asks'))
   })
   // Opens the workspace while the browser starts and its windows load. Their pages run once it has opened.

@@ -15,12 +15,14 @@ type InterruptedSends = {
 }
 
 const capture = captureFor('drafts')
+/** When this run loaded the app. Windows can claim drafts before anybody watches them. */
+const BEGAN_AT = Date.now()
 
 /**
  * Finishes sends that were interrupted when the app last ended, once the drafts have been read. If the message reached its chat, the draft
  * is done. Otherwise it becomes an ordinary draft again.
  */
-export function settleInterruptedSends({ apply, isSent = hasMessageFrom, startedAt = Date.now(), watch }: InterruptedSends): () => void {
+export function settleInterruptedSends({ apply, isSent = hasMessageFrom, startedAt = BEGAN_AT, watch }: InterruptedSends): () => void {
   async function settle(draft: Draft, chatId: ChatId) {
     const { id, words } = draft
     try {
@@ -30,14 +32,14 @@ export function settleInterruptedSends({ apply, isSent = hasMessageFrom, started
       capture(error, { chatId })
     }
   }
-  const stop = watch(({ areAllHere, drafts }) => {
-    if (!areAllHere) return
-    stop()
+  let isRead = false
+  return watch(({ areAllHere, drafts }) => {
+    if (!areAllHere || isRead) return
+    isRead = true
     // A time in the future means that the clock was set back since the claim.
     const isOfThisRun = ({ updatedAt }: Draft) => updatedAt >= startedAt && updatedAt <= Date.now()
     for (const draft of drafts) if (draft.sendingTo && !isOfThisRun(draft)) void settle(draft, draft.sendingTo)
   })
-  return stop
 }
 
 async function hasMessageFrom(chatId: ChatId, { id, updatedAt, words }: Draft): Promise<boolean> {

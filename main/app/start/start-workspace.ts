@@ -105,12 +105,13 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       const deviceId = await timeBootStep('chooseDeviceId', () => made?.deviceId ?? chooseLaunchDeviceId())
       void describeLaunchDevice(deviceId)
       if (!made) await timeBootStep('upgradeWorkspace', () => upgradeOpenedWorkspace(deviceId))
+      // Comes before anything that can fail, so that people can write even if the rest doesn't start.
+      await timeBootStep('openDrafts', () => openDrafts(deviceId))
       const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))
       await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
       void askMacRegion()
       stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }))
-      timeBootStepSync('openDrafts', () => openDrafts(deviceId))
       timeBootStepSync('startBrowserExtensions', () => services.startBrowserExtensions?.())
       timeBootStepSync('startDeviceStatus', () => {
         const ended = new AbortController()

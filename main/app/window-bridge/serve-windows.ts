@@ -14,7 +14,7 @@ import { IS_DEVELOPMENT } from '../launch/build.ts'
 import { setupState } from '../setup/setup.ts'
 import { upgradeProgress } from '../start/upgrade-progress.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
-import { hasWorkspaceRun } from '../workspaces/run.ts'
+import { getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { createWindowBridge, type WindowBridge } from './window-bridge.ts'
 
 /**
@@ -34,6 +34,7 @@ export function serveWindows({ appWindowIdOf }: { appWindowIdOf: (window: AppWin
     developerMode: getWorkspacePreferences().get('developerMode'),
   }))
   bridge.provide('setup', () => (hasWorkspaceRun() ? setupState() : undefined))
+  bridge.provide('isWorkspaceOpen', () => hasWorkspaceRun() && getWorkspaceRun().kind === 'started')
   bridge.provide('isUpgrading', () => upgradeProgress() !== undefined)
   registerFileDragHandler(bridge, { disk: thisDisk, desktop: getDesktop, viewRule: appViewRule })
   serveRendererExceptions((channel, handler) => bridge.hear(channel, handler))

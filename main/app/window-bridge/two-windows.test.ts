@@ -39,7 +39,7 @@ beforeAll(async () => {
   await early.window.close()
   await openBookmarks(newDeviceId())
   const read = new Promise<void>((resolve) => watchDrafts(({ areAllHere }) => areAllHere && resolve()))
-  openDrafts(newDeviceId())
+  await openDrafts(newDeviceId())
   await read
   one = await windows.open(bridge, 'app')
   two = await windows.open(bridge, 'two')

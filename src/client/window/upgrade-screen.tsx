@@ -9,18 +9,13 @@ import { Button } from '../kit/ui/button.tsx'
 import { Progress } from '../kit/ui/progress.tsx'
 import { BarRow } from '../common/base/bar-row.tsx'
 
-/** If the main process reloads a window, it does so by then. Two reloads at once could leave the window empty. */
-const RELOADED_WITHIN_MS = 1500
-
 /** Shown while the chats of an earlier version are converted. Afterwards the window reloads. */
 export function UpgradeScreen() {
   const progress = useQuery(liveOptions(rpcClient.upgrades.live.progress)()).data
   const { all, done, lacking } = progress ?? { all: 0, done: 0 }
   const hasEnded = progress === null
   useEffect(() => {
-    // The main process only reloads windows that are completely open, and the upgrade may end before this one is.
-    const timer = hasEnded && setTimeout(() => location.reload(), RELOADED_WITHIN_MS)
-    return () => clearTimeout(timer || undefined)
+    if (hasEnded) location.reload()
   }, [hasEnded])
   return (
     <div className="flex h-full flex-col">

@@ -3,7 +3,6 @@ import { useAtomValue } from 'jotai'
 import { LucideProvider } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { setupUpAtom } from '../common/base/setup-up.ts'
-import { api } from '../common/base/bridge-api.ts'
 import { ICON_CONTEXT_VALUE } from '../kit/tools/icon-context.ts'
 import { captureComponentError } from '../common/base/capture.ts'
 import { WithDeveloperStrip } from './developer-strip/with-developer-strip.tsx'
@@ -20,7 +19,7 @@ import { WindowServices } from './window-services.tsx'
 
 // Start the browser only after the window's first frame.
 fetchLate(() => void import('../features/browser/start-browser.ts').then(({ startBrowser }) => startBrowser()))
-fetchLate(() => void import('../common/files/moved/follow-moved.ts').then(({ followMoved }) => api?.onFileMoved(followMoved)))
+fetchLate(() => void import('./follow-main.ts').then(({ followMain }) => followMain()))
 
 /** An app window with a workspace. An error outside of every tab replaces the window's content, but the window itself stays. */
 export const WorkspaceWindow = () => (

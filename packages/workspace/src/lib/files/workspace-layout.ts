@@ -47,6 +47,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   activitySharing: 'activity-sharing.json',
   currentChats: 'current-chats.json',
   leftBehind: 'left-behind.json',
+  earlyDrafts: 'early-drafts',
 } as const
 
 /**

@@ -4,7 +4,7 @@ import { api } from '../../../common/base/bridge-api.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { late } from '../../../kit/ui/late.tsx'
 import { useDefaultModelURI } from '../../../common/models/main-model/use-default-model-uri.ts'
-import { useModelCatalog, useProviderConfigs } from './connections.ts'
+import { useModelCatalog, useProviderConfigsQuery } from './connections.ts'
 
 const WaysToFirstModel = late(async () => (await import('./ways-to-first-model.tsx')).WaysToFirstModel)
 
@@ -18,7 +18,9 @@ const startsWithout = api?.initialSetupState?.facts.hasOwnAI === false
 
 /** Takes the place of a new chat until there is a model to talk to, and then shows its children. */
 export function FirstProvider({ children }: { children: ReactNode }) {
-  const providers = useProviderConfigs()
+  const { data: providers, failureCount } = useProviderConfigsQuery()
+  const [isUnreadable, setUnreadable] = useState(false)
+  if (failureCount > 0 && !isUnreadable) setUnreadable(true)
   const catalog = useModelCatalog()
   const isWithout = providers ? providers.length === 0 : startsWithout
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: isWithout }))
@@ -26,8 +28,8 @@ export function FirstProvider({ children }: { children: ReactNode }) {
   const hasSome = Boolean(providers?.length || catalog?.models.length)
   const [isConnecting, setConnecting] = useState(false)
   const isFirst = useFirstConnection(hasSome, providers !== undefined)
-  // Wait until the connections are known, so that nothing flashes up.
-  if (!providers) return null
+  // Wait until the connections are known, so that nothing flashes up. If they can't be read, as before the workspace opens, people can write.
+  if (!providers) return isUnreadable ? children : null
   // An account counts as connected while its plan is still being checked, but the sign-in has to stay on screen until that is done.
   if (hasSome && !isFirst && !isConnecting) return children
   if (locked.isPending) return null

@@ -9,6 +9,7 @@ import { procedure, toProcedureError } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { whyFailed } from '../files/actions/why-failed.ts'
 import { NotTakenError, type NotTaken } from '../uploads/taken-along.ts'
+import { forgetHeldUpTurn, heldUpTurnOf } from './held-up/held-up-turns.ts'
 import { SendInputSchema, sendMessage, takeBackSend } from './send.ts'
 import { chosenModel } from './step/model-client.ts'
 import { stopAgents } from './stop.ts'
@@ -50,6 +51,8 @@ export const agent = {
       throw toProcedureError(error, errors)
     }
   }),
+  /** Keeps a turn that waits for the connection from running again. */
+  leaveHeldUp: procedure.input(ofChat).handler(({ input }) => forgetHeldUpTurn(input.id)),
   /** Runs the agent on the stored session without a new message, for "Try again" and "Run again". */
   run: procedure
     .input(ofChat.extend({ ifIdle: z.boolean().optional(), modelURI: AIGatewayModelURI.Schema, sessionId: StoreId.SessionSchema }))
@@ -62,11 +65,13 @@ export const agent = {
       context.workspaceRef.send({ type: 'runSession', ...of, model, ...(ifIdle && { ifIdle }) })
     }),
   live: {
-    /** The chat's running sessions and what each is doing. */
+    /** The chat's running sessions and what each is doing, and its turn that waits for the connection. */
     status: procedure.input(ofChat).handler(async function* ({ context: { workspaceRef }, input: { id }, signal }) {
       const changes: Subscribe = (onChange) =>
         publisher.subscribe('record.changed', (change) => change.id === id && change.kind === 'agent' && onChange())
-      yield* distinct(liveRead({ changes: [changes], read: async () => getChatAgentStatus({ id, workspaceRef }), signal }))
+      yield* distinct(
+        liveRead({ changes: [changes], read: () => ({ ...getChatAgentStatus({ id, workspaceRef }), heldUp: heldUpTurnOf(id) }), signal }),
+      )
     }),
   },
 }

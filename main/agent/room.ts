@@ -12,6 +12,7 @@ import { runningAgents } from './session/running-workspace.ts'
 import { taskCapabilities } from './tasks/command/task-capabilities.ts'
 import { taskBrowser } from './tasks/services.ts'
 import { tasksOfChats } from './tasks/procedures.ts'
+import { forgetHeldUpTurn, isComputerOffline, retryHeldUpTurns } from './held-up/held-up-turns.ts'
 import { keepCutOffs } from './tasks/reports/interrupted.ts'
 import { endTasksOf, startTasks } from './tasks/start-tasks.ts'
 
@@ -25,10 +26,13 @@ export const agentRoom = {
   },
   capabilities: taskCapabilities,
   gives: [chatAgents.from(runningAgents), nameOfNewChat.from(nameWithFirstMessage)],
-  needs: [appsSource, furtherCommands, imageOptions, nameOfNewChat, skillsSource, taskBrowser],
-  endsWithChat: [endTasksOf],
+  needs: [appsSource, furtherCommands, imageOptions, isComputerOffline, nameOfNewChat, skillsSource, taskBrowser],
+  endsWithChat: [endTasksOf, async ({ chatId }) => forgetHeldUpTurn(chatId)],
   removedWithChat: [({ chatId, staying }) => removeProgramFolders(chatId, staying)],
   holds: agentsAtWork,
   opens: keepCutOffs,
-  follows: startTasks,
+  follows(started) {
+    const ends = [startTasks(started), retryHeldUpTurns(started)]
+    return () => ends.forEach((end) => end())
+  },
 } satisfies Room

@@ -6,6 +6,7 @@ import { closeAsksOf, openAsksOf, openQuestions } from '../agent-tools/asks/open
 import { captureFor } from '../base/capture-exception.ts'
 import type { WorkspaceActorRef } from '../base/turns/workspace-actor-ref.ts'
 import { stopRunningProcesses } from '../shell/processes/background/session-processes.ts'
+import { forgetHeldUpTurn } from './held-up/held-up-turns.ts'
 import { stopSends } from './send.ts'
 import { listChildTasks } from './tasks/child-tasks.ts'
 import { noteTaskStoppedOnCard } from './tasks/reports/chat-wake.ts'
@@ -26,6 +27,7 @@ export async function stopAgents(
   stopSends({ id: chatId, ...(sessionId && { sessionId }) })
   const own = sessionOfChat(chatId)
   const reachesChat = own !== undefined && (!sessionId || sessionId === own)
+  if (reachesChat) forgetHeldUpTurn(chatId)
   const atWork = new Set(workspaceRef.sessionsOf(chatId).flatMap((session) => (session.working ? [session.sessionId] : [])))
   const stopsTurn = reachesChat && atWork.has(own)
   const failures: unknown[] = []

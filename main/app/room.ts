@@ -8,6 +8,8 @@ import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
 import { followKeptPaths } from './follow-kept-paths.ts'
 import { keptState } from './kept-state/kept-state.ts'
+import { isComputerOffline } from '../agent/held-up/held-up-turns.ts'
+import { getNetworkStatus } from './start/network-status.ts'
 import { servicesForNotices } from './services/notices.ts'
 import { servicesForPlatform } from './services/platform.ts'
 import { appCommands } from './rpc/app-commands.ts'
@@ -33,6 +35,7 @@ export const appRoom = {
   needs: [chatAgents, chatListApps],
   gives: [
     appAroundNotices.from(servicesForNotices),
+    isComputerOffline.from(() => getNetworkStatus() === 'offline'),
     platformServices.from(servicesForPlatform),
     systemKeys.from(openSystemKeys),
     versionPaths.from(chatPathServices),

@@ -2,7 +2,7 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import type { MoveNotMade } from './notice.ts'
 import type { OwnNoticesFacts } from './own-notices.ts'
 
-export type OpenFolder = { path: string; recordsId: string | undefined }
+type OpenFolder = { path: string; recordsId: string | undefined }
 
 export type NoticesServices = Pick<
   OwnNoticesFacts,

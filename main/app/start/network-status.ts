@@ -22,8 +22,9 @@ type NetworkServices = {
   onWake?: (check: () => void) => void
 }
 
-let current: NetworkStatus = 'online'
-export const getNetworkStatus = (): NetworkStatus => current
+let current: NetworkStatus | undefined
+/** Until it is followed, only says whether there is a connection. */
+export const getNetworkStatus = (): NetworkStatus => current ?? (hasConnection() ? 'online' : 'offline')
 
 /** Starts to follow the network's status, once per process. Every change is published for the windows. */
 export function startNetworkStatus(services: NetworkServices): void {
@@ -35,9 +36,10 @@ export function startNetworkStatus(services: NetworkServices): void {
 
   const recompute = () => {
     const next = pinned ?? (!isOnline() ? 'offline' : platformAnswers() ? 'online' : 'unreachable')
-    if (next === current) return
-    logger.info(`Network status ${current} -> ${next}`)
+    const before = getNetworkStatus()
     current = next
+    if (next === before) return
+    logger.info(`Network status ${before} -> ${next}`)
     publisher.publish('network.status.updated', null)
     if (next === 'online') onBackOnline()
   }

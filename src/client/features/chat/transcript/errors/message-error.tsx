@@ -1,6 +1,5 @@
 import { type ReactNode, useState } from 'react'
 import type { MessageError as FailedWith } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isConcurrencyRefusal, type ErrorDraws } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
@@ -17,7 +16,7 @@ import { useTranscriptActions } from '../turn/actions-context.ts'
 import { describeFailure, isRetryable, providerSentence } from './describe-failure.ts'
 import { errorActions } from './error-actions.ts'
 import { useErrorServices } from './error-services.ts'
-import { type OnlineRetry, useRetryWhenOnline } from './use-retry-when-online.ts'
+import { useHeldUpTurn } from './use-held-up-turn.ts'
 import { ShimmerSweep } from '../../../../kit/ui/shimmer-sweep.tsx'
 import { Spinner } from '../../../../kit/ui/spinner.tsx'
 
@@ -47,17 +46,8 @@ type FailedReplyProps = MessageErrorProps & { draws: 'card' | 'online-retry'; er
 
 function FailedReply({ chatId, draws, error, isLast = true, message }: FailedReplyProps) {
   const actions = useTranscriptActions()
-  const runAgain = isLast ? actions?.onRunAgain : undefined
-  const { createdAt, endedAt, finishedAt } = message.metadata
-  const retry = useRetryWhenOnline({
-    failedAt: finishedAt ?? endedAt ?? createdAt,
-    isConnectionFailure: isConnectionFailure(error),
-    isRetryable: isRetryable(error),
-    isRunning: actions?.isRunning ?? false,
-    // Run only if the chat is idle: other windows may show it too, and come back online at the same time.
-    run: runAgain && (() => runAgain({ ifIdle: true })),
-  })
-  if (retry) return <OnlineRetryNotice retry={retry} />
+  const heldUp = useHeldUpTurn(chatId, message.id)
+  if (heldUp.state) return <OnlineRetryNotice leave={heldUp.leave} state={heldUp.state} />
   // The agent is still trying, so this line stays between its attempts too.
   if (actions?.isRunning && isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
   if (draws === 'online-retry') return null
@@ -182,11 +172,16 @@ const NoticeLine = ({ children, mark }: { children: ReactNode; mark: ReactNode }
 )
 
 /** Shown for a turn that continues by itself once the computer is online again. */
-const OnlineRetryNotice = ({ retry }: { retry: OnlineRetry }) =>
-  retry === 'offline' ? (
-    <NoticeLine mark={<WifiOff absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />}>
-      {`You’re offline. ${APP_NAME} will try again when you’re back online.`}
-    </NoticeLine>
+const OnlineRetryNotice = ({ leave, state }: { leave: () => void; state: 'offline' | 'trying-again' }) =>
+  state === 'offline' ? (
+    <div className="flex flex-wrap items-center gap-x-2">
+      <NoticeLine mark={<WifiOff absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />}>
+        {`You’re offline. ${APP_NAME} will try again when you’re back online.`}
+      </NoticeLine>
+      <Button className="text-muted-foreground" onClick={leave} size="sm" type="button" variant="ghost">
+        Don’t try again
+      </Button>
+    </div>
   ) : (
     <NoticeLine mark={<Spinner className="size-3.5" delay={0} />}>{'You’re back online. Trying again.'}</NoticeLine>
   )

@@ -1,8 +1,6 @@
-import type { Page } from 'playwright-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { openScene } from '../../../../../../tests/browser/open-scene.ts'
 import { MOST_DRAWN } from './drawn-span.ts'
-import type { RunAgainOptions } from '../../../../common/chats/contexts.ts'
 
 const open = (name: string, options: Parameters<typeof openScene>[2] = {}) => openScene(import.meta.url, name, options)
 
@@ -94,34 +92,11 @@ test('a failed request is explained in words, with a way to continue', async () 
   expect(await page.getByTitle('Undo 1').count()).toBe(2)
 })
 
-test('back online, a chat that two windows show continues only once', async () => {
-  let isRunning = false
-  const runs = vi.fn<(options?: RunAgainOptions) => void>()
-  const run = (options?: RunAgainOptions) => {
-    if (options?.ifIdle && isRunning) return
-    isRunning = true
-    runs(options)
-  }
-  const pages: Page[] = []
-  for (const _ of [1, 2]) {
-    const page = await open('LostConnection')
-    await page.exposeFunction('runAgain', run)
-    pages.push(page)
-  }
-  const become = (status: 'offline' | 'online') =>
-    Promise.all(
-      pages.map((page) =>
-        page.evaluate((now) => {
-          Object.defineProperty(navigator, 'onLine', { configurable: true, value: now === 'online' })
-          dispatchEvent(new Event(now))
-        }, status),
-      ),
-    )
-  await become('offline')
-  for (const page of pages) await page.getByText('You’re offline.').waitFor()
-  await become('online')
-  for (const page of pages) await page.getByText('You’re back online. Trying again.').waitFor()
-  expect(runs).toHaveBeenCalledExactlyOnceWith({ ifIdle: true })
+test('a reply that waits for the connection says so, and lets the person leave it', async () => {
+  const page = await open('LostConnection')
+  await page.getByText('You’re offline. Tesselwick will try again when you’re back online.').waitFor()
+  expect(await page.getByRole('button', { name: 'Try again', exact: true }).count()).toBe(0)
+  await page.getByRole('button', { name: 'Don’t try again' }).waitFor()
 })
 
 test('days follow the calendar, even if one of them had 25 hours', async () => {

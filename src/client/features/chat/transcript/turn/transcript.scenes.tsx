@@ -2,18 +2,19 @@ import '../../../../common/base/rpc/silent-main.fixture.ts'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useEffect, useState, type ReactNode } from 'react'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { call, createSession, note, text, thought, transcriptOf } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { TranscriptProjection, type TranscriptPage } from '@tesselwick/workspace/lib/transcript/feed.ts'
 import { applyFeedEvent } from '@tesselwick/workspace/lib/transcript/held-page.ts'
+import { liveOptions, rpcClient } from '../../../../common/base/rpc/client.ts'
 import { ComputersHoldingContext } from '../../../../common/files/use-computers-holding.ts'
 import { HostPathsContext } from '../../../../common/files/use-host-paths.ts'
 import { TooltipProvider } from '../../../../kit/ui/tooltip.tsx'
 import { Toaster } from '../../../../kit/ui/toast/index.ts'
 import { ChatCommandsContext, TranscriptSurfaceContext } from '../chat-commands.ts'
-import type { RunAgainOptions } from '../../../../common/chats/contexts.ts'
 import { ErrorServicesContext } from '../errors/error-services.ts'
 import {
   MessageScroller,
@@ -30,8 +31,6 @@ import { TurnPiecesContext, type TurnPieces } from './turn-pieces.ts'
 
 declare global {
   interface Window {
-    /** What the main process would be asked to do. */
-    runAgain?: (options?: RunAgainOptions) => unknown
     drawn: Record<string, number>
     write: (words: string) => void
     framesSeen: string[]
@@ -41,6 +40,7 @@ declare global {
 }
 
 const client = new QueryClient()
+const CHAT_ID = '2026-05-04 Choir tour budget' as ChatId
 const MINUTE_MS = 60_000
 const hostPaths = async ({ filePaths }: { filePaths: string[] }) =>
   Object.fromEntries(filePaths.map((path) => [path, path.startsWith('elsewhere/') ? null : `/home/maren/Choir/${path}`]))
@@ -59,7 +59,7 @@ function Chat({ zoom = 1, ...props }: SceneProps) {
             <MessageScrollerViewport>
               <MessageScrollerContent className="mx-auto w-[min(var(--transcript-column),calc(100%-50px))] pt-4 pb-10">
                 <Transcript
-                  chatId="2026-05-04 Choir tour budget"
+                  chatId={CHAT_ID}
                   hasOlder={false}
                   isLoadingOlder={false}
                   onBranch={async () => {}}
@@ -67,10 +67,7 @@ function Chat({ zoom = 1, ...props }: SceneProps) {
                   onLoadOlder={() => {}}
                   onModelChange={(uri) => (document.title = uri)}
                   onRetry={(prompt) => (document.title = prompt)}
-                  onRunAgain={(options) => {
-                    if (window.runAgain) window.runAgain(options)
-                    else document.title = 'again'
-                  }}
+                  onRunAgain={() => (document.title = 'again')}
                   {...props}
                 />
               </MessageScrollerContent>
@@ -431,12 +428,15 @@ function streamingChat() {
   return { page: first, play, sessionId: chat.sessionId }
 }
 
-/** A reply that lost its connection. */
+/** A reply that lost its connection, and whose turn waits for it. */
 export function LostConnection() {
   const [chat] = useState(() => {
     const session = createSession(undefined, Date.now() - MINUTE_MS)
     session.user('Hello')
     session.agent([], { error: { kind: 'api-call', classification: 'transient', message: 'fetch failed', shouldRetry: true } })
+    const { queryKey } = liveOptions(rpcClient.workspace.agent.live.status)({ input: { id: CHAT_ID } })
+    const heldUp = { reply: session.messages[1].id, state: 'offline' as const }
+    client.setQueryData(queryKey, { chatId: CHAT_ID, heldUp, sessionActors: [] })
     return session
   })
   return <Chat isRunning={false} messages={transcriptOf(chat.messages)} sessionId={chat.sessionId} />

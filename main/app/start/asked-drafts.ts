@@ -135,7 +135,7 @@ export function startSendingAskedDrafts<Model>({
 /** Returns the sentence that tells the person about a failure. Errors with a type were written for people, unless the system wrote them. */
 function reasonOf(error: unknown): string {
   const isPlain = error instanceof PlainError || (error instanceof Error && 'type' in error && !/^E[A-Z]+: /.test(error.message))
-  return isPlain ? error.message : 'Something went wrong.'
+  return isPlain ? error.message.replace(/[^.!?]$/, '$&.') : 'Something went wrong.'
 }
 
 const NOTHING: Arrivals = { isArriving: false, state: '' }

@@ -112,7 +112,7 @@ function startAsked(draft: Draft, deviceId: string, readFolder?: (seconds: numbe
     keepTold: () => {},
     dropChat: async (chatId) => void told.push(chatId),
     async findModel() {
-      if (draft.words === 'no model') throw new PlainError(NO_MODEL[0])
+      if (draft.words === 'no model') throw new PlainError('No model is chosen here')
     },
     now: () => now,
     pause: async (ms) => void (now += ms),

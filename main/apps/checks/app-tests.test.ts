@@ -78,6 +78,17 @@ test('a server’s tools are counted, and the number is stored with the connecti
   expect(readConnection('notes')).toMatchObject({ status: 'connected', toolCount: 2 })
 })
 
+test('a server that is out of order for a while stays connected', async () => {
+  let isDown = false
+  const { url } = await startMcpServer({ guard: (_, response) => isDown && Boolean(response.writeHead(503).end('Back soon')) })
+  await setUp({ type: 'mcp', url, auth: { kind: 'none' } }, '')
+  await runAppTest('notes')
+  const connected = readConnection('notes')
+  isDown = true
+  expect(await runAppTest('notes')).toMatchObject({ undecided: `${new URL(url).host} answered with an error (503).` })
+  expect(readConnection('notes')).toEqual(connected)
+})
+
 test('the person is asked for nothing if the setup says that the service needs no key, and that is true', async () => {
   const { manifest } = await startApi()
   await setUp({ ...manifest, auth: { kind: 'none' } })
@@ -197,12 +208,15 @@ test.each([['a key'], ['a sign-in']])(
   },
 )
 
-test('a test that doesn’t reach the service leaves a connected app connected, and a new one says so', async () => {
-  const { close, manifest, url } = await startApi()
+test('a test that doesn’t reach the service, or finds it out of order, leaves a connected app connected, and a new one says so', async () => {
+  const { answer, close, manifest, url } = await startApi()
   await setUp(manifest)
   apps.setCredential('notes', { origin: url, value: 'k3y"' })
   await runAppTest('notes')
   const connected = readConnection('notes')
+  answer.status = 503
+  expect(await runAppTest('notes')).toMatchObject({ undecided: `${new URL(url).host} answered with an error (503).` })
+  expect(readConnection('notes')).toEqual(connected)
   await close()
   const why = `Couldn’t reach ${new URL(url).host}.`
   expect(await runAppTest('notes')).toMatchObject({ passed: false, undecided: why })

@@ -158,9 +158,13 @@ async function reachApi(app: TestedApp<'api'>, { credential, redact, signal }: R
   if (status >= 200 && status < 300) return { check: check('pass', `${sent} answered ${status}.`) }
   const answer = redact(bodyText).trim().slice(0, ANSWER_LENGTH)
   const failed = check('fail', `${sent} answered ${status}${answer ? `: ${answer}` : '.'}`)
-  return status === 401
-    ? refusedBy(app, failed)
-    : { check: failed, trouble: `${new URL(manifest.url).host} answered with an error (${status}).` }
+  return status === 401 ? refusedBy(app, failed) : { check: failed, ...troubleAt(manifest.url, status) }
+}
+
+/** A service that is overloaded or out of order shows nothing about the app or its key. */
+function troubleAt(url: string, status: number): Pick<Reached, 'trouble' | 'undecided'> {
+  const trouble = `${new URL(url).host} answered with an error (${status}).`
+  return status === 429 || status >= 500 ? { undecided: trouble } : { trouble }
 }
 
 /** Asks the person for what the app's setup says it takes. If it takes nothing, only the agent can help. */
@@ -180,10 +184,12 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, re
     const toolCount = listed.value.length
     return { check: { name: 'canary', status: 'pass', detail: `The server lists ${toolCount} tools.` }, toolCount }
   }
-  const { message, reason } = listed.error
+  const { message, reason, status } = listed.error
   const check: AppCheck = { name: 'canary', status: 'fail', detail: redact(message) }
   if (reason === 'unapproved') return { check, missing: 'needs-approval' }
-  return reason === 'unauthorized' ? refusedBy(app, check) : { check, undecided: await whyUndecided(app, listed.error) }
+  if (reason === 'unauthorized') return refusedBy(app, check)
+  if (app.manifest.type === 'mcp' && status) return { check, ...troubleAt(app.manifest.url, status) }
+  return { check, undecided: await whyUndecided(app, listed.error) }
 }
 
 /** A web app has no key to test. Only the person can say whether they are signed in. */

@@ -9,9 +9,12 @@ type McpFailureReason = 'connect' | 'protocol' | 'unauthorized' | 'forbidden' | 
 export class McpFailure extends Error {
   override name = 'McpFailure'
   readonly reason: McpFailureReason
+  /** The status of the server's answer, if that was the failure. */
+  readonly status: number | undefined
   constructor(reason: McpFailureReason, message: string, cause?: unknown) {
     super(message, { cause })
     this.reason = reason
+    this.status = cause instanceof SdkHttpError && cause.status > 0 ? cause.status : undefined
   }
 }
 

@@ -133,7 +133,9 @@ test('comments name the places where their text is when they are sent, also in f
   write('conf.ini', `[more]\nenabled: no\n\n[new]\nenabled: no\n\n${entries}`)
   provider.answer('Both are done.')
   await window.getByRole('button', { name: 'Add 2 comments to new chat' }).click()
-  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
+  // The small window only opens while this is typed.
+  await window.keyboard.type('Today, please')
+  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]').textContent()).toBe('Today, please')
   await window.keyboard.press('Enter')
   await small(window).getByText('Both are done.').waitFor()
   const { text } = await provider.request(0)

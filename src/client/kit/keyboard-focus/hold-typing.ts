@@ -11,7 +11,10 @@ type TypingAhead = {
   withinMs?: number
 }
 
-let current: { end: () => void; onLeft: TypingAhead['onLeft'] } | undefined
+let current: { end: () => void; insert: () => void; onLeft: TypingAhead['onLeft'] } | undefined
+
+/** Inserts the captured text into the focused field. Needed if the field had the focus all along. */
+export const insertHeldTyping = (): void => current?.insert()
 
 /**
  * Captures what the person types before a text field has appeared, and inserts it into the next one that gets the focus. A click cancels
@@ -32,8 +35,15 @@ export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_M
     clearTimeout(limit)
     if (typed.trim() !== '') onLeft?.(typed)
   }
+  const insert = () =>
+    // Wait until the field is ready. Anything typed until then is added at the end.
+    void setTimeout(() => {
+      // Insert the text like typed input, so that it becomes part of the field's undo history and draft.
+      if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
+      end()
+    })
   const limit = setTimeout(end, withinMs)
-  current = { end, onLeft }
+  current = { end, insert, onLeft }
   const onKey = (event: KeyboardEvent) => {
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)
@@ -47,12 +57,7 @@ export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_M
   }
   const onFocus = ({ target }: FocusEvent) => {
     if (!(target instanceof HTMLElement && isFor(target))) return isPatient ? undefined : end()
-    // Wait until the field is ready. Anything typed until then is added at the end.
-    setTimeout(() => {
-      // Insert the text like typed input, so that it becomes part of the field's undo history and draft.
-      if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
-      end()
-    })
+    insert()
   }
   addEventListener('keydown', onKey, options)
   addEventListener('focusin', onFocus, options)

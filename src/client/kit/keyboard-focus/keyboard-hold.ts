@@ -1,3 +1,5 @@
+import { holdTyping, insertHeldTyping } from './hold-typing.ts'
+
 // Set while the person moves through the chat list with the arrow keys. Chats opened that way leave the focus in the list.
 let isHeld = false
 
@@ -18,7 +20,15 @@ export const isKeyboardInList = (): boolean => isHeld
 
 /** How many frames to wait for the composer of an opened chat. */
 const DRAW_WAIT_FRAMES = 60
+const LETTERS_WAIT_MS = 3000
 const COMPOSER = '[data-keyboard-home="1"]'
+
+/**
+ * Captures what the person types until a composer has the focus, and inserts it there. For a composer that takes a while to appear. Returns
+ * a function that ends it.
+ */
+export const holdForComposer = (): (() => void) =>
+  holdTyping({ isFor: (field) => field.closest(COMPOSER) !== null, isPatient: true, withinMs: LETTERS_WAIT_MS })
 
 type Focusing = {
   framesLeft?: number
@@ -35,6 +45,7 @@ export function focusComposerWhenDrawn(focusing: Focusing = {}): void {
     if (words?.checkVisibility()) {
       words.focus()
       onFocused?.(words)
+      insertHeldTyping()
     } else if (framesLeft > 1) focusComposerWhenDrawn({ ...focusing, framesLeft: framesLeft - 1 })
   })
 }

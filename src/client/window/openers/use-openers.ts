@@ -15,6 +15,7 @@ import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
 import type { WindowContextValue } from '../../common/tabs/context.ts'
 import { showSkill } from '../../features/chat/skills/show-skill.ts'
 import { showProject } from '../../features/chat/projects/project-links.ts'
+import { holdForComposer } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { pauseInTyping } from '../../kit/keyboard-focus/person-writes.ts'
 import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
@@ -91,18 +92,24 @@ export function useWindowContextValue(openers: Openers): WindowContextValue {
   const store = useStore()
   const strip = useStripActions()
   return useMemo(() => {
-    const asking = () => import('../../features/chat/comments/comment-in-draft.ts')
+    const asking = () => {
+      // What the person types now belongs to the message, not to the file or page behind it.
+      holdForComposer()
+      return import('../../features/chat/comments/comment-in-draft.ts')
+    }
     return {
       openPage: (url, options) => void openers.openPage(url, options),
       openScreen: openers.openScreen,
       openPath: (path, options) => void openers.openPath(path, options),
       async askAbout(items, words) {
+        const letGoOfLetters = holdForComposer()
         const open = await withoutClosed(
           items.map(({ path }) => path),
           async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
         )
         const context = items.filter(({ path }) => open.includes(path))
         if (context.length || !items.length) (await asking()).commentInDraft({ context, words }, { store, strip })
+        else letGoOfLetters()
       },
       askAboutView: async (tab) => (await asking()).commentInDraft({ context: linesOfTab(tab) }, { store, strip }),
       moveAsksToDraft: async (askIds) => (await asking()).moveAsksToDraft(askIds, { store, strip }),

@@ -12,7 +12,7 @@ import { SignIn } from '../sign-in/sign-in.tsx'
 import { useWorkspaceApps } from '../use-apps.ts'
 import { waitingLine } from '../waiting-line.ts'
 import { WorkingButton } from '../../../kit/ui/working-button.tsx'
-import { NameOtherAccount, needsAccountName } from './name-other-account.tsx'
+import { NameOtherAccount, otherAccountOf } from './name-other-account.tsx'
 import { appNeedOf } from './needs.ts'
 import { UnlockKeyring } from './unlock-keyring.tsx'
 
@@ -128,7 +128,8 @@ function SignInOnSite({ app, chatId }: WayProps) {
   const confirming = useMutation(rpcClient.apps.confirmWebSignIn.mutationOptions())
   const apps = useWorkspaceApps()
   if (app.type !== 'web') return null
-  if (needsAccountName(app, apps)) return <NameOtherAccount app={app} />
+  const other = otherAccountOf(app, apps)
+  if (other) return <NameOtherAccount app={app} other={other} />
   return (
     <>
       <Told>

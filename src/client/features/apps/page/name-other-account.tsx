@@ -7,17 +7,18 @@ import { Button } from '../../../kit/ui/button.tsx'
 import { Input } from '../../../kit/ui/input.tsx'
 
 /**
- * Whether the person has to say which account of a website they mean. The built-in browser is signed in to another one already, and would
- * open that.
+ * The app with the account that the built-in browser would open in place of this one's. If there is one, the person has to say which account
+ * they mean.
  */
-export const needsAccountName = (app: ListedApp, apps: readonly ListedApp[] = []): boolean =>
-  app.type === 'web' &&
-  app.opensByAccount &&
-  !app.account &&
-  apps.some(({ service, slug, status, type }) => type === 'web' && status === 'connected' && service === app.service && slug !== app.slug)
+export const otherAccountOf = (app: ListedApp, apps: readonly ListedApp[] = []): ListedApp | undefined =>
+  app.type === 'web' && app.opensByAccount && !app.account
+    ? apps.find(
+        ({ service, slug, status, type }) => type === 'web' && status === 'connected' && service === app.service && slug !== app.slug,
+      )
+    : undefined
 
 /** Asks for the email address of a further account, whose own address the app then opens. */
-export function NameOtherAccount({ app: { name, slug } }: { app: ListedApp }) {
+export function NameOtherAccount({ app: { name, slug }, other }: { app: ListedApp; other: ListedApp }) {
   const [account, setAccount] = useState('')
   const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions())
   return (
@@ -29,7 +30,7 @@ export function NameOtherAccount({ app: { name, slug } }: { app: ListedApp }) {
       }}
     >
       <p className="text-sm text-pretty text-muted-foreground">
-        You already use {name} with one account. Which other one should agents use here?
+        You already use {other.name} with one account. Which other one should agents use here?
       </p>
       <Input
         aria-label={`Email address of the other ${name} account`}

@@ -67,6 +67,8 @@ test('a Word file fits the narrow pane beside a chat, and an enlarged one can be
   await expect.poll(async () => Math.min(...(await edges()))).toBeGreaterThan(5)
   const [left = 0, right = 0] = await edges()
   expect(Math.abs(left - right)).toBeLessThan(16)
+  // Below the last page, there is nothing to scroll to.
+  expect(await scroller.evaluate((element) => element.scrollHeight - element.clientHeight)).toBeLessThan(50)
   await page.getByRole('button', { name: /Zoom level/ }).click()
   await page.getByRole('menuitemradio', { name: '100%' }).click()
   await expect.poll(async () => (await leaf.boundingBox())!.width).toBeGreaterThan(800)

@@ -37,13 +37,14 @@ export function AppErrorCard({ error, sample = false }: { error: unknown; sample
     <ErrorCardShell
       actions={
         <>
+          {reportButton({ error, sample, surface: 'window-error' })}
           <Button onClick={() => location.reload()} variant="brand">
             Reload
           </Button>
-          {reportButton({ error, sample, surface: 'window-error' })}
         </>
       }
-      description="The app hit an unexpected error. Reload to recover, or send us a report if it keeps happening."
+      description="Reload it to go on, or send us a report if it keeps happening."
+      title="This window stopped working"
     >
       <ErrorDetails error={error} />
     </ErrorCardShell>

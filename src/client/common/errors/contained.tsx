@@ -17,13 +17,14 @@ export function Contained({ children }: { children?: ReactNode }) {
           <ErrorCardShell
             actions={
               <>
+                {reportButton({ error, sample: false, surface: 'route-error' })}
                 <Button onClick={() => setAttempt(attempt + 1)} variant="brand">
                   Try again
                 </Button>
-                {reportButton({ error, sample: false, surface: 'route-error' })}
               </>
             }
-            description="Something didn’t work as expected. Try again, or close this if it keeps happening."
+            description="Everything else still works. Try again, or close this if it keeps happening."
+            title="Couldn’t show this"
           >
             <ErrorDetails error={error} />
           </ErrorCardShell>

@@ -27,7 +27,7 @@ const root = createRootRoute({
   component: () => (
     <div className="grid h-screen grid-cols-[200px_1fr] bg-background text-foreground">
       <nav>
-        <Link to="/broken">Broken</Link> <Link to="/nowhere">Nowhere</Link>
+        <Link to="/activity">Broken</Link> <Link to="/nowhere">Nowhere</Link>
       </nav>
       <main className="overflow-auto">
         <Outlet />
@@ -38,7 +38,7 @@ const root = createRootRoute({
 const routeTree = root.addChildren([
   createRoute({ getParentRoute: () => root, path: '/', component: () => <p>Home</p> }),
   createRoute({ getParentRoute: () => root, path: '/start', component: () => <p>The start</p> }),
-  createRoute({ getParentRoute: () => root, path: '/broken', component: Broken }),
+  createRoute({ getParentRoute: () => root, path: '/activity', component: Broken }),
 ])
 const router: AnyRouter = createRouter({
   routeTree,

@@ -1,6 +1,7 @@
 import { Link, rootRouteId, useCanGoBack, useMatch, useRouter } from '@tanstack/react-router'
 import { useContext } from 'react'
 import { Button } from '../../kit/ui/button.tsx'
+import { screenPresentation } from '../screen-names/window-screens.tsx'
 import { ErrorCardShell } from './error-card-shell.tsx'
 import { ErrorDetails } from './error-details.tsx'
 import { ReportErrorContext } from './report-error.ts'
@@ -16,7 +17,8 @@ export function ErrorCard({ error, sample = false }: { error: unknown; sample?: 
     <ErrorCardShell
       actions={
         <>
-          <Button asChild variant="secondary">
+          {reportButton({ error, sample, surface: 'route-error' })}
+          <Button asChild variant="outline">
             {isAtRoot ? (
               <Link to="/">Home</Link>
             ) : (
@@ -35,10 +37,10 @@ export function ErrorCard({ error, sample = false }: { error: unknown; sample?: 
           <Button onClick={() => void router.invalidate()} variant="brand">
             Try again
           </Button>
-          {reportButton({ error, sample, surface: 'route-error' })}
         </>
       }
-      description="Something didn’t work as expected. Try again, or go back if it keeps happening."
+      description="Everything else still works. Try again, or go back if it keeps happening."
+      title={`Couldn’t show “${screenPresentation(router.state.location.href).title}”`}
     >
       <ErrorDetails error={error} />
     </ErrorCardShell>

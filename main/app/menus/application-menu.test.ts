@@ -9,7 +9,7 @@ const STATE: MenuState = {
   os: 'linux',
   isAppWindow: true,
   isDeveloperMode: false,
-  isUpdateReady: false,
+  update: 'check',
   canMerge: false,
   canReopen: true,
   supportAddress: 'https://a.test/support',
@@ -39,7 +39,7 @@ test('the app’s own menu items are where each system has them', () => {
   expect(other.map(({ label }) => label)).toEqual(['&File', '&Edit', '&View', '&Window', '&Help'])
   expect(rowsOf(other, '&File')?.slice(-5)).toEqual(['Close Tab', '-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(other, '&Help')?.slice(-4)).toEqual(['-', 'Check for Updates…', '-', 'About Tesselwick'])
-  const mac = menuOf({ os: 'mac', isUpdateReady: true }).menu
+  const mac = menuOf({ os: 'mac', update: 'install' }).menu
   expect(rowsOf(mac, 'Tesselwick')).toEqual(['About Tesselwick', 'Restart to Update', '-', 'Settings…', '-', 'Quit'])
   const quitOf = (menu: MenuTemplate[]) => menu.flatMap(({ submenu = [] }) => submenu).find(({ label }) => label === 'Quit')?.accelerator
   expect([quitOf(mac), quitOf(other), quitOf(menuOf({ os: 'windows' }).menu)]).toEqual(['CmdOrCtrl+Q', 'CmdOrCtrl+Q', undefined])
@@ -55,6 +55,7 @@ test('a window that shows no app has none of its menu items, and developers have
 
 test('unavailable items leave no gap', () => {
   const { menu } = menuOf({ supportAddress: '' })
+  expect(rowsOf(menuOf({ update: undefined }).menu, '&Help')?.slice(-3)).toEqual(['Keyboard Shortcuts', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&Help')).toEqual(['Send Feedback…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.slice(-3)).toEqual(['Find Previous', '-', 'Edit Page'])

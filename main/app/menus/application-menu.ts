@@ -15,13 +15,16 @@ import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import type { RunChord } from './run-chords.ts'
 import { SEPARATOR, type MenuTemplate, withoutGaps } from './template.ts'
 
+type UpdateAction = 'check' | 'install'
+
 /** Everything on which the app's menus depend, read when a menu opens. */
 export type MenuState = {
   os: OperatingSystem
   /** False while the window shows setup instead of the app. */
   isAppWindow: boolean
   isDeveloperMode: boolean
-  isUpdateReady: boolean
+  /** What there is to do about updates. Nothing in a version that doesn't update itself. */
+  update?: UpdateAction
   canMerge: boolean
   canReopen: boolean
   /** Empty if there is none. */
@@ -33,7 +36,7 @@ export type MenuActions = {
   command: (window: AppWindow, command: WindowCommand) => void
   mergeAll: () => unknown
   reopenWindow: () => unknown
-  triggerUpdate: (what: 'check' | 'install') => void
+  triggerUpdate: (what: UpdateAction) => void
   openExternal: (address: string) => unknown
   leaveDeveloperMode: () => void
 }
@@ -213,9 +216,9 @@ function createDevToolsMenu({ os, isAppWindow }: MenuState, { run, command, leav
   }
 }
 
-type AppRows = Record<'about' | 'quit' | 'settings' | 'update', MenuTemplate>
+type AppRows = Record<'about' | 'quit' | 'settings', MenuTemplate> & { updates: MenuTemplate[] }
 
-function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: MenuActions): AppRows {
+function appRows({ os, isAppWindow, update }: MenuState, actions: MenuActions): AppRows {
   const row = shortcutRows(os, actions.run)
   // Disabled in other windows, because these rows lead to the app's own screens.
   const led = { ...(!isAppWindow && { isDisabled: true }) }
@@ -223,22 +226,22 @@ function appRows({ os, isAppWindow, isUpdateReady }: MenuState, actions: MenuAct
     about: { label: `About ${APP_NAME}`, ...led, click: (window) => actions.command(window, { type: 'about' }) },
     quit: row('quit'),
     settings: { ...row('settings', 'gear'), ...led },
-    update: { ...updateMenuItem(isUpdateReady, actions), ...led },
+    updates: update ? [{ ...updateMenuItem(update, actions), ...led }] : [],
   }
 }
 
-function updateMenuItem(isReady: boolean, { triggerUpdate }: Pick<MenuActions, 'triggerUpdate'>): MenuTemplate {
-  return isReady
+function updateMenuItem(update: UpdateAction, { triggerUpdate }: Pick<MenuActions, 'triggerUpdate'>): MenuTemplate {
+  return update === 'install'
     ? { label: 'Restart to Update', symbol: 'arrow.triangle.2.circlepath', click: () => triggerUpdate('install') }
     : { label: 'Check for Updates…', symbol: 'arrow.down.circle', click: () => triggerUpdate('check') }
 }
 
 /** Puts the app's own rows where each system expects them: in a menu with the app's name, or under File and Help. */
-function withAppMenu(menus: MenuTemplate[], os: OperatingSystem, { about, quit, settings, update }: AppRows): MenuTemplate[] {
-  if (os === 'mac') return [{ label: APP_NAME, submenu: [about, update, SEPARATOR, settings, SEPARATOR, quit] }, ...menus]
+function withAppMenu(menus: MenuTemplate[], os: OperatingSystem, { about, quit, settings, updates }: AppRows): MenuTemplate[] {
+  if (os === 'mac') return [{ label: APP_NAME, submenu: [about, ...updates, SEPARATOR, settings, SEPARATOR, quit] }, ...menus]
   const added: Record<string, MenuTemplate[]> = {
     File: [SEPARATOR, settings, SEPARATOR, quit],
-    Help: [SEPARATOR, update, SEPARATOR, about],
+    Help: [SEPARATOR, ...updates, SEPARATOR, about],
   }
   return menus.map(({ label = '', submenu, ...menu }) => ({
     ...menu,

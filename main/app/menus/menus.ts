@@ -7,7 +7,7 @@ import { websiteBaseUrl } from '../launch/platform-api.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { openExternal } from '../windows/page/open-external.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
-import { createApplicationMenu } from './application-menu.ts'
+import { createApplicationMenu, type MenuState } from './application-menu.ts'
 import { popUpMenu } from './open-menu.ts'
 import { menuCommandsIn } from './template.ts'
 import { createChordRunner, type RunChord } from './run-chords.ts'
@@ -47,10 +47,10 @@ export function createMenus({
 }): Menus {
   const os = osOf(platform)
   const isDeveloperMode = () => getWorkspacePreferences().get('developerMode')
-  let isUpdateReady = false
+  let update: MenuState['update'] = 'check'
   let zoom = 1
   publisher.subscribe('updates.status', ({ status }) => {
-    isUpdateReady = status.type === 'downloaded'
+    update = status.type === 'downloaded' ? 'install' : status.type === 'inactive' ? undefined : 'check'
   })
 
   const menuNow = () => {
@@ -61,7 +61,7 @@ export function createMenus({
         os,
         isAppWindow: !isSetupUp(),
         isDeveloperMode: isDeveloperMode(),
-        isUpdateReady,
+        ...(update && { update }),
         canMerge: canMerge(),
         canReopen: canReopen(),
         supportAddress: website && `${website}/support`,

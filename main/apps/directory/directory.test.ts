@@ -7,6 +7,7 @@ import { givePlatform, startLoopbackPlatform, type LoopbackPlatform } from '../.
 import { openKeysForTest } from '../../base/keys/key-protector.fixture.ts'
 import { openAppsForTest } from '../records/apps.fixture.ts'
 import { builtInCatalog } from './built-in.ts'
+import { catalogMarksOf } from './catalog-marks.ts'
 import { applyServedAppCatalog, forgetServedAppCatalog, getAppCatalog } from './directory.ts'
 import { APP_FAMILIES, AppCatalogEntrySchema, type AppCatalogEntry } from './entry.ts'
 import { applyKeptAppCatalog, fetchAppCatalog } from './fetch.ts'
@@ -40,6 +41,13 @@ test('the services included in the app can be listed, found and set up', () => {
   expect(entries.filter((each) => !manifestOfService(each))).toEqual([])
   const ways = entries.map((each) => ({ each, way: catalogWayIn(each) }))
   expect(ways.filter(({ each, way }) => each.interfaces.length > 0 && way.kind === 'web')).toEqual([])
+})
+
+test('the apps of a Mac are offered only there', async () => {
+  openAppsForTest()
+  const apples = builtInCatalog.entries.filter(({ family }) => family === 'apple')
+  expect(await catalogMarksOf(apples, 'linux')).toEqual([])
+  expect(await catalogMarksOf(apples, 'darwin')).toHaveLength(apples.length)
 })
 
 test('a downloaded directory replaces the built-in one, except for entries that this build cannot read', () => {

@@ -1,5 +1,5 @@
 /** What is shown of one thrown value. */
-export type ErrorInformation = { message: string; stack?: string; cause?: unknown; code?: string }
+type ErrorInformation = { message: string; stack?: string; cause?: unknown; code?: string }
 
 const UNKNOWN = 'An unexpected error occurred. Please try again.'
 

@@ -9,12 +9,6 @@ export const CONNECT_NAMES: Record<ConnectProvider, string> = {
   tesselwick: 'Tesselwick',
 }
 
-/** Replaces a button that could only fail. */
-export const cantSignInTo = (provider: ConnectProvider) =>
-  provider === 'claude'
-    ? 'Claude Code doesn’t run on this computer'
-    : `This version of Tesselwick can’t sign in to ${CONNECT_NAMES[provider]}`
-
 /** The types of connections that the person makes by signing in, without a key. */
 export type SignInAccountType = `${PlanAccount}-account`
 

@@ -1,3 +1,4 @@
+import type { ConnectProvider } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { SETTING_NAMES, type SettingId } from '../../../shared/setting-names.ts'
 import type { SettingsTab } from './settings-tabs.ts'
 
@@ -11,8 +12,8 @@ export type SettingsEntry = {
   /** The anchor to scroll to, if it differs from the id. */
   mark?: string
   developerOnly?: boolean
-  /** The row only exists if the app has its own platform. */
-  needsPlatform?: boolean
+  /** The row only exists if the person can sign in to this account here. */
+  needs?: ConnectProvider
   /** The entry is for the whole page. */
   page?: true
 }
@@ -29,20 +30,20 @@ export const SETTINGS_INDEX: readonly SettingsEntry[] = [
   entry('General', 'theme'),
   entry('General', 'zoom'),
   entry('General', 'notifications', { detail: 'Notifications' }),
-  entry('General', 'dictation-microphone', { detail: 'Dictation', needsPlatform: true }),
-  entry('General', 'dictation-sounds', { needsPlatform: true }),
+  entry('General', 'dictation-microphone', { detail: 'Dictation', needs: 'tesselwick' }),
+  entry('General', 'dictation-sounds', { needs: 'tesselwick' }),
   entry('General', 'suggest-next-message'),
   entry('General', 'share-actions'),
   entry('General', 'block-ads', { detail: 'Browser' }),
   entry('General', 'version'),
-  entry('General', 'send-error-reports', { needsPlatform: true }),
+  entry('General', 'send-error-reports', { needs: 'tesselwick' }),
   entry('General', 'offer-feedback'),
   entry('General', 'developer-mode'),
   entry('General', 'app-log'),
   entry('Account', 'account'),
-  entry('Providers', 'chatgpt-account'),
-  entry('Providers', 'claude-account'),
-  entry('Providers', 'grok-account'),
+  entry('Providers', 'chatgpt-account', { needs: 'chatgpt' }),
+  entry('Providers', 'claude-account', { needs: 'claude' }),
+  entry('Providers', 'grok-account', { needs: 'grok' }),
   entry('Providers', 'add-provider'),
   entry('Memory', 'memory-import'),
   entry('Memory', 'memory-folder'),

@@ -5,7 +5,7 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { fileHref, folderHref, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { openClearBrowsingData } from '../../common/modals/clear-browsing-data-modal.ts'
 import { openSettings } from '../../common/modals/settings-modal.ts'
-import { usePlatform } from '../../common/providers/use-platform.ts'
+import { useCanSignInTo } from '../../common/providers/use-platform.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { onDemand } from '../../kit/tools/on-demand.ts'
@@ -96,12 +96,12 @@ const useSettingsSearch = onDemand(async () => {
 /** Searches the fixed rows of the pages of Settings. Loaded once the menu has been opened. */
 function useFindSettings(tabs: readonly SettingsTab[]) {
   const search = useSettingsSearch(true)
-  const { hasAccounts } = usePlatform()
+  const canSignInTo = useCanSignInTo()
   return useMemo(() => {
     if (!search) return undefined
-    const there = search.entries.filter(({ needsPlatform, tab }) => tabs.includes(tab) && (!needsPlatform || hasAccounts))
+    const there = search.entries.filter(({ needs, tab }) => tabs.includes(tab) && (!needs || canSignInTo(needs)))
     return (words: string) => search.settingsNamed(there, words)
-  }, [hasAccounts, search, tabs])
+  }, [canSignInTo, search, tabs])
 }
 
 /** What the menu says about a typed path: that it is being checked, or why nothing opened. */

@@ -112,7 +112,7 @@ function UpdateControl({ status }: { status: UpdateStatus | undefined }) {
         </>
       )
     case 'inactive':
-      return isDeveloperMode ? <TestDownload /> : check('Check for updates')
+      return isDeveloperMode && <TestDownload />
     default:
       return check('Check for updates')
   }

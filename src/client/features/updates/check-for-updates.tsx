@@ -14,22 +14,17 @@ export const useCheckForUpdates = () =>
 
 const BUSY: ReadonlySet<UpdateStatus['type'] | undefined> = new Set(['available', 'checking', 'downloading'])
 
-/** Looks for a newer build, and says so if there is none. */
+/** Looks for a newer build, and says so if there is none. Not offered in a version that doesn't update itself. */
 export function CheckForUpdates() {
   const status = useUpdateStatus()?.type
   const { isPending, isSuccess, mutate } = useCheckForUpdates()
   const isBusy = isPending || BUSY.has(status)
+  if (status === 'inactive') return null
   if (isSuccess && !isBusy && status === 'not-available')
     return (
       <p className="flex h-8 items-center gap-1.5 text-sm text-soft-foreground" role="status">
         <CircleCheck className="text-success-ink" size={16} />
         You’re on the newest version
-      </p>
-    )
-  if (isSuccess && !isBusy && status === 'inactive')
-    return (
-      <p className="flex min-h-8 items-center text-sm text-soft-foreground" role="status">
-        This version doesn’t update itself
       </p>
     )
   return (

@@ -11,10 +11,12 @@ test('the corner shows an update that the person asked about, or that is ready, 
   const page = await openScene(import.meta.url, 'Updates', { expectedErrors: /Couldn’t install the update/ })
   const about = page.locator('[data-setting=version]')
   await about.getByText('This version doesn’t update itself.').waitFor()
+  expect(await about.getByRole('button', { name: 'Check for updates' }).count()).toBe(0)
   expect(await corner(page).getByRole('button').count()).toBe(0)
   await tell(page, { type: 'inactive', notifyUser: true })
   await corner(page).getByRole('button', { name: 'Tesselwick can’t update itself' }).waitFor()
 
+  await tell(page, { type: 'not-available', notifyUser: false })
   await about.getByRole('button', { name: 'Check for updates' }).focus()
   await tell(page, { type: 'checking', notifyUser: false })
   const checking = about.getByRole('button', { name: 'Checking...' })
@@ -75,6 +77,7 @@ test('the release notes start with the version that is ready, and include everyt
   await page.getByText('Everything.').waitFor()
 
   const check = page.getByRole('button', { name: 'Check for updates' })
+  expect(await check.count()).toBe(0)
   await tell(page, { type: 'not-available', notifyUser: true })
   await check.click()
   await page.getByText('You’re on the newest version').waitFor()

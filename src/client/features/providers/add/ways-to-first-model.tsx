@@ -33,9 +33,7 @@ export const WaysToFirstModel = ({ isAsking, onAskAgain, onWaitingChange, whyLoc
             </WorkingButton>
           </>
         ) : (
-          <p className="text-base text-balance text-muted-foreground">
-            Tesselwick needs an AI model. Use a plan you already pay for, an API key, or a server on this computer.
-          </p>
+          <p className="text-base text-balance text-muted-foreground">Tesselwick needs an AI model. Connect one to start.</p>
         )}
       </div>
     }

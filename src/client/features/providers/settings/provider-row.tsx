@@ -70,7 +70,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
           <div className="flex shrink-0 items-center gap-3">
             {isOff ? (
               <Button onClick={() => onSetEnabled(true)} size="sm" type="button" variant="outline">
-                Enable
+                Turn on
               </Button>
             ) : (
               <Button
@@ -92,7 +92,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
               <DropdownMenuItem disabled={check?.kind === 'asking'} onClick={() => void test()}>
                 Test connection
               </DropdownMenuItem>
-              {!isOff && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
+              {!isOff && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Turn off</DropdownMenuItem>}
               <DropdownMenuSeparator />
               <DropdownMenuItem onClick={() => setRemoving(true)} variant="destructive">
                 Remove…
@@ -145,7 +145,7 @@ function stateLine({ check, config, isOff, problem }: { check?: Check; config: S
   if (check?.kind === 'asking') return { line: 'Testing…' }
   if (check?.kind === 'failed') return { line: check.why, isProblem: true }
   if (check?.kind === 'works') return { line: 'It works' }
-  if (isOff) return { line: 'Disabled, so Tesselwick won’t use it' }
+  if (isOff) return { line: 'Turned off' }
   if (problem) return { line: problem, isProblem: true }
   const { name, requiresAPIKey } = getProviderMetadata(config.type)
   const place = requiresAPIKey && !config.baseURL ? 'Your key is saved on this computer' : baseURLWithDefault(config)

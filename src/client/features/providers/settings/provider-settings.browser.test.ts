@@ -17,7 +17,7 @@ test('from the model picker, a refused key is explained, can be replaced by keyb
   await expect.poll(() => key.evaluate((field) => field === document.activeElement)).toBe(true)
   await page.keyboard.type('sk-worse')
   await page.keyboard.press('Enter')
-  await dialog.getByRole('alert').filter({ hasText: 'Unable to verify OpenAI API key' }).waitFor()
+  await dialog.getByRole('alert').filter({ hasText: 'Couldn’t check the OpenAI API key' }).waitFor()
   // The earlier problem isn't shown as well.
   expect(await dialog.getByText('doesn’t accept the key').count()).toBe(1)
   // The wrong key is selected, so typing replaces it.
@@ -31,7 +31,7 @@ test('from the model picker, a refused key is explained, can be replaced by keyb
   ])
 })
 
-test('an error’s card opens the provider’s own row with its state, where it can be switched off and removed', async () => {
+test('an error’s card opens the provider’s own row with its state, where it can be turned off and removed', async () => {
   const page = await openScene(import.meta.url, 'FromErrorCard')
   await page.getByRole('button', { name: 'Open provider settings' }).click()
   const dialog = page.getByRole('dialog', { name: 'Providers' })
@@ -40,8 +40,8 @@ test('an error’s card opens the provider’s own row with its state, where it 
   await row.getByLabel('API key').waitFor()
 
   await row.getByRole('button', { name: 'More for Work' }).click()
-  await page.getByRole('menuitem', { name: 'Disable' }).click()
-  await row.getByRole('button', { name: 'Enable' }).click()
+  await page.getByRole('menuitem', { name: 'Turn off' }).click()
+  await row.getByRole('button', { name: 'Turn on' }).click()
   await row.getByRole('button', { name: 'More for Work' }).click()
   await page.getByRole('menuitem', { name: 'Remove…' }).click()
   await page.getByRole('button', { name: 'Remove', exact: true }).click()

@@ -48,7 +48,7 @@ serveInPage({
         calls.push(input.change)
         key = input.change.apiKey ?? key
         if (isRefused(input.id))
-          throw errors.UNAUTHORIZED({ message: `Unable to verify OpenAI API key. ${REFUSED}`, data: { field: 'apiKey' } })
+          throw errors.UNAUTHORIZED({ message: `Couldn’t check the OpenAI API key. ${REFUSED}`, data: { field: 'apiKey' } })
         changed()
       }),
     remove: os.input(z.object({ id: z.string() })).handler(({ input }) => {

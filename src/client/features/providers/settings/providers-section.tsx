@@ -1,7 +1,6 @@
 import { PLAN_ACCOUNTS } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { Plus } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { useSignIns } from '../../../common/providers/use-platform.ts'
 import { AddProviderDialog } from '../add/add-provider-dialog.tsx'
 import { useModelCatalog, useProviderConfigs } from '../add/connections.ts'
 import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
@@ -24,26 +23,22 @@ export function ProvidersSection({ mark }: { mark?: string }) {
   const providers = useProviderConfigs()
   const catalog = useModelCatalog()
   const providerSwitch = useProviderSwitch()
-  const { canSignInTo, inOrder } = useSignIns()
   const { isOff, setEnabled } = providerSwitch
   const [openRow, setOpenRow] = useState(mark)
   const [isAdding, setAdding] = useState(false)
   const add = useRef<HTMLButtonElement>(null)
-  const plans = (
-    <SettingsSection title="Plans you pay for">
-      <ul className={LIST}>
-        {inOrder(PLAN_ACCOUNTS).map((provider) => {
-          const Accounts = ACCOUNTS[provider]
-          return <Accounts key={provider} {...providerSwitch} />
-        })}
-      </ul>
-    </SettingsSection>
-  )
-  // Without a platform, most plans can't be used here.
-  const isKeyFirst = !canSignInTo('chatgpt')
   return (
     <>
-      {!isKeyFirst && plans}
+      <div className="has-[ul:empty]:hidden">
+        <SettingsSection title="Plans you pay for">
+          <ul className={LIST}>
+            {PLAN_ACCOUNTS.map((provider) => {
+              const Accounts = ACCOUNTS[provider]
+              return <Accounts key={provider} {...providerSwitch} />
+            })}
+          </ul>
+        </SettingsSection>
+      </div>
       <SettingsSection title="Keys and servers">
         <div className="grid justify-items-start gap-3">
           {providers?.length ? (
@@ -78,7 +73,6 @@ export function ProvidersSection({ mark }: { mark?: string }) {
           />
         </div>
       </SettingsSection>
-      {isKeyFirst && plans}
       <AddProviderDialog onOpenChange={setAdding} onSuccess={() => setAdding(false)} open={isAdding} providers={providers} />
     </>
   )

@@ -11,10 +11,9 @@ test('settings are found by their words, by their page, and by meaning if the wo
   const found = () => page.getByRole('option').allTextContents()
 
   await page.keyboard.type('provid')
-  await expect
-    .poll(found)
-    .toEqual(['Providers', 'Add a providerProviders', 'GrokProviders', 'WorkProviders', 'ClaudeProviders', 'ChatGPTProviders'])
-  for (const key of ['ArrowDown', 'ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  // Accounts that can't be signed in to here aren't found.
+  await expect.poll(found).toEqual(['Providers', 'Add a providerProviders', 'WorkProviders'])
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await page.getByRole('dialog', { name: 'Providers' }).getByRole('button', { name: 'Edit Work' }).waitFor()
   expect(await field.inputValue()).toBe('')
 

@@ -1,7 +1,7 @@
 import { skipToken, useQuery } from '@tanstack/react-query'
 import { providerDisplayNames } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { useEffect, useMemo, useState } from 'react'
-import { usePlatform } from '../../../common/providers/use-platform.ts'
+import { useCanSignInTo } from '../../../common/providers/use-platform.ts'
 import { FEATURE_METADATA, FEATURE_NAMES } from '../../../../shared/feature-flags.ts'
 import { useDeveloperMode } from '../../../common/base/use-developer-mode.ts'
 import { useDecision, useDecisionModelAvailable } from '../../../common/chats/use-decision.ts'
@@ -54,7 +54,7 @@ function matchWords(entries: readonly SettingsEntry[], search: string): Settings
 /** Everything that can be found while there is a search, in the order of the pages. */
 function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly SettingsTab[] }): readonly SettingsEntry[] {
   const isDeveloperMode = useDeveloperMode()
-  const { hasAccounts } = usePlatform()
+  const canSignInTo = useCanSignInTo()
   const live = liveOptions(rpcClient.providerConfig.live.list)()
   const { data: providers } = useQuery({ ...live, ...(!active && { queryFn: skipToken }) })
   return useMemo(() => {
@@ -67,11 +67,10 @@ function useSettingsEntries({ active, tabs }: { active: boolean; tabs: readonly 
     // Connected accounts are included as providers already.
     const connected = new Set<string>(providers?.map(({ type }) => type))
     const rows = [...SETTINGS_INDEX, ...FLAGS].filter(
-      ({ developerOnly, id, needsPlatform }) =>
-        (!developerOnly || isDeveloperMode) && (!needsPlatform || hasAccounts) && !connected.has(id),
+      ({ developerOnly, id, needs }) => (!developerOnly || isDeveloperMode) && (!needs || canSignInTo(needs)) && !connected.has(id),
     )
     return [...pages, ...rows, ...connections].filter(({ tab }) => tabs.includes(tab))
-  }, [active, hasAccounts, isDeveloperMode, providers, tabs])
+  }, [active, canSignInTo, isDeveloperMode, providers, tabs])
 }
 
 type Meaning = {

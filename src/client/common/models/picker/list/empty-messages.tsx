@@ -3,7 +3,6 @@ import { Plus } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { FailedModelList } from '../../../../../../main/providers/fetch-model.ts'
 import { openSettings } from '../../../modals/settings-modal.ts'
-import { usePlatform } from '../../../providers/use-platform.ts'
 import type { ModelNotice, ModelNoticeAction } from '../../notice/model-notice.ts'
 import { AIProviderIcon } from '../../../providers/ai-provider-icon.tsx'
 import { Button } from '../../../../kit/ui/button.tsx'
@@ -72,7 +71,7 @@ export function RetryButton({ onRetry }: { onRetry: () => Promise<unknown> }) {
   return (
     <WorkingButton isWorking={isAsking} onClick={retry} size="sm" variant="outline">
       {isAsking && <Spinner className="size-3.5" delay={0} />}
-      Retry
+      Try again
     </WorkingButton>
   )
 }
@@ -81,7 +80,6 @@ const OFFERED = [OUR_MODELS.providerType, 'chatgpt-account', 'claude-account']
 
 /** Shown if nothing is connected. */
 export function NoModelsYet({ onAddProvider }: { onAddProvider: () => void }) {
-  const { hasAccounts } = usePlatform()
   return (
     <div className="grid justify-items-center gap-1 p-6 text-center">
       <span aria-hidden className="mb-2 flex gap-3">
@@ -90,9 +88,7 @@ export function NoModelsYet({ onAddProvider }: { onAddProvider: () => void }) {
         ))}
       </span>
       <p className="text-base font-medium">No models yet</p>
-      <p className="max-w-60 text-sm text-pretty text-muted-foreground">
-        {hasAccounts ? 'Log in to Tesselwick, or use' : 'Use'} the ChatGPT, Claude or Grok plan you already pay for.
-      </p>
+      <p className="max-w-60 text-sm text-pretty text-muted-foreground">Use the AI that you already have.</p>
       <Button autoFocus className="mt-3" onClick={onAddProvider} size="sm" type="button" variant="brand">
         <Plus size={16} strokeWidth={2} />
         Add a provider

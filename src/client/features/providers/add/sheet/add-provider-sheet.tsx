@@ -89,7 +89,7 @@ export function AddProviderSheet({
           }
           key="choices"
         >
-          {head ?? <SheetHead subtitle="Use a plan you already pay for, or an API key." title="Add a provider" />}
+          {head ?? <SheetHead subtitle="Use the AI that you already have." title="Add a provider" />}
           <ConnectChoices
             flows={flows}
             onConnect={(provider) => void connect(provider)}

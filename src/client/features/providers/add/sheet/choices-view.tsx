@@ -2,8 +2,8 @@ import { PLAN_ACCOUNTS, type ConnectProvider } from '@tesselwick/ai-gateway/lib/
 import { KeyRound } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ConnectFlows } from '../../../../common/providers/use-connect-flows.ts'
-import { usePlatform, useSignIns } from '../../../../common/providers/use-platform.ts'
-import { cantSignInTo, CONNECT_NAMES } from '../../../../common/providers/connect-providers.ts'
+import { useCanSignInTo } from '../../../../common/providers/use-platform.ts'
+import { CONNECT_NAMES } from '../../../../common/providers/connect-providers.ts'
 import { BrowserHandoffButton } from '../../../../common/links/browser-handoff-button.tsx'
 import { takesClaudeCode } from '../../../../common/providers/connect-button/connect-button.tsx'
 import { ClaudeSignInCode } from '../../../../common/providers/connect-button/claude-sign-in-code.tsx'
@@ -26,46 +26,38 @@ type ConnectChoicesProps = {
 
 /** The ways to get models, each with its button. A row that is waiting says what for in its second line. */
 export function ConnectChoices({ flows, onConnect, onKey }: ConnectChoicesProps) {
-  const { hasAccounts } = usePlatform()
-  const { canSignInTo, inOrder } = useSignIns()
   const { status } = flows.claude
-  const providers: readonly ConnectProvider[] = hasAccounts ? [...PLAN_ACCOUNTS, 'tesselwick'] : PLAN_ACCOUNTS
-  // Without a platform, most accounts can't be signed in to.
-  const isKeyFirst = !canSignInTo('chatgpt')
+  const providers = ([...PLAN_ACCOUNTS, 'tesselwick'] as const).filter(useCanSignInTo())
   return (
     <div className="grid gap-3">
-      {isKeyFirst && <KeyRow onAdd={onKey} />}
-      <ul className="divide-y divide-border rounded-xl inset-ring inset-ring-border">
-        {inOrder(providers).map((provider) => {
+      <ul className="divide-y divide-border rounded-xl inset-ring inset-ring-border empty:hidden">
+        {providers.map((provider) => {
           const { cancel, waiting } = flows[provider]
           const name = CONNECT_NAMES[provider]
-          const canSignIn = canSignInTo(provider)
           return (
             <li className="grid gap-3 px-3.5 py-2.5" key={provider}>
               <Choice
                 icon={<ConnectIcon className="size-5 shrink-0" provider={provider} />}
-                line={waiting ? waitingLineFor(provider, flows) : canSignIn ? WHAT_IT_BRINGS[provider] : cantSignInTo(provider)}
+                line={waiting ? waitingLineFor(provider, flows) : WHAT_IT_BRINGS[provider]}
                 name={name}
               >
-                {(canSignIn || waiting) && (
-                  <BrowserHandoffButton
-                    aria-label={waiting ? `Cancel signing in to ${name}` : `Continue with ${provider === 'tesselwick' ? 'Google' : name}`}
-                    onCancel={cancel}
-                    onStart={() => onConnect(provider)}
-                    size="sm"
-                    variant="outline"
-                    waiting={waiting}
-                  >
-                    Continue
-                  </BrowserHandoffButton>
-                )}
+                <BrowserHandoffButton
+                  aria-label={waiting ? `Cancel signing in to ${name}` : `Continue with ${provider === 'tesselwick' ? 'Google' : name}`}
+                  onCancel={cancel}
+                  onStart={() => onConnect(provider)}
+                  size="sm"
+                  variant="outline"
+                  waiting={waiting}
+                >
+                  Continue
+                </BrowserHandoffButton>
               </Choice>
               {provider === 'claude' && takesClaudeCode(flows.claude) && <ClaudeSignInCode link={status?.signInLink} />}
             </li>
           )
         })}
       </ul>
-      {!isKeyFirst && <KeyRow onAdd={onKey} />}
+      <KeyRow onAdd={onKey} />
     </div>
   )
 }
@@ -74,7 +66,7 @@ const KeyRow = ({ onAdd }: { onAdd: () => void }) => (
   <div className="rounded-xl px-3.5 py-2.5 inset-ring inset-ring-border">
     <Choice
       icon={<KeyRound className="shrink-0 text-muted-foreground" size={20} />}
-      line="Anthropic, OpenAI, OpenRouter and more"
+      line="Anthropic, OpenAI and more, or a server on this computer"
       name="An API key"
     >
       <Button onClick={onAdd} size="sm" type="button" variant="outline">

@@ -3,9 +3,8 @@ import type { ChatGPTAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.t
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { useState, type ReactNode } from 'react'
 import { useChatGPTConnect } from '../../../../common/providers/connect-hooks.ts'
-import { useSignIns } from '../../../../common/providers/use-platform.ts'
+import { useCanSignInTo } from '../../../../common/providers/use-platform.ts'
 import { planName } from '../../../../common/providers/connect-words.ts'
-import { cantSignInTo } from '../../../../common/providers/connect-providers.ts'
 import { liveOptions, rpcClient } from '../../../../common/base/rpc/client.ts'
 import { BrowserHandoffButton } from '../../../../common/links/browser-handoff-button.tsx'
 import { showConnectToast } from '../../../../common/providers/connect-button/show-connect-toast.tsx'
@@ -24,7 +23,7 @@ const NONE: ChatGPTAccountStatus[] = []
 export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
   const accounts = useQuery(liveOptions(rpcClient.chatgptAccount.live.status)()).data?.accounts
   const flow = useChatGPTConnect()
-  const canSignIn = useSignIns().canSignInTo('chatgpt')
+  const canSignIn = useCanSignInTo()('chatgpt')
   /** The account to sign in to in the browser. Undefined if the person chooses one there. */
   const [wanted, setWanted] = useState<string>()
   const [leaving, setLeaving] = useState<ChatGPTAccountStatus>()
@@ -35,31 +34,29 @@ export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
     if (result) showConnectToast(result, 'chatgpt', () => void connect(accountId))
   }
   const isWaitingFor = (accountId?: string) => flow.waiting && wanted === accountId
-  const another = (
+  const another = canSignIn && (
     <DropdownMenuItem disabled={flow.waiting} onClick={() => void connect()}>
       Add another account
     </DropdownMenuItem>
   )
   return (
     <>
-      {(!accounts?.length || isWaitingFor()) && (
+      {((canSignIn && !accounts?.length) || isWaitingFor()) && (
         <AccountRow
           actions={
-            canSignIn && (
-              <BrowserHandoffButton
-                disabled={!accounts}
-                onCancel={flow.cancel}
-                onStart={() => void connect()}
-                size="sm"
-                variant="outline"
-                waiting={isWaitingFor()}
-              >
-                Continue with ChatGPT
-              </BrowserHandoffButton>
-            )
+            <BrowserHandoffButton
+              disabled={!accounts}
+              onCancel={flow.cancel}
+              onStart={() => void connect()}
+              size="sm"
+              variant="outline"
+              waiting={isWaitingFor()}
+            >
+              Continue with ChatGPT
+            </BrowserHandoffButton>
           }
           anchor={accounts?.length ? undefined : 'chatgpt-account'}
-          line={isWaitingFor() ? waitingLine(flow.phase) : canSignIn ? 'Pay for a ChatGPT plan? Use it here.' : cantSignInTo('chatgpt')}
+          line={isWaitingFor() ? waitingLine(flow.phase) : 'Pay for a ChatGPT plan? Use it here.'}
           name="ChatGPT"
           type="chatgpt-account"
         />
@@ -72,6 +69,7 @@ export function ChatGPTAccounts({ isOff, setEnabled }: ProviderSwitch) {
             actions={
               <ChatGPTAccountActions
                 account={account}
+                canSignIn={canSignIn}
                 off={off}
                 onCancelSignIn={flow.cancel}
                 onSetEnabled={(enabled) => setEnabled(id, enabled)}
@@ -115,13 +113,14 @@ function lineOf({ label, plan, state }: ChatGPTAccountStatus, off: boolean): str
   const status = {
     'signed-out': 'Signed out',
     'plan-disabled': 'Your plan isn’t allowed here yet',
-    'signed-in': off && 'Disabled, so Tesselwick won’t use it',
+    'signed-in': off && 'Turned off',
   }[state]
   return [label, plan && planName(plan), status].filter(Boolean).join(' · ')
 }
 
 type ChatGPTAccountActionsProps = {
   account: ChatGPTAccountStatus
+  canSignIn: boolean
   /** Further items of its menu. */
   children?: ReactNode
   /** The link to the page that manages the plan's usage. */
@@ -138,6 +137,7 @@ type ChatGPTAccountActionsProps = {
 
 function ChatGPTAccountActions({
   account: { label, state },
+  canSignIn,
   children,
   manageUsage,
   off,
@@ -152,18 +152,20 @@ function ChatGPTAccountActions({
   return (
     <>
       {!isSignedIn ? (
-        <BrowserHandoffButton onCancel={onCancelSignIn} onStart={onSignIn} size={size} variant="outline" waiting={waiting}>
-          {state === 'plan-disabled' ? 'Allow plan use' : 'Sign in again'}
-        </BrowserHandoffButton>
+        canSignIn && (
+          <BrowserHandoffButton onCancel={onCancelSignIn} onStart={onSignIn} size={size} variant="outline" waiting={waiting}>
+            {state === 'plan-disabled' ? 'Allow plan use' : 'Sign in again'}
+          </BrowserHandoffButton>
+        )
       ) : off ? (
         <Button onClick={() => onSetEnabled(true)} size={size} type="button" variant="outline">
-          Enable
+          Turn on
         </Button>
       ) : (
         manageUsage
       )}
       <ProviderMoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
-        {isSignedIn && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
+        {isSignedIn && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Turn off</DropdownMenuItem>}
         {children}
         <SignOutItem onSignOut={onSignOut} />
       </ProviderMoreMenu>

@@ -3,6 +3,7 @@ import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-co
 import { useId, useState } from 'react'
 import type { UsageWindow } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { useClaudeConnect } from '../../../../common/providers/connect-hooks.ts'
+import { useCanSignInTo } from '../../../../common/providers/use-platform.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { BrowserHandoffButton } from '../../../../common/links/browser-handoff-button.tsx'
 import { takesClaudeCode } from '../../../../common/providers/connect-button/connect-button.tsx'
@@ -36,12 +37,12 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
     if (result) showConnectToast(result, 'claude', () => void connect())
   }
   const off = isOff(CONNECTION)
-  const canConnect = status && !isSignedIn && (status.kind !== 'not-installed' || status.canInstall)
+  if (!useCanSignInTo()('claude')) return null
   return (
     <AccountRow
       actions={
         <>
-          {(canConnect || flow.waiting) && (
+          {(!isSignedIn || flow.waiting) && (
             <BrowserHandoffButton onCancel={flow.cancel} onStart={() => void connect()} size="sm" variant="outline" waiting={flow.waiting}>
               Continue with Claude
             </BrowserHandoffButton>
@@ -50,11 +51,11 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
             <>
               {off && (
                 <Button onClick={() => setEnabled(CONNECTION, true)} size="sm" type="button" variant="outline">
-                  Enable
+                  Turn on
                 </Button>
               )}
               <ProviderMoreMenu label="Claude" size="icon-sm">
-                {!off && <DropdownMenuItem onClick={() => setEnabled(CONNECTION, false)}>Disable</DropdownMenuItem>}
+                {!off && <DropdownMenuItem onClick={() => setEnabled(CONNECTION, false)}>Turn off</DropdownMenuItem>}
                 <SignOutItem onSignOut={() => setIsLeaving(true)} />
               </ProviderMoreMenu>
             </>

@@ -20,7 +20,7 @@ export function describe(status: ClaudeAccountStatus): string {
     case 'not-a-plan':
       return 'This sign-in uses an API key rather than a Claude subscription. Continue with Claude to sign in with your Claude account.'
     case 'not-installed':
-      return status.canInstall ? OFFER : 'Claude Code doesn’t run on this computer, so Tesselwick can’t use a Claude subscription here.'
+      return OFFER
     case 'unknown':
       return 'Claude Code doesn’t answer yet.'
   }

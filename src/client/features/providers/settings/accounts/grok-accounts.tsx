@@ -3,9 +3,8 @@ import type { GrokAccountStatus } from '@tesselwick/ai-gateway/lib/accounts.ts'
 import { AIProviderConfigIdSchema } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { useState, type ReactNode } from 'react'
 import { useGrokConnect } from '../../../../common/providers/connect-hooks.ts'
-import { useSignIns } from '../../../../common/providers/use-platform.ts'
+import { useCanSignInTo } from '../../../../common/providers/use-platform.ts'
 import { GROK_PLANS } from '../../../../common/providers/connect-words.ts'
-import { cantSignInTo } from '../../../../common/providers/connect-providers.ts'
 import { liveOptions, rpcClient } from '../../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { BrowserHandoffButton } from '../../../../common/links/browser-handoff-button.tsx'
@@ -27,7 +26,7 @@ const NONE: GrokAccountStatus[] = []
 export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
   const accounts = useQuery(liveOptions(rpcClient.grokAccount.live.status)()).data?.accounts
   const flow = useGrokConnect()
-  const canSignIn = useSignIns().canSignInTo('grok')
+  const canSignIn = useCanSignInTo()('grok')
   const [checking, setChecking] = useState<string>()
   const [leaving, setLeaving] = useState<GrokAccountStatus>()
   const [isLeaving, setIsLeaving] = useState(false)
@@ -44,28 +43,24 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
   }
   return (
     <>
-      {(!accounts?.length || flow.waiting) && (
+      {((canSignIn && !accounts?.length) || flow.waiting) && (
         <AccountRow
           actions={
-            canSignIn && (
-              <BrowserHandoffButton
-                disabled={!accounts}
-                onCancel={flow.cancel}
-                onStart={() => void connect()}
-                size="sm"
-                variant="outline"
-                waiting={flow.waiting}
-              >
-                Continue with Grok
-              </BrowserHandoffButton>
-            )
+            <BrowserHandoffButton
+              disabled={!accounts}
+              onCancel={flow.cancel}
+              onStart={() => void connect()}
+              size="sm"
+              variant="outline"
+              waiting={flow.waiting}
+            >
+              Continue with Grok
+            </BrowserHandoffButton>
           }
           anchor={accounts?.length ? undefined : 'grok-account'}
           line={
             !flow.waiting
-              ? canSignIn
-                ? 'Pay for a Grok plan? Use it here.'
-                : cantSignInTo('grok')
+              ? 'Pay for a Grok plan? Use it here.'
               : flow.phase === 'checking'
                 ? 'Checking your Grok plan'
                 : grokWaitingLine(flow.userCode)
@@ -82,6 +77,7 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
             actions={
               <AccountActions
                 account={account}
+                canSignIn={canSignIn}
                 checking={checking === account.id}
                 off={off}
                 onCheckAgain={() => void checkAgain(account.id)}
@@ -93,9 +89,11 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
                 }}
                 size="sm"
               >
-                <DropdownMenuItem disabled={flow.waiting} onClick={() => void connect()}>
-                  Add another account
-                </DropdownMenuItem>
+                {canSignIn && (
+                  <DropdownMenuItem disabled={flow.waiting} onClick={() => void connect()}>
+                    Add another account
+                  </DropdownMenuItem>
+                )}
               </AccountActions>
             }
             // Links only name the kind of account, so they lead to the first one.
@@ -122,7 +120,7 @@ export function GrokAccounts({ isOff, setEnabled }: ProviderSwitch) {
 }
 
 function AccountLine({ account: { label, plan, state }, off }: { account: GrokAccountStatus; off: boolean }) {
-  const status = state === 'signed-out' ? 'Signed out' : off && 'Disabled, so Tesselwick won’t use it'
+  const status = state === 'signed-out' ? 'Signed out' : off && 'Turned off'
   return (
     <>
       <p className="truncate">{[label, plan, status].filter(Boolean).join(' · ')}</p>
@@ -133,6 +131,7 @@ function AccountLine({ account: { label, plan, state }, off }: { account: GrokAc
 
 type AccountActionsProps = {
   account: GrokAccountStatus
+  canSignIn: boolean
   /** The account's subscription is being checked. */
   checking: boolean
   /** Further items of its menu. */
@@ -147,6 +146,7 @@ type AccountActionsProps = {
 
 function AccountActions({
   account: { label, state },
+  canSignIn,
   checking,
   children,
   off,
@@ -164,12 +164,12 @@ function AccountActions({
   return (
     <>
       {state === 'signed-out'
-        ? button('Sign in again', onSignIn)
+        ? canSignIn && button('Sign in again', onSignIn)
         : state === 'no-subscription'
           ? button('Check again', onCheckAgain, checking)
-          : off && button('Enable', () => onSetEnabled(true))}
+          : off && button('Turn on', () => onSetEnabled(true))}
       <ProviderMoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
-        {state === 'signed-in' && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Disable</DropdownMenuItem>}
+        {state === 'signed-in' && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Turn off</DropdownMenuItem>}
         {children}
         <SignOutItem onSignOut={onSignOut} />
       </ProviderMoreMenu>

@@ -4,7 +4,7 @@ import { useQuery } from '@tanstack/react-query'
 import { CreditCard, KeyRound, Server, UserRound } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { type ConnectFlows, useConnectFlows } from '../../../../common/providers/use-connect-flows.ts'
-import { useSignIns } from '../../../../common/providers/use-platform.ts'
+import { useCanSignInTo } from '../../../../common/providers/use-platform.ts'
 import type { NewConnection } from '../../../../common/providers/connect-providers.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { ExternalLink } from '../../../../common/links/external-link.tsx'
@@ -120,24 +120,18 @@ function ChoicesPage({ hasAI, hasPlatform, onBack, onContinue, open }: ChoicesPa
   // The person may start a server elsewhere and then return to this window.
   const servers = useQuery(rpcClient.providerConfig.runningServers.queryOptions({ refetchOnWindowFocus: 'always' })).data ?? []
   const running = servers.find(({ models }) => models > 0)
-  const canSignIn = PLAN_PROVIDERS.some(useSignIns().canSignInTo)
+  const canSignIn = PLAN_PROVIDERS.some(useCanSignInTo())
   // Without a platform only some accounts are available, so this isn't the main action then.
-  const account = (
+  const account = canSignIn && (
     <SetupRow
       end={
-        canSignIn && (
-          <SetupRowButton
-            aria-label="Sign in to an account"
-            onClick={() => open({ kind: 'subscriptions' })}
-            primary={!hasAI && hasPlatform}
-          >
-            Sign in
-          </SetupRowButton>
-        )
+        <SetupRowButton aria-label="Sign in to an account" onClick={() => open({ kind: 'subscriptions' })} primary={!hasAI && hasPlatform}>
+          Sign in
+        </SetupRowButton>
       }
       icon={<ChoiceWell icon={<UserRound />} />}
       inList
-      line={canSignIn ? 'With a plan you already pay for' : 'Tesselwick can’t sign in to accounts on this computer'}
+      line="With a plan you already pay for"
       title="Sign in to an account"
     />
   )

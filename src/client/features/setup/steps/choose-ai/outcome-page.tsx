@@ -58,7 +58,7 @@ export function OutcomePage({ isRetrying, onBack, onConnect, onContinue, onKey, 
       }
       {...(connectPageCopy(outcome, provider) ?? { title: '' })}
     >
-      {others.length > 0 && <OtherChoices onConnect={onConnect} providers={others} />}
+      <OtherChoices onConnect={onConnect} providers={others} />
       <OutcomeLinks
         keyLabel="Use a key instead"
         onKey={onKey}

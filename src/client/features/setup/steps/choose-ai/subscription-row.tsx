@@ -1,20 +1,18 @@
 import type { PlanAccount } from '@tesselwick/ai-gateway/lib/accounts.ts'
-import { useSignIns } from '../../../../common/providers/use-platform.ts'
-import { cantSignInTo, CONNECT_NAMES } from '../../../../common/providers/connect-providers.ts'
+import { useCanSignInTo } from '../../../../common/providers/use-platform.ts'
+import { CONNECT_NAMES } from '../../../../common/providers/connect-providers.ts'
 import { SetupRow, SetupRowButton, SetupRowList } from '../../pieces/setup-row.tsx'
 import { BrandTile, SubscriptionMark } from './brand-tile.tsx'
 import { CONNECT_PLANS } from './subscriptions.ts'
 
-type SubscriptionRowProps = { isPossible: boolean; onSignIn: () => void; provider: PlanAccount }
+type SubscriptionRowProps = { onSignIn: () => void; provider: PlanAccount }
 
-const SubscriptionRow = ({ isPossible, onSignIn, provider }: SubscriptionRowProps) => (
+const SubscriptionRow = ({ onSignIn, provider }: SubscriptionRowProps) => (
   <SetupRow
     end={
-      isPossible && (
-        <SetupRowButton aria-label={`Sign in to ${CONNECT_NAMES[provider]}`} onClick={onSignIn}>
-          Sign in
-        </SetupRowButton>
-      )
+      <SetupRowButton aria-label={`Sign in to ${CONNECT_NAMES[provider]}`} onClick={onSignIn}>
+        Sign in
+      </SetupRowButton>
     }
     icon={
       <BrandTile size={40}>
@@ -22,20 +20,21 @@ const SubscriptionRow = ({ isPossible, onSignIn, provider }: SubscriptionRowProp
       </BrandTile>
     }
     inList
-    line={isPossible ? CONNECT_PLANS[provider] : cantSignInTo(provider)}
+    line={CONNECT_PLANS[provider]}
     title={CONNECT_NAMES[provider]}
   />
 )
 
 type OtherChoicesProps = { onConnect: (provider: PlanAccount) => void; providers: readonly PlanAccount[] }
 
-/** Subscriptions to choose from, in one card. */
+/** Those of the subscriptions that can be used here, in one card. */
 export function OtherChoices({ onConnect, providers }: OtherChoicesProps) {
-  const { canSignInTo, inOrder } = useSignIns()
+  const offered = providers.filter(useCanSignInTo())
+  if (!offered.length) return null
   return (
     <SetupRowList>
-      {inOrder(providers).map((provider) => (
-        <SubscriptionRow isPossible={canSignInTo(provider)} key={provider} onSignIn={() => onConnect(provider)} provider={provider} />
+      {offered.map((provider) => (
+        <SubscriptionRow key={provider} onSignIn={() => onConnect(provider)} provider={provider} />
       ))}
     </SetupRowList>
   )

@@ -54,7 +54,7 @@ test('a person gets from the first screen to the first answer by keyboard alone,
   expect(identity()).toBe(placed)
   await tabTo(window, 'Add key')
   await window.keyboard.press('Enter')
-  await heading(window, 'Add an AI provider')
+  await heading(window, 'Add a provider')
   await tabTo(window, 'Provider')
   await window.keyboard.press('Enter')
   await window.keyboard.type('Anthropic')
@@ -118,7 +118,7 @@ test('a server on the computer is enough, even one that starts later, and setup 
   await press(second.window, 'Open Tesselwick')
   await second.window.getByRole('textbox', { name: 'New chat' }).click()
   isAsleep = false
-  await second.window.getByRole('button', { name: 'Retry' }).click()
+  await second.window.getByRole('button', { name: 'Try again' }).click()
   await second.window.getByRole('button', { name: 'Model: Model Large' }).waitFor()
   await second.app.stop()
 

@@ -34,7 +34,7 @@ export async function connectProvider(window: Page, provider: Provider): Promise
   await window.getByRole('combobox', { name: 'Provider' }).click()
   await window.getByRole('option', { name: 'Ollama' }).click()
   await window.getByLabel('Base URL').fill(`${provider.address}/v1`)
-  await window.getByRole('button', { name: 'Add provider' }).click()
+  await window.getByRole('button', { name: 'Add a provider' }).click()
   await window.getByRole('textbox', { name: 'New chat' }).waitFor()
 }
 

@@ -22,7 +22,7 @@ export function SetupPage({ align, children, className, footer, hero, subtitle, 
     <>
       <main
         aria-labelledby={heading}
-        className="flex min-h-0 w-full flex-1 flex-col items-center overflow-x-clip overflow-y-auto px-6 [container-type:size]"
+        className="scroll-fade flex min-h-0 w-full flex-1 flex-col items-center overflow-x-clip overflow-y-auto px-6 [container-type:size]"
       >
         <div
           className={cn(

@@ -25,7 +25,7 @@ export function AddProviderDialog({ onOpenChange, onSuccess, open, providers = N
     <Dialog onOpenChange={onOpenChange} open={open}>
       {/* The form may load later, so the panel itself gets the focus first. */}
       <DialogContent className="flex flex-col gap-0 p-0" initialFocus={panel} maxWidth="32rem" ref={panel}>
-        <DialogTitle className="sr-only">Add provider</DialogTitle>
+        <DialogTitle className="sr-only">Add a provider</DialogTitle>
         <DialogDescription className="sr-only">Select a provider to add for AI model usage.</DialogDescription>
         <Steps onDone={onSuccess} providers={providers} />
         <DialogCloseButton />

@@ -2,7 +2,8 @@ import { useQuery } from '@tanstack/react-query'
 import { lacksKey, type AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { AIProviderTypeSchema, type AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useId, useRef } from 'react'
+import { createPortal } from 'react-dom'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { AIProviderIcon } from '../../../common/providers/ai-provider-icon.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
@@ -20,6 +21,8 @@ import { WordsWithCommands } from './words-with-commands.tsx'
 type AddProviderFormProps = {
   /** Shown at the start of the row with the form's buttons. */
   back?: ReactNode
+  /** The element for the form's buttons, null until it is there. By default they are below the fields. */
+  buttonsIn?: HTMLElement | null
   /** Called with the new connection's id. */
   onSuccess: (id: AIProviderConfigId | undefined) => void
   providers: readonly { type: AIProviderType }[]
@@ -35,16 +38,18 @@ type AddProviderFormProps = {
  */
 export function AddProviderForm({
   back,
+  buttonsIn,
   onSuccess,
   providers,
   showTitle = true,
   startType,
-  submitLabel = 'Add provider',
+  submitLabel = 'Add a provider',
 }: AddProviderFormProps) {
   const { dispatch, fieldsProps, formProps, isSaving, save, setAdvanced, state } = useConnectionForm(
     startType ? { ...EMPTY_FORM, selectedProviderType: startType, ...startOf(startType, providers) } : EMPTY_FORM,
     startType !== undefined && !getProviderMetadata(startType).requiresAPIKey,
   )
+  const formId = useId()
   const keyring = useQuery(rpcClient.providerConfig.whyKeysAreNotSaved.queryOptions())
 
   const { selectedProviderType: type } = state
@@ -68,8 +73,21 @@ export function AddProviderForm({
     onSuccess(saved.answer?.id)
   }
 
+  const buttons = !whyNoKeys && (
+    <>
+      {maySkipCheck && (
+        <Button disabled={isSaving} onClick={() => void add(true)} type="button" variant="outline">
+          Save anyway
+        </Button>
+      )}
+      <Button disabled={!type || isSaving} form={formId} type="submit" variant="brand">
+        {isSaving && <Spinner className="size-3.5" delay={0} />}
+        {submitLabel}
+      </Button>
+    </>
+  )
   return (
-    <form {...formProps(() => void add(false))} className="grid gap-5 text-left">
+    <form {...formProps(() => void add(false))} className="grid gap-5 text-left" id={formId}>
       {showTitle && <h2 className="text-lg font-semibold">Add a provider</h2>}
       <div className="grid gap-4">
         <div className="grid gap-2">
@@ -100,20 +118,11 @@ export function AddProviderForm({
           )
         )}
       </div>
-      {(back || !whyNoKeys) && (
+      {buttonsIn && createPortal(buttons, buttonsIn)}
+      {buttonsIn === undefined && (back || buttons) && (
         <div className="flex justify-end gap-2">
           {back && <div className="mr-auto">{back}</div>}
-          {maySkipCheck && !whyNoKeys && (
-            <Button disabled={isSaving} onClick={() => void add(true)} type="button" variant="outline">
-              Save anyway
-            </Button>
-          )}
-          {!whyNoKeys && (
-            <Button disabled={!type || isSaving} type="submit" variant="brand">
-              {isSaving && <Spinner className="size-3.5" delay={0} />}
-              {submitLabel}
-            </Button>
-          )}
+          {buttons}
         </div>
       )}
     </form>

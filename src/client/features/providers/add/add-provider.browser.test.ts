@@ -28,7 +28,7 @@ test('a new chat without a model shows the form, and a wrong key is explained, s
   await expect.poll(() => key.evaluate((field) => field === document.activeElement)).toBe(true)
   await page.keyboard.type('sk-ant-wrong-4711')
   await page.keyboard.press('Enter')
-  await page.getByRole('alert').filter({ hasText: 'Unable to verify Anthropic API key' }).waitFor()
+  await page.getByRole('alert').filter({ hasText: 'Couldn’t check the Anthropic API key' }).waitFor()
   expect(await key.inputValue()).toBe('sk-ant-wrong-4711')
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
 
@@ -43,7 +43,7 @@ test('a new chat without a model shows the form, and a wrong key is explained, s
 test('an empty key is requested, and not saved anyway', async () => {
   const page = await openNewChat('NewChat')
   await choose(page, 'Anthropic')
-  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('button', { name: 'Add a provider' }).click()
   await page.getByRole('alert').filter({ hasText: 'Paste your Anthropic key' }).waitFor()
   await expect.poll(() => page.getByLabel('API key').evaluate((field) => field === document.activeElement)).toBe(true)
   expect(await page.getByRole('button', { name: 'Save anyway' }).count()).toBe(0)
@@ -90,7 +90,7 @@ test('if saved keys are locked, a new chat says so, and continues once they are 
 test('a server needs its address, and the answer to a closed form does not affect a second one', async () => {
   const page = await openScene(import.meta.url, 'InDialog')
   await choose(page, 'OpenAI-compatible')
-  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('button', { name: 'Add a provider' }).click()
   const address = page.getByLabel('Base URL')
   await expect.poll(() => address.evaluate((field) => field === document.activeElement)).toBe(true)
   expect(await address.getAttribute('aria-invalid')).toBe('true')
@@ -114,16 +114,16 @@ test('a server on this computer needs no key, and a name that is taken is always
   await expect.poll(() => page.getByLabel('Name', { exact: true }).evaluate((field) => field === document.activeElement)).toBe(true)
   await page.keyboard.type('Taken')
   await page.getByLabel('API key').fill('sk-1')
-  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('button', { name: 'Add a provider' }).click()
   await page.getByText('A provider named "Taken" already exists.').waitFor()
   expect(await page.getByRole('button', { name: 'Save anyway' }).count()).toBe(0)
 
   await choose(page, 'Ollama')
   expect(await page.getByLabel('API key').count()).toBe(0)
   await page.getByLabel('Base URL').fill('localhost:4000//asleep/')
-  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('button', { name: 'Add a provider' }).click()
   await page.getByText('Couldn’t load models from Ollama').waitFor()
-  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByRole('button', { name: 'Try again' }).click()
   // The provider's models are offered at once, also by keyboard.
   await page.getByRole('option', { name: 'Opus 5' }).waitFor()
   await page.getByRole('button', { name: 'Skip' }).focus()

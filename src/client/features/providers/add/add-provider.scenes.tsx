@@ -91,7 +91,7 @@ serveInPage({
           throw errors.BAD_REQUEST({ message: 'A provider named "Taken" already exists.', data: { field: 'displayName' } })
         if (!apiKey) throw errors.UNAUTHORIZED({ message: 'The key is missing. Paste your Anthropic key.', data: { field: 'apiKey' } })
         if (apiKey.includes('wrong') && !input.skipValidation)
-          throw errors.UNAUTHORIZED({ message: 'Unable to verify Anthropic API key', data: { field: 'apiKey' } })
+          throw errors.UNAUTHORIZED({ message: 'Couldn’t check the Anthropic API key', data: { field: 'apiKey' } })
         if (apiKey.includes('crash')) throw new Error('something of ours')
         const id = connect({ type, displayName })
         if (baseURL?.includes('asleep')) asleep.add(id)

@@ -64,7 +64,7 @@ export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'S
   const refusal = error instanceof ORPCError && error.defined ? error : undefined
   return {
     type: 'SET_ERROR',
-    message: refusal ? typographic(refusal.message) : 'Failed to validate provider',
+    message: refusal ? typographic(refusal.message) : 'Couldn’t check the provider',
     field: (refusal?.data as { field?: ConnectionField } | undefined)?.field,
     allowBypass: refusal !== undefined && refusal.code !== 'BAD_REQUEST',
     validationFailed: true,

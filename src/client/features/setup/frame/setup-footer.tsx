@@ -6,6 +6,8 @@ import { Button } from '../../../kit/ui/button.tsx'
 export type SetupFooterProps = {
   onBack?: () => void
   back?: boolean
+  /** Replaces the Continue button, if the page has its own. */
+  end?: ReactNode
   onContinue?: () => void
   label?: string
   /** How the Continue button looks: as the main action, as a way to skip, disabled, or hidden. */
@@ -24,6 +26,7 @@ export const SetupFooterRow = ({ children }: { children: ReactNode }) => (
 /** The footer of every page, with Back on the left and Continue on the right. */
 export const SetupFooter = ({
   back = true,
+  end,
   label = 'Continue',
   next = 'primary',
   onBack,
@@ -46,6 +49,7 @@ export const SetupFooter = ({
           {skip.label}
         </Button>
       )}
+      {end}
       {next !== 'none' && (
         <Button
           data-way-on

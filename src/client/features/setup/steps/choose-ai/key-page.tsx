@@ -1,4 +1,5 @@
 import type { AIProviderConfig, AIProviderConfigId } from '@tesselwick/ai-gateway/lib/provider-config.ts'
+import { useState } from 'react'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { AddProviderForm } from '../../../providers/add/add-provider-form.tsx'
 import { useProviderConfigs } from '../../../providers/add/connections.ts'
@@ -17,22 +18,25 @@ const NONE: never[] = []
 
 export function KeyPage({ onAdded, onBack, onNoCredits, server }: KeyPageProps) {
   const providers = useProviderConfigs() ?? NONE
+  const [buttons, setButtons] = useState<HTMLElement | null>(null)
   const added = async (id: AIProviderConfigId | undefined) => {
     if (id && (await hasNoCredits(id))) onNoCredits(id)
     else onAdded(id)
   }
   return (
     <SetupPage
-      footer={<SetupFooter next="none" onBack={onBack} />}
+      // In a low window, buttons below the fields would be out of sight.
+      footer={<SetupFooter end={<div className="flex gap-2" ref={setButtons} />} next="none" onBack={onBack} />}
       subtitle={
         server
           ? 'Start it first. Its models run on this computer.'
           : 'Use a key from an AI company you already pay. They bill you directly.'
       }
-      title={server ? 'Use a server on this computer' : 'Add an AI provider'}
+      title={server ? 'Use a server on this computer' : 'Add a provider'}
     >
       <div className="w-full max-w-104 self-center rounded-2xl bg-card p-5 text-sm shadow-sm" data-way-in>
         <AddProviderForm
+          buttonsIn={buttons}
           onSuccess={(id) => void added(id)}
           providers={providers}
           showTitle={false}

@@ -22,6 +22,7 @@ const logger = appLogger.scope('drafts')
 
 /** Sync services and file managers make many changes at once. This wait lets one reading cover them all. */
 const SETTLE_MS = 100
+const CLEAR_AGAIN_MS = 5000
 /** Can't be a window's id, because those are ULIDs. */
 const MAIN_CLIENT = 'main'
 
@@ -61,7 +62,8 @@ const storeOptions = () => ({ timeZone: Intl.DateTimeFormat().resolvedOptions().
 
 /** What was written before the workspace opened stays in its first place until the workspace's disk has all of it. */
 function clearEarly() {
-  if (!early || !store || store.hasUnsaved() || early.hasUnsaved()) return
+  if (!early || !store) return
+  if (store.hasUnsaved() || early.hasUnsaved()) return void setTimeout(clearEarly, CLEAR_AGAIN_MS).unref()
   early.clear()
   early = undefined
 }

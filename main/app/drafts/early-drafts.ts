@@ -105,11 +105,10 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
       for (const draft of drafts) {
         const { id, ...set } = apart(draft, draft.id)
         const attached = draft.attached?.map(placed)
-        // An interrupted start may have created it already.
-        applyTo(opened, [
-          { type: 'create', draft: { id, ...set } },
-          { type: 'update', id, set: { ...set, ...(attached && { attached }) } },
-        ])
+        applyTo(opened, [{ type: 'create', draft: { id, ...set } }])
+        // An interrupted start may have created it already, and the person may have written there since.
+        const isOutdated = opened.snapshot().drafts.some((there) => there.id === id && there.updatedAt > draft.updatedAt)
+        if (!isOutdated) applyTo(opened, [{ type: 'update', id, set: { ...set, ...(attached && { attached }) } }])
       }
       for (const [file, { draftId, to }] of copied) {
         if (to !== undefined && !existsSync(file)) rmSync(to, { force: true })

@@ -1,0 +1,29 @@
+import { mkdirSync, mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { expect, test } from 'vitest'
+import type { DraftOp } from '../../../src/shared/drafts.ts'
+import { createDraftStore } from './draft-store.ts'
+import { createEarlyDrafts } from './early-drafts.ts'
+
+const options = () => ({ timeZone: 'UTC', moveToTrash: async () => {}, onChange: () => {}, logger: silentLogger })
+const newFolder = () => mkdtempSync(path.join(tmpdir(), 'early-drafts-'))
+
+test('what an interrupted start left behind replaces nothing that was written in the workspace since', async () => {
+  const [earlyDir, rootDir] = [newFolder(), newFolder()]
+  mkdirSync(workspaceLayout(rootDir).dataDir)
+  const write = (drafts: { apply: (batch: { client: string; ops: DraftOp[]; seq: number }) => void }, op: DraftOp) =>
+    drafts.apply({ client: 'w', ops: [op], seq: 1 })
+  const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
+  write(early, { type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } })
+  const opened = createDraftStore({ ...options(), rootDir })
+  await early.carryInto(opened)
+  write(opened, { type: 'update', id: 'a', set: { words: 'Later' }, at: 5000 })
+
+  // The app was killed before it could clear the first place.
+  const next = createDraftStore({ ...options(), rootDir })
+  await createEarlyDrafts({ ...options(), rootDir: earlyDir }).carryInto(next)
+  expect(next.snapshot().drafts).toMatchObject([{ id: 'a', words: 'Later' }])
+})

@@ -20,7 +20,7 @@ const tabShortcut = (number: number): Shortcut => ({ label: `Tab ${number}`, gro
 // Except on macOS, no shortcut uses Ctrl and Alt alone. Together they are AltGr, which types letters on many layouts.
 export const WINDOW_SHORTCUTS = {
   newChat: { label: 'New Chat', group: 'Chats', accelerator: 'CmdOrCtrl+Shift+O' },
-  commandMenu: { label: 'Search Everything', group: 'Chats', accelerator: 'CmdOrCtrl+K' },
+  commandMenu: { label: 'Search Chats, Pages, Apps and Settings', group: 'Chats', accelerator: 'CmdOrCtrl+K' },
   stopReply: { label: 'Stop the Reply', group: 'Chats', accelerator: 'CmdOrCtrl+Shift+X' },
 
   newTab: { label: 'New Tab', group: 'Tabs', accelerator: 'CmdOrCtrl+T' },

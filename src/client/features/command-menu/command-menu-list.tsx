@@ -37,7 +37,7 @@ export function CommandMenuList(props: CommandMenuListProps) {
     >
       {saysNothing && (
         <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">
-          {words ? `Nothing matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>}
+          {words ? `No chat, page, app or setting matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>}
         </p>
       )}
       <div key={words} role="presentation">

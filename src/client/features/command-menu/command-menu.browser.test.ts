@@ -4,7 +4,7 @@ import { openScene } from '../../../../tests/browser/open-scene.ts'
 
 const holder = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('aria-label') ?? document.activeElement?.tagName)
 const said = (page: Page) => page.locator('output').textContent()
-const menu = (page: Page) => page.getByRole('dialog', { name: 'Search everything' })
+const menu = (page: Page) => page.getByRole('dialog', { name: 'Search chats, pages, apps and settings' })
 const options = (page: Page) => page.getByRole('option')
 
 test('typing finds a chat, its shortcuts select it, and the focus ends in its box', async () => {
@@ -28,7 +28,7 @@ test('typing finds a chat, its shortcuts select it, and the focus ends in its bo
   await expect.poll(() => said(page)).toContain('https://www.rail.example/times')
   await page.keyboard.press('Control+k')
   await page.keyboard.type('zzz')
-  await page.getByText('Nothing matches “zzz”').waitFor()
+  await page.getByText('No chat, page, app or setting matches “zzz”').waitFor()
 })
 
 test('a missing path leaves the menu open with a message, and an existing one opens', async () => {
@@ -83,7 +83,7 @@ test('the menu does not open during setup', async () => {
   await setSetupUp(true)
   await expect.poll(() => menu(page).count()).toBe(0)
   await page.keyboard.press('Control+k')
-  await page.getByRole('button', { name: 'Search everything' }).click()
+  await page.getByRole('button', { name: 'Search chats, pages, apps and settings' }).click()
   expect(await menu(page).count()).toBe(0)
   await setSetupUp(false)
   await page.keyboard.press('Control+k')

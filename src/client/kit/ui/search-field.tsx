@@ -17,6 +17,8 @@ type SearchFieldProps = {
   onLeave: () => void
   onSearch: (search: string) => void
   onTokens: (tokens: readonly SearchToken[]) => void
+  /** Says which texts the search looks at. By default the label. */
+  placeholder?: string
   search: string
   /** The tokens that can still be selected. */
   suggestions: readonly SearchToken[]
@@ -34,6 +36,7 @@ export function SearchField({
   onLeave,
   onSearch,
   onTokens,
+  placeholder = label,
   search,
   suggestions,
   suggestsAsTyped = false,
@@ -110,7 +113,7 @@ export function SearchField({
           if (event.key === 'Escape') event.stopPropagation()
           if (take(event)) event.preventDefault()
         }}
-        placeholder={tokens.length ? undefined : label}
+        placeholder={tokens.length ? undefined : placeholder}
         ref={field}
         role="combobox"
         spellCheck={false}

@@ -61,7 +61,7 @@ test.each<[Partial<ChatFilters>, string[], string[], string]>([
 })
 
 test.each<[Partial<ChatFilters>, number, string]>([
-  [{ search: ' tax ', place: 'drafts' }, 3, 'No chats match “tax”'],
+  [{ search: ' tax ', place: 'drafts' }, 3, 'No chat has “tax” in its title, first or last words'],
   [{ place: 'drafts' }, 3, 'You don’t have any drafts right now'],
   [{ tags: ['unread'], place: 'archived' }, 3, 'You’re all caught up'],
   [{ place: 'archived' }, 3, 'Chats you archive will show up here'],

@@ -63,7 +63,7 @@ function searchedText(chat: ChatListRow): string {
 /** The text for an empty list. */
 export function emptyLineFor({ place, search, tags }: ChatFilters, chatCount: number, project?: { name: string }): string {
   const words = search.trim()
-  if (words) return `No chats match “${words}”`
+  if (words) return `No chat has “${words}” in its title, first or last words`
   if (place === 'drafts') return 'You don’t have any drafts right now'
   if (tags.includes('unread')) return 'You’re all caught up'
   if (tags.includes('starred')) return 'Chats you star will show up here'

@@ -324,7 +324,7 @@ function ListingArea({ clearSearch, found, props, View, view, viewName }: AreaPr
       )
     }
     if (found !== null) {
-      const label = found ? `Nothing here matches “${found}”.` : 'Nothing here is that kind.'
+      const label = found ? `Nothing in this folder matches “${found}”.` : 'Nothing in this folder is that kind.'
       return <FileSystemEmptyState action={{ label: 'Clear search', onPress: clearSearch }} label={label} />
     }
     if (viewName !== 'columns') return <FileSystemEmptyState label="This folder is empty" />

@@ -127,7 +127,7 @@ export const ChatMenuItems = ({ actions, chat, client, menu, onRename }: ChatMen
         }
       >
         <ArrowRightLeft />
-        Copy for another agent
+        Copy for another AI app
       </Item>
       {isDeveloper && (
         <Item

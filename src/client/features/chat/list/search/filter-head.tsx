@@ -70,6 +70,7 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
           }}
           onSearch={(search) => onFilters({ ...filters, search })}
           onTokens={(tokens) => onFilters({ ...filters, ...narrowedBy(tokens) })}
+          placeholder="Titles, first and last words"
           search={filters.search}
           suggestions={NARROWINGS.filter((each) => !picked.includes(each))}
           tokens={picked}

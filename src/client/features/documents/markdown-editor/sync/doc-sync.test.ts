@@ -399,6 +399,18 @@ it('finds the lines in the file that belong to a selection', () => {
 })
 
 it.each([
+  ['- milk\n- eggs\n- milk\n- tea\n- milk\n', { first: 3, last: 3 }],
+  ['- [milk](milk.md)\n- eggs\n- milk\n', { first: 1, last: 3 }],
+])('tells equal lines of a list apart, unless its source has the words elsewhere too', (text, lines) => {
+  const { sync, disk } = open(text)
+  // Past the ends of this item and its paragraph, and the starts of the next ones.
+  const start = placeOf('eggs') + 4
+  const { doc } = editor.view.state
+  expect(doc.textBetween(start, start + 4)).toBe('milk')
+  expect(sync.sourceLines(doc, disk, start, start + 4, 'milk')).toEqual(lines)
+})
+
+it.each([
   ['changes', '[site]: b.md', '[site]: c.md'],
   ['goes', '[site]: b.md\n', ''],
   ['comes', '[other]: d.md', '[other]: d.md\n[far]: e.md'],

@@ -142,12 +142,28 @@ function sourceLines(doc: Node, disk: DiskState, from: number, to: number, quote
     .filter(Boolean)
   const head = lines[0]?.slice(0, HINT_LENGTH) ?? ''
   const tail = lines.at(-1)?.slice(-HINT_LENGTH) ?? ''
-  const headAt = head ? disk.body.slice(first.start, first.end).indexOf(head) : -1
-  const tailAt = tail ? disk.body.slice(last.start, last.end).lastIndexOf(tail) : -1
+  /** The places of the words in a block's source, and how many of them come before a position in the document. */
+  const placesOf = (words: string, block: number, { end, start }: SourceGroup, position: number) => {
+    const at = startOf(doc, block)
+    const countTo = (until: number) => indexesOf(words, doc.textBetween(at, until, '\n', '\uFFFC')).length
+    const places = indexesOf(words, disk.body.slice(start, end))
+    // The source may also have the words where the document doesn't show them, such as in an address.
+    return { before: countTo(at + doc.child(block).nodeSize) === places.length ? countTo(position) : undefined, places }
+  }
+  const heads = placesOf(head, firstBlock, first, from)
+  const tails = placesOf(tail, lastBlock, last, to)
+  const headAt = heads.places[heads.before ?? 0] ?? -1
+  const tailAt = tails.places.at((tails.before ?? 0) - 1) ?? -1
   const lineOf = (place: number) => disk.text.slice(0, disk.fm.length + place).split(/\r\n?|\n/).length
   const firstLine = lineOf(first.start + Math.max(0, headAt))
   const lastLine = lineOf(tailAt < 0 ? last.end - 1 : last.start + tailAt)
   return { first: firstLine, last: Math.max(firstLine, lastLine) }
+}
+
+function indexesOf(words: string, text: string): number[] {
+  const indexes: number[] = []
+  for (let at = words ? text.indexOf(words) : -1; at >= 0; at = text.indexOf(words, at + words.length)) indexes.push(at)
+  return indexes
 }
 
 function startOf(doc: Node, block: number) {

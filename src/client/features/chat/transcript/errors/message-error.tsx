@@ -47,7 +47,7 @@ type FailedReplyProps = MessageErrorProps & { draws: 'card' | 'online-retry'; er
 function FailedReply({ chatId, draws, error, isLast = true, message }: FailedReplyProps) {
   const actions = useTranscriptActions()
   const heldUp = useHeldUpTurn(chatId, message.id)
-  if (heldUp.state) return <OnlineRetryNotice leave={heldUp.leave} state={heldUp.state} />
+  if (isLast && heldUp.state) return <OnlineRetryNotice leave={heldUp.leave} state={heldUp.state} />
   // The agent is still trying, so this line stays between its attempts too.
   if (actions?.isRunning && isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
   if (draws === 'online-retry') return null

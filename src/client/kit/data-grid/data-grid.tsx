@@ -177,6 +177,16 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     select(next)
     return view.scrollTo(next.focus)
   }
+  /** Escape takes away one thing at a time: the selected cells, then the filter. Only then is it for whatever the table is in. */
+  function onEscape(event: KeyboardEvent<HTMLDivElement>) {
+    // Menus are elsewhere on the page.
+    const isHere = event.target instanceof Element && event.currentTarget.contains(event.target)
+    if (event.key !== 'Escape' || event.shiftKey || event.defaultPrevented || !isHere || isForInputMethod(event)) return
+    if (selection) select(undefined)
+    else if (filter.words) filter.clear()
+    else return
+    event.preventDefault()
+  }
   function onContextMenu(event: MouseEvent<HTMLDivElement>) {
     if (!(event.target instanceof Element) || event.target.closest('textarea')) return
     const header = event.target.closest<HTMLElement>('[role=columnheader]')
@@ -237,7 +247,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   })
 
   return (
-    <div className="absolute inset-0 flex flex-col bg-background text-sm" data-slot="data-grid">
+    <div className="absolute inset-0 flex flex-col bg-background text-sm" data-slot="data-grid" onKeyDown={onEscape}>
       <div className="@container flex h-10 min-w-0 flex-none items-center gap-1 border-b border-border px-2">
         {lead ?? (title && <span className="truncate px-1.5 font-medium">{title}</span>)}
         <FilterField {...filter} leave={() => scroller?.focus({ preventScroll: true })} />

@@ -21,14 +21,15 @@ type SheetFindProps = {
 
 /** Searches the cells of all sheets, and selects the current match. */
 export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) {
-  const { activeSheet, activeTabIndex, getRowsBatchAsync, selectCell, setActiveTabIndex, sheets, tabs, zoomScale } = controller
+  const { activeSheet, activeTabIndex, getRowsBatchAsync, isLoading, selectCell, setActiveTabIndex, sheets, tabs, zoomScale } = controller
   const [found, setFound] = useState<Found>()
   const [step, setStep] = useState(0)
   const wanted = words.trim()
   const { isOver = false, matches = NONE } = found?.words === wanted ? found : {}
 
   useEffect(() => {
-    if (!wanted) return undefined
+    // A workbook that is still loading has no cells yet.
+    if (!wanted || isLoading) return undefined
     const search = new AbortController()
     const look = async () => {
       let latest = NONE
@@ -41,7 +42,7 @@ export function SheetFind({ controller, grid, onWords, words }: SheetFindProps) 
       clearTimeout(pause)
       search.abort()
     }
-  }, [getRowsBatchAsync, sheets, tabs, wanted])
+  }, [getRowsBatchAsync, isLoading, sheets, tabs, wanted])
 
   const match = matches[step]
   const { col, row, tab } = match ?? {}

@@ -88,8 +88,8 @@ purify.addHook('uponSanitizeElement', (node, { tagName }) => {
   if (!node.hasAttribute('aria-labelledby')) node.setAttribute('aria-label', 'Diagram')
   node.style.minWidth = `${Number.parseFloat(node.style.maxWidth) * LEAST_SCALE}px`
 })
-/** A diagram isn't scaled down further than this, because it would become illegible. It scrolls instead. */
-const LEAST_SCALE = 0.7
+/** A diagram is made to fit its column, unless nobody could read it then. Such a large one scrolls instead. */
+const LEAST_SCALE = 0.4
 
 /** Whether styles would load something. Backslashes count too, because they can hide a name from this check but not from the browser. */
 const fetches = (styles: string): boolean => /url\s*\((?!\s*["']?#)|image-set|@import|\\/i.test(styles)

@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { ChatWrites } from '../chats/chat-writes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import { newDeviceId } from '../ids/device-id.ts'
@@ -33,7 +33,14 @@ test('only folders in which nothing of a chat can be found can be deleted', asyn
     mkdirSync(path.join(chatsDir, damaged))
     writeFileSync(path.join(chatsDir, damaged, logFileName(StoreId.newSessionId(), newDeviceId())), 'x')
   }
+  const arriving = path.join(chatsDir, 'arriving')
+  mkdirSync(arriving)
+  writeFileSync(path.join(arriving, `.syncthing.${logFileName(StoreId.newSessionId(), newDeviceId())}.tmp`), '')
   mkdirSync(path.join(getWorkspaceConfig().workFoldersDir, 'empty'))
+  // A sync service may still bring the files of a new folder.
+  expect(await listInvalidChatFolders()).toEqual([])
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 25 * 60 * 60_000 })
+  onTestFinished(() => void vi.useRealTimers())
   expect((await listInvalidChatFolders()).map(({ name }) => name).toSorted()).toEqual(['Not a chat', 'empty'])
   const trashed: string[] = []
   const trashItem = async (place: string) => {

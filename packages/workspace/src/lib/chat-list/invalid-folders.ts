@@ -1,5 +1,5 @@
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { forgetChat, isClosed, isWithheld } from '../chats/chat-index.ts'
 import { dirsIn } from '../chats/own-session.ts'
@@ -37,14 +37,25 @@ async function problemOf(name: string, chatsDir: string): Promise<keyof typeof R
   if (name.startsWith('.') || isWithheld(name) || isClosed(folder)) return undefined
   // The folder can't be read now, so nobody knows what it holds.
   const names = await readdir(folder).catch(() => undefined)
-  if (!names || names.some(isOfChat)) return undefined
+  if (!names || names.some(isOfChat) || (await mayStillArrive(folder))) return undefined
   return ChatIdSchema.safeParse(name).success ? 'no-session' : 'bad-name'
 }
 
 const CHAT_ENTRIES: ReadonlySet<string> = new Set([BLOBS_FOLDER_NAME, CHAT_FOLDER_NAMES.attachments, PRIVATE_FOLDER_NAME, 'settings.json'])
 
 /** Whether a name is that of a chat's records, of a database in which earlier builds kept them, or of something that belongs to them. */
-const isOfChat = (name: string) => parseRecordFileName(name) !== undefined || CHAT_ENTRIES.has(name) || /\.db\b/.test(name)
+const isOfChat = (name: string) =>
+  parseRecordFileName(name) !== undefined || CHAT_ENTRIES.has(name) || /\.db\b/.test(name) || DEVICE_ID.test(name)
+/** Sync services put a file that isn't here yet under its name with something before or after it. */
+const DEVICE_ID = /dev_[0-9A-Z]{26}/
+
+/** Sync services create a chat's folder long before its files, if there is much to bring. Deleting it would delete the chat everywhere. */
+const ARRIVES_WITHIN_MS = 24 * 60 * 60_000
+const mayStillArrive = (folder: string): Promise<boolean> =>
+  stat(folder).then(
+    ({ ctimeMs }) => Date.now() - ctimeMs < ARRIVES_WITHIN_MS,
+    () => true,
+  )
 
 type Trash = { trashItem: (path: string) => Promise<void> }
 

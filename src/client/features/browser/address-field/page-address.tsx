@@ -1,3 +1,4 @@
+import { withoutEscapes } from '../../../common/links/page-address.ts'
 import { splitUrl } from './split-url.ts'
 
 /** A page's address, shown while its field isn't being edited. */
@@ -8,7 +9,7 @@ export function PageAddress({ url }: { url: string }) {
   return (
     <span className="truncate px-2" dir="ltr">
       <span className={rest ? 'text-muted-foreground' : undefined}>{host}</span>
-      {rest}
+      {withoutEscapes(rest)}
     </span>
   )
 }

@@ -255,7 +255,7 @@ test('a refused key is reported without the key, and only saved if the person in
     code: 'UNAUTHORIZED',
     defined: true,
     data: { field: 'apiKey' },
-    message: expect.stringMatching(/^Unable to verify OpenAI API key. OpenAI doesn’t accept/),
+    message: expect.stringMatching(/^Couldn’t check the OpenAI API key. OpenAI doesn’t accept/),
   })
   expect(everything(refusal)).not.toContain('sk-secret')
   expect(await call(providerConfig.list, undefined, { context })).toEqual([])

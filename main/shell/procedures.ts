@@ -33,7 +33,7 @@ async function stopEach(processes: ChatBackgroundProcess[]) {
   return stops.flat().filter(({ killed }) => killed && !killed.terminationConfirmed)
 }
 
-const MAY_STILL_RUN = { message: 'Could not confirm that it stopped; it may still be running.', cause: undefined }
+const MAY_STILL_RUN = { message: 'Couldn’t confirm that it stopped; it may still be running.', cause: undefined }
 
 /** The commands that a chat and its tasks left running. */
 export const backgroundProcesses = {

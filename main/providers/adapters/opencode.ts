@@ -37,7 +37,7 @@ async function verifyOpenCodeApiKey(config: AIProviderConfig, baseURL: string): 
   const answer = await fetchWithKey(config, `${baseURL}${isGo ? '' : '/go'}/v1/usage`, { cache: false })
   if (answer.ok) return ok(true)
   const { status } = answer.error
-  if (status === undefined || status === 401) return refuseFor(config, 'Unable to verify OpenCode API key', answer.error)
+  if (status === undefined || status === 401) return refuseFor(config, 'Couldn’t check the OpenCode API key', answer.error)
   if (status === 403 && isGo) return refuse('This OpenCode key has no Go subscription', { cause: answer.error, field: 'apiKey' })
   // Newer keys are handled by another service with an unpublished API, so none of them is rejected here.
   return ok(true)

@@ -78,8 +78,8 @@ test('duplicate names and local servers are refused, but other duplicates are no
 })
 
 test('a refused key is only saved if the person insists', async () => {
-  const steps = { verify: async () => fail(new Error('Unable to verify OpenAI API key')) }
-  expect(await add(openAI, steps)).toBe('UNAUTHORIZED: Unable to verify OpenAI API key')
+  const steps = { verify: async () => fail(new Error('Couldn’t check the OpenAI API key')) }
+  expect(await add(openAI, steps)).toBe('UNAUTHORIZED: Couldn’t check the OpenAI API key')
   expect(names()).toEqual([])
   expect(await add(openAI, steps, true)).toBe('added')
 })

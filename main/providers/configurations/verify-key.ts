@@ -11,7 +11,7 @@ type Verified = Promise<Result<true, FailedCheck>>
 export async function verifyAPIKey(config: AIProviderConfig): Verified {
   const { name } = getProviderMetadata(config.type)
   const baseURL = baseURLWithDefault(config)
-  const errorMessage = `Unable to verify ${name} API key`
+  const errorMessage = `Couldn’t check the ${name} API key`
   if (!baseURL) return refuse(`Please enter a base URL for ${name}`, { field: 'baseURL' })
   if (lacksKey(config)) return refuseFor(config, errorMessage)
   if (isLocalServer(config.type)) return verifyWithModelsEndpoint(config, `${name} doesn’t appear to be running`)
@@ -20,7 +20,7 @@ export async function verifyAPIKey(config: AIProviderConfig): Verified {
 }
 
 /** Requests the list of models, or whatever else this provider shows only for a valid key. */
-async function verifyWithModelsEndpoint(config: AIProviderConfig, errorMessage = 'Unable to verify API key'): Verified {
+async function verifyWithModelsEndpoint(config: AIProviderConfig, errorMessage = 'Couldn’t check the API key'): Verified {
   const { tryKey = (asked) => fetchOpenAICompatibleModels(asked, { cache: false }) } = providerAdapterOf(config)
   const answer = await tryKey(config)
   return answer.ok ? ok(true) : refuseFor(config, errorMessage, answer.error)

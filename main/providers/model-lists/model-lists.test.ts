@@ -222,7 +222,7 @@ test('the cache only writes changes, and starts over if it is damaged', async ()
 
 test.each<[AIProviderType, number | 'down', string | true]>([
   ['openai', 200, true],
-  ['openai', 401, 'Unable to verify OpenAI API key. OpenAI doesn’t accept the key. Copy the whole key again, or make a new one.'],
+  ['openai', 401, 'Couldn’t check the OpenAI API key. OpenAI doesn’t accept the key. Copy the whole key again, or make a new one.'],
   [
     'ollama',
     'down',
@@ -232,15 +232,15 @@ test.each<[AIProviderType, number | 'down', string | true]>([
   [
     'opencode-zen',
     401,
-    'Unable to verify OpenCode API key. OpenCode Zen doesn’t accept the key. Copy the whole key again, or make a new one.',
+    'Couldn’t check the OpenCode API key. OpenCode Zen doesn’t accept the key. Copy the whole key again, or make a new one.',
   ],
   ['opencode-go', 403, 'This OpenCode key has no Go subscription'],
   [
     'opencode-go',
     'down',
-    'Unable to verify OpenCode API key. Nothing responds at http://127.0.0.1:1. Start the server there, or check the base URL.',
+    'Couldn’t check the OpenCode API key. Nothing responds at http://127.0.0.1:1. Start the server there, or check the base URL.',
   ],
-  ['openrouter', 500, 'Unable to verify OpenRouter API key. OpenRouter is having problems right now. Try again later.'],
+  ['openrouter', 500, 'Couldn’t check the OpenRouter API key. OpenRouter is having problems right now. Try again later.'],
 ])('a key of %s whose check returns %s: %s', async (type, status, expected) => {
   if (status !== 'down') provider.answerWhen(() => true, { status, body: {} })
   const config = { ...configOf(type), ...(status === 'down' && { baseURL: 'http://127.0.0.1:1' }) }

@@ -14,6 +14,8 @@ for _ in 1 2 3 4 5 6 7 8 9 10; do
   sleep 0.1
   kill -0 "$program" 2>/dev/null || { wait "$program"; exit $?; }
 done`
+/** Without a title, a dialog would show the name of the program that draws it. */
+const TITLES: Record<Choice['kind'], string> = { file: 'Open file', files: 'Open files', folder: 'Choose folder', save: 'Save file' }
 /** There is no session bus, or nothing on it shows notifications. */
 const NO_NOTIFIER = /not provided by any|autolaunch|could not connect/i
 /** A shell's exit code for a missing program. */
@@ -26,7 +28,8 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
     tool('gdbus', ['call', '--session', '--dest', service, '--object-path', object, '--method', method, ...values])
   const leaveOpen = (program: string[], env = environment) => tool('sh', ['-c', START_AND_LEAVE, 'sh', ...program], { env })
 
-  async function choose(choice: Choice): Promise<Result<string[]>> {
+  async function choose(given: Choice): Promise<Result<string[]>> {
+    const choice = { ...given, title: given.title ?? TITLES[given.kind] }
     for (const dialog of dialogsOf(environment)) {
       const outcome = await tool(dialog.program, dialog.args(choice), { timeoutMs: PERSON_MS })
       if (!outcome.notFound) return chosenOf(outcome, choice, dialog.separator)
@@ -159,7 +162,7 @@ const zenity = {
     const start = startOf(choice) + (startingAt && kind !== 'save' ? '/' : '')
     return [
       '--file-selection',
-      ...(title ? [`--title=${title}`] : []),
+      `--title=${title}`,
       ...(start ? [`--filename=${start}`] : []),
       ...(kind === 'folder' ? ['--directory'] : []),
       ...(kind === 'save' ? ['--save', '--confirm-overwrite'] : []),
@@ -179,7 +182,7 @@ const kdialog = {
       kind
     ]
     return [
-      ...(title ? [`--title=${title}`] : []),
+      `--title=${title}`,
       ...(kind === 'files' ? ['--multiple', '--separate-output'] : []),
       dialog,
       path.resolve(startOf(choice) || '.'),

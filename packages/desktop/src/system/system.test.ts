@@ -67,7 +67,7 @@ const cases: {
     answers: { kdialog: { stdout: '/a/b.txt\n' } },
     ask: (system) => system.chooseSavePath({ startingAt: '/a', fileName: '../-b.txt' }),
     gives: { ok: true, value: '/a/b.txt' },
-    runs: [['kdialog', '--getsavefilename', '/a/-b.txt']],
+    runs: [['kdialog', '--title=Save file', '--getsavefilename', '/a/-b.txt']],
   },
   {
     name: 'a folder that the person does not choose after all',

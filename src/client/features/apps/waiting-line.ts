@@ -2,7 +2,7 @@ import type { AppStatus } from '../../../shared/apps/listed-app.ts'
 
 const WORDS: Partial<Record<AppStatus, string>> = {
   declined: 'Not connected',
-  failed: 'Could not connect',
+  failed: 'Couldn’t connect',
   'needs-approval': 'Needs your go-ahead',
   'needs-key': 'Needs a key',
   'needs-sign-in': 'Needs a sign-in',

@@ -26,7 +26,7 @@ export function createDiskQueue({ label, onError }: DiskQueueOptions): DiskQueue
       () => {},
       (error: unknown) => {
         logger.error(`${label}:`, error)
-        onFailure?.(error instanceof Error && error.message ? error.message : 'Could not save')
+        onFailure?.(error instanceof Error && error.message ? error.message : 'Couldn’t save')
       },
     ))
 

@@ -28,7 +28,7 @@ test('waiting reads are combined into one, and one requested during a read reads
   expect(reads).toBe(2)
   await queue.run(() => Promise.reject('words'))
   await queue.run(() => Promise.reject(new Error('full')))
-  expect(errors).toEqual(['Could not save', 'full'])
+  expect(errors).toEqual(['Couldn’t save', 'full'])
 })
 
 function saving(save: (queue: SaveQueue) => Promise<void> | void = () => {}) {

@@ -62,7 +62,7 @@ export type ModelNoticeAction = { label: string } & (
 )
 const ADD_PROVIDER: ModelNoticeAction = { kind: 'add-provider', label: 'Add a provider' }
 const CHOOSE: ModelNoticeAction = { kind: 'choose', label: 'Choose a model' }
-const RETRY: ModelNoticeAction = { kind: 'retry', label: 'Retry' }
+const RETRY: ModelNoticeAction = { kind: 'retry', label: 'Try again' }
 
 /** What the app says about a chat's model, and what the person can do. */
 export type ModelNotice = {
@@ -144,7 +144,7 @@ function wayBack(missing: Missing): ModelNoticeAction | undefined {
     const label = reason === 'signed-out' ? 'Sign in' : `Connect ${ownName(missing)}`
     return { kind: 'sign-in', account, label, ...(accountId !== undefined && { accountId }) }
   }
-  if (disabledId) return { kind: 'enable', id: disabledId, label: provider ? `Enable ${provider}` : 'Enable' }
+  if (disabledId) return { kind: 'enable', id: disabledId, label: provider ? `Turn on ${provider}` : 'Turn on' }
   return isOurs ? { kind: 'log-in', label: 'Log in to Tesselwick' } : undefined
 }
 

@@ -122,7 +122,7 @@ test('an unreadable transcript says why below what is there, and continues from 
   await page.getByText('The disk isn’t responding.').waitFor()
   expect(await page.getByText('I need the folder with the sheet music for that.').count()).toBe(1)
   await page.evaluate(() => (window.main.broken.why = ''))
-  await page.getByRole('button', { name: 'Retry' }).click()
+  await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByText('Written meanwhile').waitFor()
   await expect.poll(() => page.getByText('Failed to load messages').count()).toBe(0)
   await write('And since')
@@ -145,7 +145,7 @@ test('an unlisted chat that cannot be read says so until it can', async () => {
     await page.waitForTimeout(100)
   }
   // In one step, because the app also retries by itself.
-  await page.getByRole('button', { name: 'Retry' }).evaluate((button: HTMLButtonElement) => {
+  await page.getByRole('button', { name: 'Try again' }).evaluate((button: HTMLButtonElement) => {
     const { sessionId } = window.session
     window.main.lookup.answer = () => ({ sessionId })
     button.click()

@@ -63,7 +63,7 @@ function FoundChat(props: ChatScreenProps) {
   if (isUnreadable)
     return (
       <Notice words={`Couldn’t open this chat. ${reason}`}>
-        <Button onClick={() => void refetch()}>Retry</Button>
+        <Button onClick={() => void refetch()}>Try again</Button>
       </Notice>
     )
   return (

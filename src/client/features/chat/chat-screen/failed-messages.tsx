@@ -4,11 +4,11 @@ import { Button } from '../../../kit/ui/button.tsx'
 export const FailedMessages = ({ error, onRetry }: { error: Error | null; onRetry: () => void }) => (
   <Alert variant="warning">
     <div className="min-w-0 flex-1">
-      <AlertTitle>Failed to load messages</AlertTitle>
+      <AlertTitle>Couldn’t load messages</AlertTitle>
       <AlertDescription>{error?.message || 'Unknown error occurred'}</AlertDescription>
     </div>
     <Button onClick={onRetry} size="sm" type="button">
-      Retry
+      Try again
     </Button>
   </Alert>
 )

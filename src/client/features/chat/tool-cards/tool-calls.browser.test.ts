@@ -137,8 +137,8 @@ test('a command can be read completely, and copied on one line', async () => {
 
 test('a search without a provider offers to add one, and then runs again', async () => {
   const page = await openScene(import.meta.url, 'Done', { expectedErrors })
-  await page.getByRole('button', { name: 'Add an AI Provider' }).last().click()
-  await page.getByRole('button', { name: 'Retry search' }).click()
+  await page.getByRole('button', { name: 'Add a provider' }).last().click()
+  await page.getByRole('button', { name: 'Try again' }).click()
   expect(await page.title()).toBe('Try the search again.')
 })
 

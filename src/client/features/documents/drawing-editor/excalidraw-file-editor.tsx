@@ -36,7 +36,7 @@ export function ExcalidrawFileEditor({ fallback, filename, hostPath }: Excalidra
   const { data, error, isFetchedAfterMount, refetch } = useFirstText(hostPath)
   const scene = useMemo(() => (isFetchedAfterMount && data ? readDiskScene(data.content) : undefined), [data, isFetchedAfterMount])
   if (!isFetchedAfterMount) return <FileLoading />
-  if (!data) throw error ?? new Error('Could not read the file')
+  if (!data) throw error ?? new Error('Couldn’t read the file')
   if (scene) return <LiveCanvas filename={filename} hostPath={hostPath} initial={data} scene={scene} />
   return (
     <BrokenDrawing hostPath={hostPath} readAgain={refetch}>

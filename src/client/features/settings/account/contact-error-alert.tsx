@@ -29,7 +29,7 @@ export function ContactErrorAlert({ children, className, onRetry, title }: Conta
       </div>
       {onRetry && (
         <Button onClick={onRetry} size="sm" type="button" variant="outline">
-          Retry
+          Try again
         </Button>
       )}
     </Alert>

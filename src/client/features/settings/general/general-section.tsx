@@ -23,7 +23,7 @@ export function GeneralSection() {
           <SettingRow anchor="theme" help="Choose your preferred color scheme.">
             <ThemeSwitch />
           </SettingRow>
-          <SettingRow anchor="zoom" help="Scale the interface. Independent of web view zoom.">
+          <SettingRow anchor="zoom" help="Makes the app larger or smaller. Pages keep their own zoom.">
             <ZoomStepper />
           </SettingRow>
         </SettingsRows>

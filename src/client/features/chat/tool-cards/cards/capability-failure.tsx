@@ -4,8 +4,6 @@ import { Button } from '../../../../kit/ui/button.tsx'
 import { ToolCardSection } from '../tool-card/tool-card-section.tsx'
 
 type ToolCapabilityFailureProps = {
-  /** The end of the retry button's label: "Retry search". */
-  capabilityLabel: string
   errorMessage: string
   onRetry?: (prompt: string) => void
   /** Explains why a provider is missing, if adding one solves the problem. */
@@ -16,7 +14,7 @@ type ToolCapabilityFailureProps = {
 
 /** Shown instead of a card's content if no provider could run the call. */
 export function ToolCapabilityFailure(props: ToolCapabilityFailureProps) {
-  const { capabilityLabel, errorMessage, onRetry, providerGuardDescription, responseBody, retryMessage = '' } = props
+  const { errorMessage, onRetry, providerGuardDescription, responseBody, retryMessage = '' } = props
   const { openLogin } = useTranscriptServices()
   const [hasAdded, setHasAdded] = useState(false)
   const act = hasAdded ? onRetry && (() => onRetry(retryMessage)) : openLogin && (() => openLogin(() => setHasAdded(true)))
@@ -31,7 +29,7 @@ export function ToolCapabilityFailure(props: ToolCapabilityFailureProps) {
         )}
         {providerGuardDescription && act && (
           <Button onClick={act} size="xs" type="button">
-            {hasAdded ? `Retry ${capabilityLabel}` : 'Add an AI Provider'}
+            {hasAdded ? 'Try again' : 'Add a provider'}
           </Button>
         )}
       </div>

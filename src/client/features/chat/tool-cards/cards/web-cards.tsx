@@ -50,7 +50,6 @@ export function ToolWebSearch({ chatId, onRetry, part }: ToolCardProps) {
       )}
       {answer?.state === 'failure' && (
         <ToolCapabilityFailure
-          capabilityLabel="search"
           errorMessage={answer.errorMessage}
           onRetry={onRetry}
           providerGuardDescription={NEEDS_PROVIDER.has(answer.errorType) ? 'Add a provider that can search the web.' : undefined}

@@ -57,7 +57,6 @@ export function ToolGenerateImage({ chatId, onRetry, part }: ToolCardProps) {
       )}
       {answer?.state === 'failure' && (
         <ToolCapabilityFailure
-          capabilityLabel="image"
           errorMessage={answer.errorMessage}
           onRetry={onRetry}
           providerGuardDescription={answer.errorType === 'no-image-model' ? 'Add a provider that can make images.' : undefined}

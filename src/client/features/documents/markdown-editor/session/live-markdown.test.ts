@@ -207,7 +207,7 @@ test('an unreadable text is reported once, and does not delay the next one', asy
   writeFileSync(hostPath, `${NOTES}${UNREADABLE}`)
   type('two ', 'typed ')
   await live.flush()
-  expect(statuses.at(-1)).toBe('error: Could not read the new file (too deep)')
+  expect(statuses.at(-1)).toBe('error: Couldn’t read the new file (too deep)')
   const tries = writes()
   await pause(500)
   expect(writes()).toBe(tries)

@@ -34,7 +34,7 @@ export const HowItBegins = () => <ReadOnlyNote>This file is very long, so only i
 export const FileTextError = ({ error }: { error: unknown }) => (
   <div className="grid size-full place-items-center p-6">
     <Alert className="max-w-120" variant="destructive">
-      <AlertTitle>Failed to load file</AlertTitle>
+      <AlertTitle>Couldn’t load the file</AlertTitle>
       <AlertDescription>{error instanceof Error ? error.message : 'An unknown error occurred'}</AlertDescription>
     </Alert>
   </div>

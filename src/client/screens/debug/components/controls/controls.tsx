@@ -65,7 +65,7 @@ export const TextAndSurfaces = () => (
 const VARIANTS: [ButtonProps['variant'], string][] = [
   ['brand', 'Allow'],
   ['default', 'Open'],
-  ['outline', 'Retry'],
+  ['outline', 'Try again'],
   ['secondary', 'Home'],
   ['ghost', 'Back'],
   ['destructive', 'Delete'],

@@ -126,6 +126,20 @@ test('a Word file with tracked changes shows whole lines, and its cards are only
   expect(await page.getByRole('complementary').locator('button:visible, input:visible').count()).toBe(0)
 })
 
+test('a missing font for texts isn’t replaced by one of typewriters, and one for code is', async () => {
+  const { open, page } = await openDocuments()
+  const line = (font: string) => `<w:p><w:r><w:rPr><w:rFonts w:ascii="${font}" w:hAnsi="${font}"/></w:rPr><w:t>In ${font}</w:t></w:r></w:p>`
+  await open('docx', await wordFile(line('Lucida Sans Unicode') + line('Some Code Pro')))
+  const fontOf = (words: string) =>
+    page
+      .locator('[data-page-number="1"]')
+      .getByText(words)
+      .last()
+      .evaluate((text) => getComputedStyle(text).fontFamily)
+  expect(await fontOf('In Lucida')).not.toMatch(/courier|mono/i)
+  expect(await fontOf('In Some')).toMatch(/courier/i)
+})
+
 test('a Word file requests nothing from outside', async () => {
   const { open, page } = await openDocuments()
   const asked: string[] = []

@@ -1,4 +1,4 @@
-import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
+import { canRenderFont, setGoogleFontsEnabled } from '@eigenpal/docx-editor-core'
 import { findVerticalScrollParent } from '@eigenpal/docx-editor-core/utils/findVerticalScrollParent'
 import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react'
 import '@eigenpal/docx-editor-react/styles.css'
@@ -17,6 +17,7 @@ import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx
 import { DocxThumbnailRail } from './docx-thumbnail-rail.tsx'
 import './docx-viewer.css'
 import { withAllNotes } from './all-notes.ts'
+import { substituteFonts } from './substitute-fonts.ts'
 import { documentPositionAt, usePageText } from './use-page-text.ts'
 
 // Use only this computer's fonts. Otherwise the component would request missing ones from a public server.
@@ -43,7 +44,8 @@ async function readWordFile(url: string, signal: AbortSignal): Promise<WordFile>
     async edit(parts) {
       const notes = await withAllNotes(parts)
       hasCards = notes.hasCards
-      return notes.changed
+      const read = async (name: string) => notes.changed.get(name) ?? parts.read(name)
+      return new Map([...notes.changed, ...(await substituteFonts({ ...parts, read }, canRenderFont))])
     },
     mainPart: /^word\/document\d*\.xml$/,
     signal,

@@ -29,7 +29,7 @@ export function endingIn(messages: readonly SessionMessage[]): Ending {
     const line = ofTasks
       ? `Stopped as the chat’s tasks took ${maxStepCount} steps together`
       : `Stopped at ${maxStepCount ? `the ${maxStepCount}-step` : 'its step'} limit`
-    const needs = 'the user to write or press "Go on" first, since only that begins a new count of steps'
+    const needs = 'a message from the user to the chat first, since only that begins a new count of steps'
     return { failed: false, line, needs, resumable: false }
   }
   if (finishReason === 'length') return { failed: false, line: 'Cut off at the output limit', resumable: true }

@@ -119,6 +119,7 @@ export function createApi({
     ...(state.preferences && { initialPreferences: state.preferences }),
     ...(state.setup && { initialSetupState: state.setup }),
     ...(state.isUpgrading && { isUpgrading: true }),
+    isWorkspaceOpen: state.isWorkspaceOpen ?? false,
     onWorkspaceOpened: workspace.onOpened,
     onLeaving(finish) {
       const own = () => finish()

@@ -41,6 +41,8 @@ export type Api = {
   initialSetupState?: SetupState
   /** The workspace isn't open yet, since an earlier version's data is being converted. */
   isUpgrading?: boolean
+  /** Whether the workspace was open when the page loaded. */
+  isWorkspaceOpen: boolean
   /**
    * Calls `listener` if the workspace opens after the page has loaded. Until then, the main process refuses most calls. Returns a function that
    * removes `listener`.

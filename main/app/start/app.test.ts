@@ -140,6 +140,7 @@ test('a workspace that failed to start is started again with the same actor, and
   await opened
   const { api, client, window } = await load()
   expect(getWorkspaceRun().kind).toBe('placed')
+  expect(api.isWorkspaceOpen).toBe(false)
   const reloaded = vi.fn<() => void>()
   window.on('ready', reloaded)
   const heardOfIt = new Promise<void>((resolve) => void api.onWorkspaceOpened(resolve))

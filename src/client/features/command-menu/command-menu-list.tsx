@@ -1,4 +1,6 @@
+import { useAtomValue } from 'jotai'
 import { useEffect, useRef } from 'react'
+import { isWorkspaceOpenAtom, NOT_OPEN_YET } from '../../common/base/workspace-open.ts'
 import { cn } from '../../kit/tools/cn.ts'
 import { Delayed } from '../../kit/ui/delayed.tsx'
 import { FuzzyHighlight } from '../../kit/ui/fuzzy-highlight.tsx'
@@ -22,6 +24,7 @@ type CommandMenuListProps = {
 /** The command menu's results. The list always fills its space, so that nothing jumps while the person types. */
 export function CommandMenuList(props: CommandMenuListProps) {
   const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
+  const isOpen = useAtomValue(isWorkspaceOpenAtom)
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
@@ -37,7 +40,7 @@ export function CommandMenuList(props: CommandMenuListProps) {
     >
       {saysNothing && (
         <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">
-          {words ? `No chat, page, app or setting matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>}
+          {isOpen ? emptyLine(words) : words && NOT_OPEN_YET}
         </p>
       )}
       <div key={words} role="presentation">
@@ -54,6 +57,9 @@ export function CommandMenuList(props: CommandMenuListProps) {
     </div>
   )
 }
+
+const emptyLine = (words: string) =>
+  words ? `No chat, page, app or setting matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>
 
 type ItemRowProps = { className?: string; id: string; item: CommandMenuItem; selection: CommandMenuSelection }
 

@@ -1,11 +1,12 @@
 import { useQuery } from '@tanstack/react-query'
 import type { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
-import { useAtom } from 'jotai'
+import { useAtom, useAtomValue } from 'jotai'
 import { atomWithStorage } from 'jotai/utils'
 import { useImperativeHandle, useState, type Ref } from 'react'
-import { noticeFor, type ModelStatus } from '../../notice/model-notice.ts'
+import { noticeFor, type ModelNotice, type ModelStatus } from '../../notice/model-notice.ts'
 import { readModelStatus } from '../../notice/model-status.ts'
 import { rpcClient } from '../../../base/rpc/client.ts'
+import { isWorkspaceOpenAtom, NOT_OPEN_YET } from '../../../base/workspace-open.ts'
 import { Delayed } from '../../../../kit/ui/delayed.tsx'
 import { useCatalog } from '../use-catalog.ts'
 import { ModelNoticeRow } from './model-notice-row.tsx'
@@ -19,6 +20,9 @@ const declinedReleasesAtom = atomWithStorage<readonly string[]>('declined-model-
 
 /** States in which a message certainly can't be answered. For all others, the main process finds out. */
 const REFUSED: ReadonlySet<ModelStatus['kind']> = new Set(['gone', 'movable', 'no-models', 'none-chosen', 'provider-failed'])
+
+/** Models are known only once the workspace is open. */
+const NOT_OPEN: ModelNotice = { text: NOT_OPEN_YET, tone: 'problem', dismissible: false }
 
 export type ModelTroubleHandle = {
   /** Returns whether messages can't be answered now. If so, the note that says why lights up. */
@@ -46,11 +50,13 @@ export function ModelTrouble({ chooseModel, isNewChat, modelURI, onChoose, ref }
   const mayBeLocked = status.kind === 'gone' || status.kind === 'movable' || status.kind === 'no-models'
   const locked = useQuery(rpcClient.providerConfig.whyLocked.queryOptions({ enabled: mayBeLocked }))
   const isDeclined = status.kind === 'newer' && declined.includes(status.newer.canonicalId)
-  const notice = isDeclined || (mayBeLocked && locked.data !== null) ? undefined : noticeFor(status)
+  const isOpen = useAtomValue(isWorkspaceOpenAtom)
+  const ofModel = isDeclined || (mayBeLocked && locked.data !== null) ? undefined : noticeFor(status)
+  const notice = isOpen ? ofModel : NOT_OPEN
 
   useImperativeHandle(ref, () => ({
     refusesSend() {
-      const refuses = notice !== undefined && (REFUSED.has(status.kind) || !modelURI)
+      const refuses = notice !== undefined && (!isOpen || REFUSED.has(status.kind) || !modelURI)
       if (refuses) setNudge((count) => count + 1)
       return refuses
     },

@@ -3,7 +3,7 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { logger } from '../../base/logger.ts'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
-import { fetchAnthropicModels, readAnswer } from '../model-lists/list-requests.ts'
+import { fetchAnthropicModels, readableEntries, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { envVarsOf, type ProviderAdapter, type ProviderInfo } from './provider-adapter.ts'
@@ -36,7 +36,7 @@ export const anthropicAdapter: ProviderAdapter = {
 
 /** Other servers with Anthropic's API list only the ids of their models. */
 const ListSchema = z.object({
-  data: z.array(z.object({ id: z.string(), created_at: z.string().nullish(), display_name: z.string().nullish() })),
+  data: readableEntries(z.object({ id: z.string(), created_at: z.string().nullish(), display_name: z.string().nullish() })),
   has_more: z.boolean().nullish(),
 })
 

@@ -2,7 +2,7 @@ import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
-import { fetchGoogleModels, readAnswer } from '../model-lists/list-requests.ts'
+import { fetchGoogleModels, readableEntries, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { envVarsOf, shapes, type ProviderAdapter } from './provider-adapter.ts'
@@ -37,7 +37,9 @@ export const googleAdapter: ProviderAdapter = {
 const GOOGLE_MODELS_MAX_PAGES = 10
 /** Google omits fields that are empty or zero. */
 const PageSchema = z.object({
-  models: z.array(z.object({ name: z.string(), displayName: z.string().optional(), inputTokenLimit: z.number().optional() })).default([]),
+  models: readableEntries(
+    z.object({ name: z.string(), displayName: z.string().optional(), inputTokenLimit: z.number().optional() }),
+  ).default([]),
   nextPageToken: z.string().optional(),
 })
 

@@ -5,7 +5,7 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { catalogEntry, type ListedModel } from '../model-lists/catalog-entry.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
-import { fetchOpenAICompatibleModels, readAnswer } from '../model-lists/list-requests.ts'
+import { fetchOpenAICompatibleModels, readableEntries, readAnswer } from '../model-lists/list-requests.ts'
 import { readSight } from '../model-lists/read-sight.ts'
 import { envVarsOf, type ImageMaking, type ProviderInfo } from './provider-adapter.ts'
 
@@ -41,7 +41,7 @@ export const compatibleImageModel =
     (await import('@ai-sdk/openai-compatible')).createOpenAICompatible({ ...settings, name: config.type }).imageModel(modelId)
 
 // Servers add different fields to their lists, and some omit a model's date.
-export const ModelsSchema = z.array(z.looseObject({ id: z.string(), created: z.number().nullish().catch(null) }))
+export const ModelsSchema = readableEntries(z.looseObject({ id: z.string(), created: z.number().nullish().catch(null) }))
 /** Together returns the bare list, and Ollama null while it has no models. */
 const ListSchema = z.union([z.object({ data: ModelsSchema.nullable() }).transform(({ data }) => data ?? []), ModelsSchema])
 

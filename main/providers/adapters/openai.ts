@@ -2,7 +2,7 @@ import { generateModelName } from '@tesselwick/ai-gateway/lib/model-name.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { catalogEntry } from '../model-lists/catalog-entry.ts'
-import { fetchOpenAIModels, readAnswer } from '../model-lists/list-requests.ts'
+import { fetchOpenAIModels, readableEntries, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { effortLevelsOf, type Dialect } from '../clients/reasoning-effort.ts'
 import { envVarsOf, LOOKS, SHAPE_IN_WORDS, type ProviderAdapter } from './provider-adapter.ts'
@@ -50,7 +50,7 @@ export const chatGPTAccountAdapter: ProviderAdapter = { ...responses, readModels
 
 const author = 'openai'
 /** Gateways that imitate OpenAI omit a model's date. */
-const ListSchema = z.object({ data: z.array(z.object({ id: z.string(), created: z.number().nullish().catch(null) })) })
+const ListSchema = z.object({ data: readableEntries(z.object({ id: z.string(), created: z.number().nullish().catch(null) })) })
 
 const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
   const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)
@@ -63,7 +63,7 @@ const fetchAndParseOpenAIModels: ModelListReader = async (config) => {
 }
 
 const PlanListSchema = z.object({
-  models: z.array(
+  models: readableEntries(
     z.object({
       slug: z.string(),
       display_name: z.string().nullish(),

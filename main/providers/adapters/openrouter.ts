@@ -6,7 +6,7 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import { ok } from '@tesselwick/shared/result.ts'
 import { z } from 'zod'
 import { catalogEntry, modalityFeatures, pricingPerMillionTokens } from '../model-lists/catalog-entry.ts'
-import { fetchOpenAIModels, fetchWithKey, readAnswer } from '../model-lists/list-requests.ts'
+import { fetchOpenAIModels, fetchWithKey, readableEntries, readAnswer } from '../model-lists/list-requests.ts'
 import type { ModelListReader } from '../model-lists/list-readers.ts'
 import { effortLevelsOf } from '../clients/reasoning-effort.ts'
 import { apiURL } from '../proxy/addresses.ts'
@@ -105,7 +105,7 @@ const EntrySchema = z.object({
     .optional(),
 })
 type Entry = z.infer<typeof EntrySchema>
-const ListSchema = z.object({ data: z.array(EntrySchema) })
+const ListSchema = z.object({ data: readableEntries(EntrySchema) })
 
 const fetchModelsForOpenRouter: ModelListReader = async (config) => {
   const list = readAnswer(await fetchOpenAIModels(config), ListSchema, config)

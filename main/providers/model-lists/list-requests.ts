@@ -2,7 +2,7 @@ import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { publicAddress, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
-import type { z } from 'zod'
+import { z } from 'zod'
 import { apiURL, openAICompatibleURL } from '../proxy/addresses.ts'
 import { fetchJson } from '../proxy/fetch-json.ts'
 import { setProviderAuthHeaders } from '../proxy/headers.ts'
@@ -42,6 +42,15 @@ export function fetchGoogleModels(config: AIProviderConfig, { pageToken, ...requ
 /** On local servers, models come and go, so their lists are never cached. */
 export const fetchOpenAICompatibleModels = (config: AIProviderConfig, { cache = !isLocalServer(config.type) }: ListRequest = {}) =>
   fetchWithKey(config, openAICompatibleURL({ config, path: '/models' }), { cache })
+
+/** The entries that can be read. One in a new or broken format must not cost people the provider's other models. */
+export const readableEntries = <Entry>(schema: z.ZodType<Entry>): z.ZodType<Entry[]> =>
+  z.array(z.unknown()).transform((entries, context) => {
+    const read = entries.map((entry) => schema.safeParse(entry))
+    const readable = read.flatMap(({ data, success }) => (success ? [data] : []))
+    if (entries.length && !readable.length) context.addIssue({ code: 'custom', message: `No entry can be read: ${read[0].error?.message}` })
+    return readable
+  })
 
 /** Parses a list's answer, or explains why it can't be read. */
 export function readAnswer<Value>(

@@ -396,7 +396,7 @@ test('comments at places in the person’s files are sent with one message, and 
 
   // A sent comment leads back to its place, even after the file has changed.
   writeFileSync(path.join(desk, 'tour.ts'), `// The tour\n${TOUR}`)
-  await up(window).locator('[data-slot=sent-asks]').getByRole('button', { name: 'tour.ts · line 2' }).click()
+  await up(window).locator('[data-slot=sent-asks]').getByRole('button', { name: 'tour.ts · “const days = 3' }).click()
   await window.locator('.cm-line', { hasText: '// The tour' }).waitFor()
   const selected = window.locator('.cm-selectionBackground')
   const days = window.locator('.cm-line', { hasText: 'const days' })

@@ -30,11 +30,11 @@ export const AskChip = ({ children, className, detail, label, n }: AskChipProps)
   </Tooltip>
 )
 
-const MOST_WORDS_LENGTH = 40
+const MOST_WORDS_LENGTH = 24
 
-/** The marked words as a name for their place. A place without words, such as a picture, is named by where it is. */
+/** The marked words as a name for their place. A place without words, such as a picture, is named by where it is, and so are cells of a table. */
 export function nameOfPlace({ excerpt = '', target }: { excerpt?: string; target: string }): string {
-  const words = excerpt.replace(/\s+/g, ' ').trim()
+  const words = excerpt.startsWith('|') ? '' : excerpt.replace(/\s+/g, ' ').trim()
   const shown = cutAtWord(words, MOST_WORDS_LENGTH)
   return shown ? `“${shown}${shown === words ? '' : '…'}”` : target
 }

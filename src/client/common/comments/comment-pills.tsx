@@ -58,7 +58,7 @@ export function AskPill({ ask, isNamed = false, n }: AskPillProps) {
             }}
             type="button"
           >
-            <span className="min-w-0 shrink-0 text-muted-foreground">{isNamed ? `${name} · ${place}` : place}</span>
+            <span className="shrink-0 text-muted-foreground">{isNamed ? `${name} · ${place}` : place}</span>
             {said && <span className="min-w-0 truncate">{said}</span>}
             {isLost && <span className="shrink-0 text-xs text-warning-ink">text gone</span>}
           </button>

@@ -1,7 +1,7 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import { fileHref } from '../../../shared/screen-routes.ts'
 import { useOpenGestures } from '../../kit/tools/open-gestures.ts'
-import { AskChip, AskDetail } from './comment-chip.tsx'
+import { AskChip, AskDetail, nameOfPlace } from './comment-chip.tsx'
 import { revealComment } from './comment-revealers.ts'
 import { numbered } from './staged-comments.ts'
 
@@ -24,7 +24,7 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
   const { excerpt, file, hasChanged, instruction, target } = ask
   // The person's own file, which may be closed to the chat.
   const { onClick, ...gestures } = useOpenGestures({ kind: 'screen', href: fileHref(file.path) })
-  const place = isNamed ? `${file.name} · ${target}` : target
+  const place = nameOfPlace(ask)
   return (
     <AskChip
       // Unlike a pill, it is all that the message says, so the question is shown in full.
@@ -45,7 +45,7 @@ function SentAskChip({ ask, isNamed, n }: { ask: SentAsk; isNamed: boolean; n: n
           type="button"
           {...gestures}
         >
-          <span className={instruction && 'text-muted-foreground'}>{place}</span>
+          <span className={instruction && 'text-muted-foreground'}>{isNamed ? `${file.name} · ${place}` : place}</span>
           {instruction && ` ${instruction}`}
         </button>
       }

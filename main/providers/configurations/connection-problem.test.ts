@@ -1,6 +1,7 @@
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { expect, test } from 'vitest'
+import { UnsendableKeyError } from '../proxy/headers.ts'
 import { UnreachableError } from '../proxy/send-to-provider.ts'
 import { connectionProblem } from './connection-problem.ts'
 
@@ -10,6 +11,8 @@ const unreached = (code: string) =>
 const late = new TypedError.Fetch('Failed', { cause: new DOMException('Late', 'TimeoutError') })
 const noList = new TypedError.Fetch('Failed', { cause: new SyntaxError('Unexpected token <') })
 
+const unsendable = new TypedError.Fetch('Failed', { cause: new UnsendableKeyError() })
+
 const openAI: NewAIProviderConfig = { type: 'openai', apiKey: 'sk-1' }
 const ollama: NewAIProviderConfig = { type: 'ollama', apiKey: 'NOT_NEEDED' }
 const nas: NewAIProviderConfig = { type: 'openai-compatible', apiKey: '', baseURL: 'http://nas:8080/v1' }
@@ -17,6 +20,7 @@ const nas: NewAIProviderConfig = { type: 'openai-compatible', apiKey: '', baseUR
 test.each<[string, unknown, NewAIProviderConfig, RegExp, string?]>([
   ['no key', undefined, { ...openAI, apiKey: ' ' }, /^The key is missing/, 'apiKey'],
   ['a refused key', answered(401), openAI, /^OpenAI doesn’t accept the key/, 'apiKey'],
+  ['a key copied with its dots', unsendable, nas, /^The key has a character that no key can have/, 'apiKey'],
   ['no credit', answered(402), openAI, /run out of credit. Add some/],
   ['a limit', answered(429), openAI, /too many requests/],
   ['a fault of the provider', answered(503), nas, /^The server is having problems/],

@@ -2,6 +2,7 @@ import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { baseURLWithDefault, lacksKey, publicAddress, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { getProviderMetadata, isLocalServer } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import { fail } from '@tesselwick/shared/result.ts'
+import { UnsendableKeyError } from '../proxy/headers.ts'
 import { UnreachableError } from '../proxy/send-to-provider.ts'
 
 /** The field of the connection form that a refusal is about. */
@@ -16,9 +17,15 @@ export function connectionProblem(error: unknown, config: Pick<AIProviderConfig,
   if (lacksKey(config)) return { field: 'apiKey', why: `The key is missing. Paste your ${name} key.` }
   const address = publicAddress(baseURLWithDefault(config))
   const isLocal = isLocalServer(config.type)
-  const { between, code, isLate, isUnreached, status } = readFailure(error)
+  const { between, code, isKeyUnsendable, isLate, isUnreached, status } = readFailure(error)
   const atAddress = (why: string): ConnectionProblem => ({ field: 'baseURL', why })
 
+  if (isKeyUnsendable) {
+    return {
+      field: 'apiKey',
+      why: 'The key has a character that no key can have, such as the dots that hide one. Copy the whole key again.',
+    }
+  }
   if (status === 401 || status === 403) {
     return isLocal
       ? atAddress(`The server at ${address} asks for a key. Add it as “OpenAI-compatible” instead.`)
@@ -58,12 +65,20 @@ const OFFLINE: ReadonlySet<string | undefined> = new Set(['EAI_AGAIN', 'ENETDOWN
 const LATE: ReadonlySet<string | undefined> = new Set(['ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'])
 
 /** `between` says how the network is in between. */
-type Failure = { between?: string | undefined; code?: string; isLate?: boolean; isUnreached?: boolean; status?: number }
+type Failure = {
+  between?: string | undefined
+  code?: string
+  isKeyUnsendable?: boolean
+  isLate?: boolean
+  isUnreached?: boolean
+  status?: number
+}
 
 /** The provider's status if it answered, or else the network error. */
 function readFailure(error: unknown): Failure {
   for (let at = error; at instanceof Error; at = at.cause) {
     if (at instanceof TypedError.Fetch && at.status !== undefined) return { status: at.status }
+    if (at instanceof UnsendableKeyError) return { isKeyUnsendable: true }
     if (at.name === 'TimeoutError') return { isLate: true }
     if (at instanceof UnreachableError) {
       const { code } = at.cause as NodeJS.ErrnoException

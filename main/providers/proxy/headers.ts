@@ -18,13 +18,20 @@ export function setProviderAuthHeaders(headers: Headers, { apiKey, type }: Pick<
   for (const [name, value] of Object.entries(more)) headers.set(name, value)
 }
 
+/** The key can't be sent. Pages of providers show dots in place of a key's letters, and people copy those. */
+export class UnsendableKeyError extends Error {
+  constructor() {
+    super('This API key has a character that no key can have. Enter it again.')
+  }
+}
+
 /**
- * Removes spaces that were pasted with a key. Other invalid characters are refused here, because the error of `Headers` would quote the
- * key.
+ * Removes spaces and invisible characters that were pasted with a key. Other invalid characters are refused here, because the error of
+ * `Headers` would quote the key.
  */
 function sendableKey(apiKey: string): string {
-  const key = apiKey.trim()
-  if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new Error('This API key has a character that no key can have. Enter it again.')
+  const key = apiKey.replace(/\p{Cf}/gu, '').trim()
+  if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new UnsendableKeyError()
   return key
 }
 

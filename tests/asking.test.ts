@@ -127,6 +127,8 @@ test('comments name the places where their text is when they are sent, also in f
   await item('list.csv').dblclick()
   await up(window).getByRole('gridcell', { name: 'bob' }).click()
   await comment('Who is this?')
+  write('list.csv', 'id,name\n1,ann\n')
+  await expect.poll(() => pill('list.csv').getAttribute('aria-label')).toContain('no longer in the file')
   write('list.csv', 'id,name\n0,zed\n1,ann\n2,bob\n')
   await expect.poll(() => pill('list.csv').getAttribute('aria-label')).toContain('row 3 · name · line 4')
 

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { z } from 'zod'
 import { keptMembersAtom } from '../base/kept-state.ts'
 import { QuotedWordsSchema } from './quoted-words.ts'
+import { stagedAsksAtom } from './staged-comments.ts'
 
 const PlaceSchema = QuotedWordsSchema.extend({ from: z.number(), to: z.number() })
 /** The last position of an ask's mark in its editor's document, and the text that it marked. */
@@ -30,7 +31,7 @@ export function useIsCommentLost(id: string): boolean {
     () =>
       atom((get) => {
         const place = get(placedAtom).get(id)
-        return place !== undefined && isLost(place)
+        return place ? isLost(place) : get(stagedAsksAtom).some((ask) => ask.id === id && ask.cells?.areGone)
       }),
     [id],
   )

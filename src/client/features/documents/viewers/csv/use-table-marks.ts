@@ -19,7 +19,9 @@ export function useTableMarks(hostPath: string, doc: ParsedCsv): TableMarks {
     const isOfTable = (path: string) => path === hostPath
     store.set(
       stagedAsksAtom,
-      placeComments(({ cells, path }) => (cells && isOfTable(path) ? placeCells(doc, cells, before) : undefined)),
+      placeComments(({ cells, path }) =>
+        cells && isOfTable(path) ? (placeCells(doc, cells, before) ?? { cells: { ...cells, areGone: true } }) : undefined,
+      ),
     )
   }, [doc, hostPath, store])
   const marks = useMemo(

@@ -47,7 +47,8 @@ type FailedReplyProps = MessageErrorProps & { draws: 'card' | 'online-retry'; er
 function FailedReply({ chatId, draws, error, isLast = true, message }: FailedReplyProps) {
   const actions = useTranscriptActions()
   const heldUp = useHeldUpTurn(chatId, message.id)
-  if (isLast && heldUp.state) return <OnlineRetryNotice leave={heldUp.leave} state={heldUp.state} />
+  // While it is tried again, the next reply is there already.
+  if (heldUp.state && (isLast || draws === 'online-retry')) return <OnlineRetryNotice leave={heldUp.leave} state={heldUp.state} />
   // The agent is still trying, so this line stays between its attempts too.
   if (actions?.isRunning && isConcurrencyRefusal(message.metadata)) return <WaitingForCapacityLine />
   if (draws === 'online-retry') return null

@@ -1,5 +1,6 @@
 import os from 'node:os'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { chatTempsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
@@ -7,7 +8,7 @@ import { packFolder } from '../../src/shared/packed-folder.ts'
 import { outputFolderPath } from '../permissions/places/output-folder.ts'
 import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { runProgram } from '../base/run-program.ts'
-import { hasWorkspaceConfig } from '../base/workspace-config.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../base/workspace-config.ts'
 import { sentence } from './actions/file-actions.ts'
 import { thisDisk } from './disk/disk.ts'
 import { followFullDisks } from './disk/full-disks.ts'
@@ -58,9 +59,16 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
     locate: procedure.input(z.object({ typed: z.string() })).handler(({ input: { typed } }) => locateComputerPath(typed, services())),
     /** The titles of pages and Markdown files, keyed by path. Files without a title are left out. */
     titles: procedure.input(z.object({ paths: z.array(z.string()) })).handler(({ input: { paths } }) => fileTitles(paths, services())),
-    places: procedure.handler(computerPlaces),
+    places: procedure.handler(async () => ({ ...(await computerPlaces()), chatFolders: chatFolders() })),
     drives: procedure.handler(computerDrives),
   }
+}
+
+/** The folders in which chats have their files: each chat has its own folder there, named by its id. */
+function chatFolders(): string[] {
+  if (!hasWorkspaceConfig()) return []
+  const { chatsDir, workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
+  return [workFoldersDir, chatsDir, chatTempsDirIn(workspaceMachineDir)]
 }
 
 async function folderError(error: unknown, errors: ErrorMakers): Promise<unknown> {

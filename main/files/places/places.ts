@@ -47,7 +47,7 @@ export type PlaceServices = Required<System> & {
   windowsDriveNames: (roots: readonly string[]) => Promise<Record<string, string>>
 }
 
-export type ComputerPlaces = {
+type ComputerPlaces = {
   /**
    * The folders that the sidebar shows until the person changes them, the cloud services and disks, and where the system says that it keeps
    * the person's folders. `mounts` are the folders in which something is mounted.

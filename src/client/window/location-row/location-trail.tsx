@@ -4,7 +4,7 @@ import { usePlaceMenuProps } from '../../common/files/folders/use-place-menu-pro
 import { locationCrumbs, type Crumb } from '../../common/files/trail/crumbs.ts'
 import { PathSeparator } from '../../common/files/trail/path-separator.tsx'
 import { placeIcon } from '../../common/files/trail/place-icon.ts'
-import { useComputerVolumes } from '../../common/files/trail/use-computer-volumes.ts'
+import { useVolumesAround } from '../../common/files/trail/use-computer-volumes.ts'
 import { PlaceMenu } from '../../features/files/menus/place-menu.tsx'
 import { SystemFolderIcon } from '../../kit/icons/folder-glyph.tsx'
 import { ContextMenu, ContextMenuTrigger } from '../../kit/ui/context-menu.tsx'
@@ -21,7 +21,7 @@ type LocationTrailProps = {
 
 /** The path to a tab's folder or file. Each folder in it is a link. */
 export function LocationTrail({ location, onVisit }: LocationTrailProps) {
-  const volumes = useComputerVolumes()
+  const volumes = useVolumesAround(location.path)
   const crumbs = locationCrumbs(location, { home: api?.homeDir, volumes })
   const icon = crumbs[0]?.path === undefined ? undefined : placeIcon(location.path, volumes)
   const marks: ReactNode[] = crumbs.map((_, index) => index > 0 && index === crumbs.length - 1 && locationItemMark(location))

@@ -1,13 +1,13 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
-import type { ComputerPlace, ComputerPlaces } from '../../../../../main/files/places/places.ts'
+import type { ComputerPlace } from '../../../../../main/files/places/places.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { useHasWaited } from '../../../kit/ui/delayed.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { pinnedPlaces, type SidebarPlaces } from '../../screen-names/places.ts'
 import { liveOptions, rpcClient } from '../../base/rpc/client.ts'
 
-type Places = Awaited<ReturnType<ComputerPlaces['computerPlaces']>>
+type Places = Awaited<ReturnType<typeof rpcClient.workspace.computer.places.call>>
 
 const placesOptions = queryOptions({ ...rpcClient.workspace.computer.places.queryOptions(), staleTime: Number.POSITIVE_INFINITY })
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { locationCrumbs, pathCrumbs, type Crumb, type TrailLocation } from './crumbs.ts'
+import { chatFolderOf, locationCrumbs, pathCrumbs, type Crumb, type TrailLocation } from './crumbs.ts'
 
 const home = '/home/maren'
 const volumes = [
@@ -20,6 +20,18 @@ test.each([
   ['Choir/Tour', 'Choir | Tour'],
 ])('%s starts at the place that the person knows', (path, crumbs) => {
   expect(words(pathCrumbs(path, { home, volumes }))).toBe(crumbs)
+})
+
+test('a file of a chat is shown in the folder with the name of its chat', () => {
+  const parents = [`${home}/.tesselwick/work/w1`, '/data/temp']
+  const chat = chatFolderOf(`${parents[0]}/2027-05-01-tour-a1/plans/May.md`, parents)
+  expect(chat).toEqual({ id: '2027-05-01-tour-a1', path: `${parents[0]}/2027-05-01-tour-a1` })
+  const shown = pathCrumbs(`${chat!.path}/plans/May.md`, {
+    home,
+    volumes: [...volumes, { kind: 'chat', name: 'Spring tour', path: chat!.path }],
+  })
+  expect(shown.map(({ label }) => label)).toEqual(['Spring tour', 'plans', 'May.md'])
+  expect([parents[0]!, home].map((path) => chatFolderOf(path, parents))).toEqual([undefined, undefined])
 })
 
 test('a path shows its own names until the places are known', () => {

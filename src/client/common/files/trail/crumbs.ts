@@ -11,7 +11,7 @@ export type Crumb = {
   to?: { kind: 'screen'; href: string }
 }
 
-/** A disk or a cloud folder that has a name of its own. */
+/** A disk, a cloud folder or a chat's folder, which has a name of its own. */
 export type Volume = { kind: string; name: string; path: string }
 type Places = { home?: string; volumes?: readonly Volume[] }
 
@@ -73,7 +73,16 @@ export function pathCrumbs(path: string, { home, linksLast = false, volumes = []
   }))
 }
 
-/** Where the trail of a path begins. A cloud folder inside the home folder counts as a place of its own. */
+/** The chat's folder that contains a path. `parents` are the folders in which each chat has one, named by its id. */
+export function chatFolderOf(path: string, parents: readonly string[] = []): { id: string; path: string } | undefined {
+  for (const parent of parents) {
+    const [id] = relativeHostPath(parent, path)?.split(/[\\/]/) ?? []
+    if (id) return { id, path: joinHostPath(parent, id) }
+  }
+  return undefined
+}
+
+/** Where the trail of a path begins. A cloud folder or a chat's folder inside the home folder counts as a place of its own. */
 function startOf(path: string, { home, volumes = [] }: Places): { name: string; path: string } | undefined {
   const volume = volumeOf(path, volumes)
   if (isInHome(path, home) && !isOwnPlace(volume, home)) return { name: nameOf(home!), path: home! }

@@ -8,7 +8,7 @@ import { pathCrumbs, type Crumb, type Volume } from './crumbs.ts'
 import { FolderPartMenu } from './folder-part-menu.tsx'
 import { PathSeparator } from './path-separator.tsx'
 import { placeIcon } from './place-icon.ts'
-import { useComputerVolumes } from './use-computer-volumes.ts'
+import { useVolumesAround } from './use-computer-volumes.ts'
 
 type FolderTrailProps = {
   className?: string
@@ -24,7 +24,7 @@ type FolderTrailProps = {
 
 /** Shows where a folder is, with the names that the person knows. */
 export function FolderTrail({ className, lastHasMenu = false, muteParents = false, path, wrap = false }: FolderTrailProps) {
-  const volumes = useComputerVolumes()
+  const volumes = useVolumesAround(path)
   const crumbs = pathCrumbs(path, { home: api?.homeDir, volumes })
   const mark = placeMark(crumbs.at(-1)?.path, volumes)
   if (wrap) return <WrappingTrail className={className} crumbs={crumbs} mark={mark} />

@@ -9,6 +9,9 @@ import type { AppWindow } from './types/windows.ts'
 
 const FIELD = '<!doctype html><title>Site</title><input id="field" style="position:absolute;left:10px;top:10px">'
 
+const PDF =
+  '%PDF-1.4 1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 200 200]>>endobj trailer<</Root 1 0 R>>'
+
 let home: TestHome
 let desktop: Desktop
 let site: Awaited<ReturnType<typeof serveSite>>
@@ -43,6 +46,7 @@ beforeAll(async () => {
         onbeforeunload = () => {}
         const toil = () => void setTimeout(() => { for (const end = Date.now() + 2800; Date.now() < end;); done += 1 })
       </script>`)
+    else if (url?.endsWith('.pdf')) response.setHeader('content-type', 'application/pdf').end(PDF)
     else if (url === '/film') response.setHeader('content-disposition', 'attachment; filename="film.mp4"').end('film')
     else if (url === '/asks') response.end(`<title>Asks</title><script>setTimeout(() => { for (;;) alert('Sure?') }, 300)</script>`)
     else if (url === '/worker.js')
@@ -176,6 +180,18 @@ test('a click that the browser sends to the window instead of the page still rea
   })()`)
   await vi.waitFor(() => expect(opens).toMatchObject([{ address: `${site.address}/next`, placement: 'background' }]))
   expect([inputs, places]).toMatchObject([[{ kind: 'press', button: 'middle' }], [{ x: 10, y: 10 }]])
+})
+
+test('a PDF has the name of its file as its title, and opens without thumbnails', async () => {
+  const { guest } = await makeGuest()
+  const documents = heardBy(guest, 'document')
+  await guest.load(`${site.address}/bills/Bill%207.pdf`)
+  await vi.waitFor(() => expect(guest.state().title).toBe('Bill 7.pdf'))
+  await vi.waitFor(async () => {
+    const viewer = documents.find(({ address }) => address.startsWith('chrome-extension:'))
+    const expression = `document.querySelector('pdf-viewer').shadowRoot.querySelector('#sidenav-container').clientWidth`
+    expect(await guest.command('Runtime.evaluate', { expression }, viewer!.frame)).toMatchObject({ result: { value: 0 } })
+  })
 })
 
 test('workers run in a page, including those started by a worker', async () => {

@@ -39,6 +39,10 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const modifiersOf = (event: KeyboardEvent) =>
     (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
+  // The browser's own viewer of PDFs begins with thumbnails, which take most of a narrow page. It remembers what the person chooses.
+  const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai'
+  if (location.origin === PDF_VIEWER) localStorage.sidenavCollapsed ??= '1'
+
   let own: OwnKey[] = []
   let isLent = false
   let isAppActing = false
@@ -294,12 +298,21 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   tell({ kind: 'document', status: load?.responseStatus ?? 0 })
   document.addEventListener('fullscreenchange', () => tell({ kind: 'fullScreen', isFullScreen: document.fullscreenElement !== null }), true)
+  /** A file that the browser shows as a page, such as a PDF, has no title. */
+  const fileName = () => {
+    const name = location.pathname.split('/').at(-1) ?? ''
+    try {
+      return /html/.test(document.contentType) ? '' : decodeURIComponent(name)
+    } catch {
+      return name // It isn't encoded as UTF-8.
+    }
+  }
   let told = ''
   const tellTitle = () => {
     const links = Array.from(document.querySelectorAll<HTMLLinkElement>('link[rel~="icon" i]'), ({ href }) => href)
     const news: GuestPageNews = {
       kind: 'title',
-      title: document.title.slice(0, 1000),
+      title: (document.title || fileName()).slice(0, 1000),
       icons: links.filter((one) => one && one.length < 50_000).slice(0, 20),
     }
     const text = JSON.stringify(news)

@@ -121,7 +121,8 @@ const RENAME_PAUSE_MS = 50
 const isHeldOpen = (error: unknown, tries: number) =>
   process.platform === 'win32' && tries < RENAME_TRIES && HELD_OPEN.has(codeOf(error) ?? '')
 
-async function renameOver(from: string, to: string, mayReplace?: () => boolean): Promise<boolean> {
+/** Returns whether `mayReplace` agreed. */
+export async function renameOver(from: string, to: string, mayReplace?: () => boolean): Promise<boolean> {
   for (let tries = 1; ; tries++) {
     try {
       if (!mayReplace) await rename(from, to)

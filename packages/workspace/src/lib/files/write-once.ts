@@ -1,7 +1,8 @@
 import { closeSync, constants, fsyncSync, openSync } from 'node:fs'
-import { lstat, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { lstat, mkdir, open, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
+import { renameOver } from './replace-file.ts'
 import { MAX_RESERVED_BYTES, withReserve } from './reserve.ts'
 
 const underWay = new Map<string, Promise<void>>()
@@ -36,7 +37,7 @@ export async function putInPlace(target: string, bytes: Uint8Array): Promise<voi
     } finally {
       await handle.close()
     }
-    await rename(temporary, target)
+    await renameOver(temporary, target)
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})
     throw error

@@ -56,8 +56,8 @@ function valuesOf(block: string): { values: Record<string, unknown> } | { detail
     try {
       return { values: mappingOf(sanitizeFrontmatter(block)) }
     } catch {
-      // The error in the original text is more helpful to its author.
-      return { detail: messageOf(error) }
+      // The error in the original text is more helpful to its author. After a colon, it repeats the line.
+      return { detail: messageOf(error).replace(/:\n[^]*/, '') }
     }
   }
 }

@@ -13,7 +13,7 @@ test.each([
   [withValues('name: a'), { reason: 'no-description', keys: ['name'] }],
   [withValues('- description'), { reason: 'no-description', keys: [] }],
   [withValues('description: [a'), { reason: 'unparsable' }],
-  [withValues('description: a', 'description: b'), { reason: 'unparsable' }],
+  [withValues('description: a', 'description: b'), { reason: 'unparsable', detail: 'Map keys must be unique at line 3, column 1' }],
   [withValues('description: Use when: converting files'), { description: 'Use when: converting files', body: 'Do it.' }],
   [withValues('description: "a: b"', 'name: " "', 'disable-model-invocation: "true"'), { description: 'a: b', modelInvocable: true }],
   [

@@ -62,7 +62,7 @@ function rejectionOf(rejected: Extract<SkillFrontmatter, { ok: false }>): string
     case 'unterminated':
       return 'The front matter of SKILL.md has no line "---" at its end.'
     case 'unparsable':
-      return `The front matter of SKILL.md can't be read: ${rejected.detail.trim()}`
+      return `The front matter of SKILL.md can't be read: ${rejected.detail}.`
     case 'no-description':
       return 'The front matter of SKILL.md has no description. Agents choose a skill by it.'
   }

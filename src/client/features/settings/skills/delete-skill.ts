@@ -4,9 +4,11 @@ import { osConventions } from '../../../../shared/os-conventions.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to-delete.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
+import { skillTitle } from './skill-words.ts'
 
 /** Moves a skill to the trash, and offers to undo that. `onChange` is called whenever the skills have changed. */
-export async function deleteSkill({ id, name }: Pick<ListedSkill, 'id' | 'name'>, onChange: () => void): Promise<void> {
+export async function deleteSkill({ id, title }: Pick<ListedSkill, 'id' | 'title'>, onChange: () => void): Promise<void> {
+  const name = skillTitle(title)
   const { delete: deleteNamed, putBack } = rpcClient.workspace.skill
   const forGood = async () => {
     await deleteNamed.call({ name: id, forGood: true })

@@ -32,7 +32,7 @@ export const AskChip = ({ children, className, detail, label, n }: AskChipProps)
 
 const MOST_WORDS_LENGTH = 24
 
-/** The marked words as a name for their place. A place without words, such as a picture, is named by where it is, and so are cells of a table. */
+/** The marked words as a name for their place. Places without words, and cells of a table, are named by where they are. */
 export function nameOfPlace({ excerpt = '', target }: { excerpt?: string; target: string }): string {
   const words = excerpt.startsWith('|') ? '' : excerpt.replace(/\s+/g, ' ').trim()
   const shown = cutAtWord(words, MOST_WORDS_LENGTH)

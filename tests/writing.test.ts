@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { say } from './app/chat-app.ts'
 import type { App } from './app/run-app.ts'
-import { restartShared, sharedChatApp } from './app/shared-app.ts'
+import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 import { startApp } from './app/start-app.ts'
 
 const box = (window: Page, name: 'New chat' | 'Reply') => window.getByRole('textbox', { name })
@@ -124,3 +124,17 @@ test('links from outside open in the running window, which is restored the next 
   await next.keyboard.press('Alt+ArrowLeft')
   await expect.poll(() => words(next)).toBe('')
 }, 90_000)
+
+test('a Markdown file that is opened by its path can be written in at once', async () => {
+  const { app, window } = await sharedApp()
+  const file = path.join(newDesk(app).folder, 'plan.md')
+  writeFileSync(file, 'The plan\n')
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await window.keyboard.press('Control+l')
+  await expect.poll(() => window.evaluate(() => document.activeElement?.matches('input'))).toBe(true)
+  await window.keyboard.type(file)
+  await window.keyboard.press('Enter')
+  await window.getByRole('region', { name: 'Open file' }).waitFor()
+  await window.keyboard.type('First, ', { delay: 20 })
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('First, The plan\n')
+})

@@ -181,8 +181,8 @@ const commandMenuServices: CommandMenuServices = {
     rpcClient.appCommands.run.call({ id }).catch((cause: unknown) => toast.error('Couldn’t do that', { cause }))
   },
   async locatePath(path, onSlow) {
-    const { locateTypedPath, missedPathNotice } = await import('../common/files/typed-path/locate-typed-path.ts')
-    const located = await locateTypedPath(path, { onSlow })
+    const { locateToOpen, missedPathNotice } = await import('../common/files/typed-path/locate-typed-path.ts')
+    const located = await locateToOpen(path, { onSlow })
     return located.kind === 'missing' || located.kind === 'failed' ? { kind: located.kind, notice: missedPathNotice(located) } : located
   },
 }

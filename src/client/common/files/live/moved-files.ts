@@ -7,8 +7,8 @@ export type Moved = { from: string; to: string }
 type Caret = {
   anchor: number
   head: number
-  /** Spaces just typed before the caret that the file's format doesn't keep at the end of a line. */
-  spaces?: string
+  /** Text typed before the caret that the file doesn't have yet, such as spaces that its format doesn't keep at the end of a line. */
+  typed?: string
 }
 
 const followers = new Set<(moved: Moved) => void>()
@@ -31,7 +31,7 @@ export function pathAfter({ from, to }: Moved, hostPath: string): string | undef
 /** Functions that return the caret of an open editor, by file. They return undefined while the editor doesn't have the focus. */
 const carets = new Map<string, () => Caret | undefined>()
 /** Carets that wait until their file is open again. */
-const carried = new Map<string, Caret>()
+export const carried = new Map<string, Caret>()
 
 /** Whether the person is writing in the file, or in a file of the folder. */
 export const isWritingIn = ({ from }: Moved): boolean =>

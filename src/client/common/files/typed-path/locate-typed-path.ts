@@ -1,6 +1,7 @@
 import { displayPath } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../base/rpc/client.ts'
 import { api } from '../../base/bridge-api.ts'
+import { isMarkdown } from '../../file-visuals/file-kinds.ts'
 import { typedPathOf, type TypedPath } from './typed-path.ts'
 
 /** After this long, a field shows that it is still looking. */
@@ -19,6 +20,14 @@ export async function locateTypedPath({ typed }: TypedPath, { onSlow }: { onSlow
   } finally {
     clearTimeout(slow)
   }
+}
+
+/** The same for a path that will be opened. If it is a Markdown file, the person can write into it at once. */
+export async function locateToOpen(...path: Parameters<typeof locateTypedPath>): Promise<LocatedTypedPath> {
+  const located = await locateTypedPath(...path)
+  if (located.kind === 'file' && isMarkdown({ filename: located.path }))
+    (await import('../live/write-once-open.ts')).writeOnceOpen(located.path)
+  return located
 }
 
 const FAILURES: Readonly<Partial<Record<string, string>>> = {

@@ -9,7 +9,7 @@ import { useElement } from '../../../kit/hooks/use-element.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { resolveUrlOrSearch } from '../../../common/links/resolve-url-or-search.ts'
-import { locateTypedPath, missedPathNotice, typedPathHere } from '../../../common/files/typed-path/locate-typed-path.ts'
+import { locateToOpen, missedPathNotice, typedPathHere } from '../../../common/files/typed-path/locate-typed-path.ts'
 import type { TypedPath } from '../../../common/files/typed-path/typed-path.ts'
 import { WindowContext } from '../../../common/tabs/context.ts'
 import { focusScreenHome } from '../../../kit/keyboard-focus/screen-home.ts'
@@ -67,7 +67,7 @@ export function Omnibar(props: OmnibarProps) {
     },
   }
   const [look, tellLook] = useState<PathLook>()
-  const [looks] = useState(() => createPathLooks({ locate: locateTypedPath, tell: tellLook }))
+  const [looks] = useState(() => createPathLooks({ locate: locateToOpen, tell: tellLook }))
   const finish = (run: () => void) => {
     leave()
     run()

@@ -6,7 +6,7 @@ import { isSiteGroup } from '../../../../shared/tab-groups.ts'
 import { mayLeavePage } from '../../../common/pages/may-leave.ts'
 import { getGuest } from '../../../common/pages/pool.ts'
 import { resolveUrlOrSearch } from '../../../common/links/resolve-url-or-search.ts'
-import { locateTypedPath, typedPathHere, type LocatedTypedPath } from '../../../common/files/typed-path/locate-typed-path.ts'
+import { locateToOpen, typedPathHere, type LocatedTypedPath } from '../../../common/files/typed-path/locate-typed-path.ts'
 import type { TypedPath } from '../../../common/files/typed-path/typed-path.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
@@ -21,7 +21,7 @@ import { createPathSearches } from './path-searches.ts'
 
 const searches = createPathSearches({
   isPageUsedSince: (tab, since) => rpcClient.browser.guest.isUsedSince.call({ targetId: browserTargetOf(tab), since }),
-  locate: locateTypedPath,
+  locate: locateToOpen,
 })
 
 /**

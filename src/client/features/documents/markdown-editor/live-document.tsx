@@ -153,21 +153,21 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
 
-type Caret = { anchor: number; head: number; spaces?: string }
+type Caret = { anchor: number; head: number; typed?: string }
 
 /** Returns the selection. Markdown has no spaces at the end of a paragraph, so those before the caret are separate. */
 function caretOf({ state: { selection } }: EditorView): Caret {
   const { $head, anchor, empty, head } = selection
   const isAtEnd = empty && $head.parentOffset === $head.parent.content.size
   const [spaces] = (isAtEnd && /[ \t]*$/.exec($head.parent.textContent)) || ['']
-  return { anchor: anchor - spaces.length, head: head - spaces.length, spaces }
+  return { anchor: anchor - spaces.length, head: head - spaces.length, typed: spaces }
 }
 
-function writeOnAt(view: EditorView, { anchor, head, spaces }: Caret) {
+function writeOnAt(view: EditorView, { anchor, head, typed }: Caret) {
   const { doc, tr } = view.state
   const [from, to] = [anchor, head].map((at) => doc.resolve(Math.min(at, doc.content.size)))
   tr.setSelection(TextSelection.between(from, to))
-  if (spaces) tr.insertText(spaces)
+  if (typed) tr.insertText(typed)
   view.dispatch(tr.scrollIntoView())
   view.focus()
 }

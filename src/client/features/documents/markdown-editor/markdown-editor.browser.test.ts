@@ -76,6 +76,15 @@ test('opening, scrolling and closing a document write nothing, and typing only c
   await expect.poll(onDisk).toBe(TOUR.replace('in hand.', 'in hand.!'))
 })
 
+test('Ctrl+End leads behind the text of the last footnote', async () => {
+  const text = 'The tour[^1] is long[^2].\n\n[^1]: In May.\n\n[^2]: Ten days.\n'
+  const { onDisk, page } = await open(text)
+  await page.getByText('is long').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' Or nine.')
+  await expect.poll(onDisk).toBe(text.replace('Ten days.', 'Ten days. Or nine.'))
+})
+
 test('an agent’s text appears around the caret, is highlighted, and stays when the person undoes', async () => {
   const { line, onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'Day 2 is', ' Two')

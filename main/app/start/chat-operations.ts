@@ -9,7 +9,7 @@ import {
 import { chatById, listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
-import { STAGED_ASKS_KEY } from '../../../src/shared/kept-files.ts'
+import { COMPOSE_KEY, STAGED_ASKS_KEY } from '../../../src/shared/kept-files.ts'
 import { chatOfHref } from '../../../src/shared/screen-routes.ts'
 import { publisher } from '../../base/publisher.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
@@ -34,8 +34,15 @@ const CommentForChatSchema = z.object({ destination: z.object({ chatId: z.string
 
 function isUpInWindow(id: ChatId): boolean {
   const windows = hasAppWindows() ? getAppWindows() : undefined
-  return windows?.list().some((window) => chatOfHref(windows.hrefUpIn(window) ?? '') === id) ?? false
+  return windows?.list().some((window) => chatOfHref(windows.hrefUpIn(window) ?? '') === id || floatsIn(windows.idOf(window), id)) ?? false
 }
+
+/** Whether a chat is in a small window above the screens of a window. */
+function floatsIn(windowId: string | undefined, id: ChatId): boolean {
+  const floats = windowId === undefined ? undefined : keptState.getWindowKeptState(windowId, COMPOSE_KEY)
+  return Array.isArray(floats) && floats.some((float) => FloatingChatSchema.safeParse(float).data?.chatId === id)
+}
+const FloatingChatSchema = z.object({ kind: z.literal('chat'), chatId: z.string() })
 
 /** What the agent's chat commands can do with the open workspace's chats. */
 export const chatOperations: ChatOperations = {

@@ -152,7 +152,11 @@ test('while the keyring is locked, an app’s page says so, and it needs nothing
 test('a further account of a website is asked for by its email address before the person signs in', async () => {
   const page = await sharedScene(import.meta.url, 'PageOfOtherAccount', { ...options, size: { width: 700, height: 440 } })
   const panel = page.getByRole('region', { name: 'Connect Postwren' })
-  await panel.getByRole('textbox', { name: 'Email address of the other Postwren account' }).fill('choir@post.test')
+  const email = panel.getByRole('textbox', { name: 'Email address of the other Postwren account' })
+  await email.fill('Anna@post.test')
+  await page.keyboard.press('Enter')
+  await panel.getByText('Agents use this account already.').waitFor()
+  await email.fill('choir@post.test')
   await page.keyboard.press('Enter')
   await panel.getByRole('button', { name: 'I’m signed in' }).waitFor()
   expect(await calls(page)).toEqual([['nameAccount', { account: 'choir@post.test', slug: 'postwren-2' }]])

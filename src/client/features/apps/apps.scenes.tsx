@@ -97,6 +97,7 @@ const twoOfSite = ['postwren', 'postwren-2'].map((slug, index) =>
     opensByAccount: true,
     signIn: 'https://postwren.test',
     status: index ? 'needs-sign-in' : 'connected',
+    ...(index === 0 && { account: 'anna@post.test' }),
   } as Given),
 )
 const hundred = Array.from({ length: 100 }, (_, index) =>

@@ -12,7 +12,7 @@ import { SignIn } from '../sign-in/sign-in.tsx'
 import { useWorkspaceApps } from '../use-apps.ts'
 import { waitingLine } from '../waiting-line.ts'
 import { WorkingButton } from '../../../kit/ui/working-button.tsx'
-import { NameOtherAccount, otherAccountOf } from './name-other-account.tsx'
+import { NameOtherAccount, otherAccountsOf } from './name-other-account.tsx'
 import { appNeedOf } from './needs.ts'
 import { UnlockKeyring } from './unlock-keyring.tsx'
 
@@ -128,8 +128,8 @@ function SignInOnSite({ app, chatId }: WayProps) {
   const confirming = useMutation(rpcClient.apps.confirmWebSignIn.mutationOptions())
   const apps = useWorkspaceApps()
   if (app.type !== 'web') return null
-  const other = otherAccountOf(app, apps)
-  if (other) return <NameOtherAccount app={app} other={other} />
+  const others = otherAccountsOf(app, apps)
+  if (others.length) return <NameOtherAccount app={app} others={others} />
   return (
     <>
       <Told>
@@ -183,7 +183,7 @@ function TestAgain({ app, chatId }: WayProps) {
   if (isOtherKeyWanted) return <GiveKey app={app} chatId={chatId} isOther />
   return (
     <>
-      <Told>A test tells whether agents can use it now.</Told>
+      {app.status !== 'failed' && <Told>A test tells whether agents can use it now.</Told>}
       <Trouble app={app} cause={testing.error} />
       <Foot>
         <WorkingButton isWorking={testing.isPending} onClick={() => testing.mutate({ slug: app.slug })} size="sm" variant="brand">

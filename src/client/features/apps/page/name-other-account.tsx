@@ -7,30 +7,32 @@ import { Button } from '../../../kit/ui/button.tsx'
 import { Input } from '../../../kit/ui/input.tsx'
 
 /**
- * The app with the account that the built-in browser would open in place of this one's. If there is one, the person has to say which account
- * they mean.
+ * The connected apps for other accounts of the same website. The built-in browser would open one of these in place of this app's account, so
+ * the person has to say which one they mean.
  */
-export const otherAccountOf = (app: ListedApp, apps: readonly ListedApp[] = []): ListedApp | undefined =>
+export const otherAccountsOf = (app: ListedApp, apps: readonly ListedApp[] = []): ListedApp[] =>
   app.type === 'web' && app.opensByAccount && !app.account
-    ? apps.find(
+    ? apps.filter(
         ({ service, slug, status, type }) => type === 'web' && status === 'connected' && service === app.service && slug !== app.slug,
       )
-    : undefined
+    : []
 
 /** Asks for the email address of a further account, whose own address the app then opens. */
-export function NameOtherAccount({ app: { name, slug }, other }: { app: ListedApp; other: ListedApp }) {
+export function NameOtherAccount({ app: { name, slug }, others }: { app: ListedApp; others: readonly ListedApp[] }) {
   const [account, setAccount] = useState('')
+  const asTyped = account.trim().toLowerCase()
+  const isUsed = others.some((other) => other.account?.toLowerCase() === asTyped)
   const naming = useMutation(rpcClient.apps.nameAccount.mutationOptions())
   return (
     <form
       className="grid gap-3"
       onSubmit={(event) => {
         event.preventDefault()
-        naming.mutate({ account: account.trim(), slug })
+        if (!isUsed) naming.mutate({ account: account.trim(), slug })
       }}
     >
       <p className="text-sm text-pretty text-muted-foreground">
-        You already use {other.name} with one account. Which other one should agents use here?
+        You already use {others[0]?.name}. Which other account should agents use here?
       </p>
       <Input
         aria-label={`Email address of the other ${name} account`}
@@ -40,13 +42,13 @@ export function NameOtherAccount({ app: { name, slug }, other }: { app: ListedAp
         type="email"
         value={account}
       />
-      {naming.error && (
+      {(isUsed || naming.error) && (
         <p className="text-sm text-destructive-ink" role="alert">
-          {reasonOf(naming.error) || 'Couldn’t name this account.'}
+          {isUsed ? 'Agents use this account already.' : reasonOf(naming.error) || 'Couldn’t name this account.'}
         </p>
       )}
       <div>
-        <Button disabled={!account.trim() || naming.isPending} size="sm" variant="brand">
+        <Button disabled={!asTyped || isUsed || naming.isPending} size="sm" variant="brand">
           Continue
         </Button>
       </div>

@@ -196,7 +196,7 @@ function insteadOfArchiving(
     (working && 'its agent is at work') ||
     (chats.hasUnsentWords(id) && 'it holds words that the user has not sent yet') ||
     (chats.isUpInWindow(id) && 'the user has it open in front of them')
-  return reason ? { failed: `archive: ${id} was not archived, because ${reason}: ${title}` } : undefined
+  return reason ? { failed: `${id} was not archived, because ${reason}: ${title}` } : undefined
 }
 
 const filing = (chats: ChatOperations) =>

@@ -97,6 +97,22 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
   expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([['made'], ['made.trashinfo']])
 })
 
+test.each([
+  ['one after the other', 'for each in film.mov 1.jpg 2.jpg; do mv "$each" 2024.jpg; done'],
+  ['into a folder', `mkdir out && bash -c 'mv -- film.mov 1.jpg out && mv 2.jpg out/film.mov'`],
+  ['over each other', 'mv -f 1.jpg film.mov && mv 2.jpg ./film.mov'],
+])('what an agent’s mv replaces when it moves files %s comes back with Undo, however large it is', async (_, command) => {
+  for (const [name, size] of Object.entries({ 'film.mov': 12_000_000, '1.jpg': 100_001, '2.jpg': 100_002 }))
+    writeFileSync(path.join(folder, name), Buffer.alloc(size))
+  await pause(50)
+  const was = all()
+  const reply = await turn(command)
+  expect(all()).not.toEqual(was)
+  expect(reply.offer?.stay).toEqual([])
+  expect((await reply.undo()).refused).toEqual([])
+  expect([all(), readdirSync(path.join(trash, 'files'))]).toEqual([was, []])
+})
+
 test('rm takes every name that is text to the trash, and deletes nothing that can’t be moved there', async () => {
   const names = () => readdirSync(folder, 'latin1').toSorted()
   for (const name of ['tab\tend', 'line\nend']) writeFileSync(path.join(folder, name), name)

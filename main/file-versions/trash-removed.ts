@@ -20,14 +20,18 @@ import { realPathOfEntry } from './places/turn-places.ts'
  * Puts something that an agent removes into the trash, from which the reply's Undo brings it back. What is in the chat's own folders, what
  * the chat may not change, and what no trash takes is left to whoever removes it.
  */
-export function trashRemovedBy(of: OfSession): (hostPaths: readonly string[]) => Promise<Removal[]> {
+export function trashRemovedBy(of: OfSession): (hostPaths: readonly string[], wereAt?: ReadonlyMap<string, string>) => Promise<Removal[]> {
   let known: Promise<Layout> | undefined
-  return async (hostPaths) => {
+  return async (hostPaths, wereAt = new Map()) => {
     const layout = await (known ??= sessionLayout(of))
     const trashed: Trashed[] = []
     const removals = await fewAtOnce(hostPaths, REMOVED_AT_ONCE, (each) => remove(realPathOfEntry(each), { layout, trashed }))
     // Each note looks at all earlier ones, so thousands of things are noted together.
-    await noteTrashed(of.sessionId, trashed)
+    const before = new Map(Array.from(wereAt, ([at, from]) => [realPathOfEntry(at), realPathOfEntry(from)]))
+    await noteTrashed(
+      of.sessionId,
+      trashed.map(({ from, to }) => ({ from: before.get(from) ?? from, to })),
+    )
     return removals
   }
 }

@@ -17,8 +17,12 @@ export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('k
 /** Returns the person's files that the session's turn has deleted since the last call, and of which no copy could be kept. */
 export const deletedForGood = joint<(sessionId: SessionId) => Promise<string[]>>('deletedForGood')
 
-/** Puts what the session's commands remove into the trash if it is the person's. */
-export const trashRemoved = joint<(of: OfSession) => (hostPaths: readonly string[]) => Promise<Removal[]>>('trashRemoved')
+/**
+ * Puts what the session's commands remove into the trash if it is the person's. `wereAt` says where things were before the commands moved
+ * them, so that Undo brings them back there.
+ */
+export const trashRemoved =
+  joint<(of: OfSession) => (hostPaths: readonly string[], wereAt?: ReadonlyMap<string, string>) => Promise<Removal[]>>('trashRemoved')
 
 export const browserOfCalls = joint<BrowserOfCalls>('browserOfCalls')
 export type BrowserOfCalls = {

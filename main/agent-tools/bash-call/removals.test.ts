@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, utimesSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { Removal } from '../../shell/launch/removals.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
@@ -88,4 +89,52 @@ test('in a folder that is gone, rm finds nothing of the folder in which the app 
   const { asked, run } = openFolder()
   await run(`mkdir gone && cd gone && bash -c 'rmdir ../gone; rm -f package.json'`)
   expect([asked, existsSync('package.json')]).toEqual([[], true])
+})
+
+test('mv puts large files that it replaces into the trash also where no sandbox holds programs', async () => {
+  const { disk, folder, run, trashed } = openFolder()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { nativeSandbox: false }))
+  for (const name of ['a', 'b', 'c', 'out/c']) disk.write(path.join(folder, name), name.padEnd(70_000))
+  symlinkSync('.', path.join(folder, 'same'))
+  expect(await run('mv a b; mv c out; mv b same/b; mv missing out/c')).toMatchObject({ exitCode: 1 })
+  expect([readdirSync(folder).toSorted(), trashed()]).toEqual([
+    ['b', 'out', 'same'],
+    ['b', 'c'],
+  ])
+})
+
+test('mv does what the computer’s own does, and first puts large files that it replaces into the trash', async () => {
+  const { asked, disk, folder, run } = openFolder()
+  const cases: [string, string?][] = [
+    ['mv a b', 'b'],
+    ['mv ./a out', 'out/a'],
+    ['mv -t out a b', 'out/a'],
+    ['mv -v a b out/', 'out/a'],
+    ['mv -- a -b', '-b'],
+    [`mv a 'c "d"'`, 'c "d"'],
+    ['cd out && mv ../b a', 'out/a'],
+    ['mv -u b old', 'old'],
+    ...['mv -u old b', 'mv -n a b', 'mv -b a b', 'mv a a', 'mv a link', 'mv missing b', 'mv out a', 'mv a small', 'mv a new', 'mv a'].map(
+      (command): [string] => [command],
+    ),
+  ]
+  const allIn = (place: string) =>
+    readdirSync(place, { recursive: true, withFileTypes: true })
+      .map((entry) => [entry.name, entry.isFile() && readFileSync(path.join(entry.parentPath, entry.name), 'utf8').trim()].join())
+      .toSorted()
+  const prepared = (place: string) => {
+    for (const name of ['a', 'b', 'old', '-b', 'c "d"', 'out/a']) disk.write(path.join(place, name), name.padEnd(70_000))
+    disk.write(path.join(place, 'small'), 'small')
+    utimesSync(path.join(place, 'old'), 1, 1)
+    symlinkSync('b', path.join(place, 'link'))
+  }
+  const results = async (program: string) => {
+    for (const at of cases.keys()) prepared(path.join(folder, program, String(at)))
+    const lines = cases.map(([command], at) => `(cd ./${program}/${at} && ${command.replace('mv', program)}); echo $?`)
+    const answer = await run(`exec 2>&1; ${lines.join('\n')}`)
+    return [String(answer?.['output']).replaceAll('/bin/mv', 'mv'), cases.map((_, at) => allIn(path.join(folder, program, String(at))))]
+  }
+  const done = await results('mv')
+  expect(asked).toEqual(cases.flatMap(([, replaced], at) => (replaced ? path.join(folder, 'mv', String(at), replaced) : [])))
+  expect(done).toEqual(await results('/bin/mv'))
 })

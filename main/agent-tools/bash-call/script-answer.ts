@@ -4,6 +4,7 @@ import type { RunBrowser } from '../../shell/contracts.ts'
 import { RemovalRequestSchema } from '../../shell/launch/removals.ts'
 import type { AnswerScript } from '../../shell/launch/script-channel.ts'
 import { trashRemoved } from './bash-services.ts'
+import { placesBeforeMoves } from './originals/file-holder.ts'
 import { SKIPPED } from './touches/the-work.ts'
 import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
 
@@ -22,7 +23,8 @@ export function scriptAnswer(options: ShellOptions, mainBash: () => Promise<Chat
   return async (request, signal, from) => {
     const removes = RemovalRequestSchema.safeParse(request).data?.removes
     if (removes) {
-      const removals = (await trash?.(removes.filter((place) => !isMade(place))))?.values()
+      const places = removes.filter((place) => !isMade(place))
+      const removals = (await trash?.(places, await placesBeforeMoves(places)))?.values()
       return { result: removes.map((place) => (isMade(place) ? 'left' : (removals?.next().value ?? 'left'))) }
     }
     answer ??= answerChannel({

@@ -2,6 +2,7 @@ import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { z } from 'zod'
 import { captureCall } from '../../base/turns/call-context.ts'
+import { TRASHED_IF_REPLACED_BYTES } from '../file-system/trashing-fs.ts'
 import { pathOutOfSandbox } from '../paths/sandbox-paths.ts'
 import { CHANNEL_TOKEN_VARIABLE, CHANNEL_VARIABLE, openScriptChannel, type AnswerScript } from './script-channel.ts'
 
@@ -27,16 +28,23 @@ export async function askRemoval(answerScript: AnswerScript, removes: readonly s
 const REMOVALS_VARIABLE = 'TESSELWICK_REMOVALS'
 
 const escaped = z.string().transform((text) => decodeURIComponent(text))
-const ProgramRequestSchema = z.object({ folder: escaped, names: z.array(escaped), recursive: z.boolean() })
+const ProgramRequestSchema = z.object({
+  folder: escaped,
+  names: z.array(escaped),
+  recursive: z.boolean(),
+  isReplaced: z.boolean().optional(),
+})
 
-/** Answers the `rm` of the call's programs. They can ask for nothing else here, and for nothing that they couldn't delete themselves. */
+/** Answers the `rm` and `mv` of the call's programs. They can ask for nothing else here, and for nothing that they couldn't delete themselves. */
 export async function openRemovals(answerScript: AnswerScript): Promise<{ env: Record<string, string>; close: () => void }> {
   const inContext = captureCall()
   const answer: AnswerScript = (request) =>
     inContext(async () => {
-      const { folder, names, recursive } = ProgramRequestSchema.parse(request)
+      const { folder, isReplaced, names, recursive } = ProgramRequestSchema.parse(request)
       const places = names.map((name) => pathOutOfSandbox(path.resolve(folder, name)))
-      const isLeft = await Promise.all(names.map((name, at) => isRefusedAnyway(name, places[at], recursive)))
+      const isLeft = await Promise.all(
+        names.map((name, at) => (isReplaced ? isCopiedAnyway(places[at]) : isRefusedAnyway(name, places[at], recursive))),
+      )
       const asked = places.filter((_, at) => !isLeft[at])
       const answers = (asked.length ? await askRemoval(answerScript, asked) : []).values()
       const letters = isLeft.map((left) => (left ? 'l' : (answers.next().value ?? 'left').slice(0, 1)))
@@ -46,6 +54,9 @@ export async function openRemovals(answerScript: AnswerScript): Promise<{ env: R
   const { [CHANNEL_TOKEN_VARIABLE]: token, [CHANNEL_VARIABLE]: address } = handOver.env
   return { env: { [REMOVALS_VARIABLE]: `${address}/${token}` }, close }
 }
+
+/** Whether Undo has a copy of a file that is replaced. */
+const isCopiedAnyway = async (place: string) => ((await lstat(place).catch(() => undefined))?.size ?? 0) < TRASHED_IF_REPLACED_BYTES
 
 /** The computer's own `rm` says why it removes none of these. */
 async function isRefusedAnyway(name: string, place: string, recursive: boolean): Promise<boolean> {

@@ -4,7 +4,10 @@ import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { type Changes, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
 /** With `places`, holds the files there for a call. Without, asks what became of them. */
-export type HoldAsked = { call: number; places?: readonly string[]; isLetGo?: boolean } | { persons: PersonsDoing }
+export type HoldAsked =
+  | { call: number; places?: readonly string[]; isLetGo?: boolean }
+  | { call: number; movedTo: readonly string[] }
+  | { persons: PersonsDoing }
 export type HolderMessage = 'started' | { call: number; changes: Changes }
 
 /** In the built app, this file is next to the bundled main process. */
@@ -77,6 +80,12 @@ export async function holdFiles(places: readonly string[]): Promise<(isLetGo?: b
     holder.open.delete(call)
     return ask(holder, { call, isLetGo })
   }
+}
+
+/** Returns where things were before the commands that run now moved them to the given places. */
+export async function placesBeforeMoves(places: readonly string[]): Promise<ReadonlyMap<string, string>> {
+  const { moved } = current?.open.size ? await ask(current, { call: ++lastCall, movedTo: places }) : NO_CHANGES
+  return new Map(moved.map(({ from, to }) => [to, from]))
 }
 
 async function ask(holder: Holder, asked: Extract<HoldAsked, { call: number }>): Promise<Changes> {

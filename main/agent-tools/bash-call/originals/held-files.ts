@@ -82,6 +82,15 @@ export function createHeldFiles(clock = () => performance.now()) {
         if (held.places.some((place) => isAtOrIn(place, arrived.at))) takeHeld(held, arrived, moved)
       }
     },
+    /** Returns what commands that still run have moved to the given places, with the places that it had before them. */
+    movedTo(places: readonly string[]): Changes['moved'] {
+      const before = new Map(Array.from(open.values()).flatMap(placesById))
+      return places.flatMap((to) => {
+        const id = idAt(to)
+        const from = id === undefined ? undefined : before.get(id)
+        return from !== undefined && from !== to && idAt(from) !== id ? [{ from, to }] : []
+      })
+    },
     letGo: (call: number): void => void open.delete(call),
     /** Returns the files that have changed, with their earlier contents. */
     changed(call: number): Changes {
@@ -101,6 +110,8 @@ export function createHeldFiles(clock = () => performance.now()) {
     },
   }
 }
+
+const placesById = ({ files, folders }: Held) => [...Array.from(files, ([file, { id }]) => [id, file] as const), ...folders]
 
 /** Returns the new paths of the held files that were moved. */
 function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { from: string }>): Set<string> {
@@ -153,7 +164,7 @@ const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), 
 
 /** Compares two looks by file ids, not by names. */
 function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {
-  const were = new Map([...Array.from(before.files, ([file, { id }]) => [id, file] as const), ...before.folders])
+  const were = new Map(placesById(before))
   const now = [...Array.from(after.folders), ...after.files.map(([file, { id }]) => [id, file] as const)]
   /** What is now in the place of something that has moved away is new. */
   const places = new Set([...before.files.keys(), ...before.folders.values()])

@@ -10,6 +10,10 @@ const files = createHeldFiles()
 
 port.on('message', (asked: HoldAsked) => {
   if ('persons' in asked) return files.take(asked.persons)
+  if ('movedTo' in asked) {
+    const changes = { ...NO_CHANGES, moved: files.movedTo(asked.movedTo) }
+    return port.postMessage({ call: asked.call, changes } satisfies HolderMessage)
+  }
   const { call, isLetGo, places } = asked
   if (places) files.hold(call, places)
   if (isLetGo) files.letGo(call)

@@ -1,26 +1,8 @@
 /**
- * The `rm` of the agent's programs. It first asks the app, which puts what is the person's into the trash, and leaves everything else to the
- * computer's own `rm`.
+ * The part of a bash script that asks the app to put what `names` lists into the trash. `asked` holds the other fields of the request. Then
+ * `answers` has a letter for each name, or is empty if the app doesn't answer.
  */
-export const REMOVE_PROGRAM = `#!/bin/bash
-options=() names=()
-while (($#)); do
-  case $1 in
-    --) names+=("\${@:2}"); break ;;
-    -?*) options+=("$1") ;;
-    *) names+=("$1") ;;
-  esac
-  shift
-done
-if [[ -z $TESSELWICK_REMOVALS ]] || ((\${#names[@]} == 0)); then exec -a rm /bin/rm "\${options[@]}" -- "\${names[@]}"; fi
-given=" \${options[*]}"
-is_recursive=' (-[a-zA-Z]*[rR]|--r)' asks=' (-[a-zA-Z]*[iI]|--i)' tells=' (-[a-zA-Z]*v|--verb)' answers='"result":"([a-z]*)"'
-if [[ $given =~ $asks ]]; then
-  echo "rm: nobody can answer here, so nothing was removed. Leave out -i." >&2
-  exit 1
-fi
-
-# The characters that would end a text in JSON are escaped as in an address.
+export const ASK_REMOVAL = `# The characters that would end a text in JSON are escaped as in an address.
 escape() {
   escaped=\${1//%/%25} escaped=\${escaped//'"'/%22} escaped=\${escaped//'\\'/%5C}
   if [[ $escaped == *[[:cntrl:]]* ]]; then
@@ -47,20 +29,46 @@ for name in "\${names[@]}"; do
   list+=",\\"$escaped\\""
 done
 escape "$PWD"
-recursive=false
-if [[ $given =~ $is_recursive ]]; then recursive=true; fi
 IFS=/ read -r address token <<< "$TESSELWICK_REMOVALS"
 if { exec 3<> "/dev/tcp/\${address%:*}/\${address#*:}"; } 2> /dev/null; then
-  printf '%s\\n{"id":1,"request":{"folder":"%s","recursive":%s,"names":[%s]}}\\n' "$token" "$escaped" "$recursive" "\${list#,}" >&3
+  printf '%s\\n{"id":1,"request":{"folder":"%s",%s,"names":[%s]}}\\n' "$token" "$escaped" "$asked" "\${list#,}" >&3
   IFS= read -r answer <&3
   exec 3>&-
 fi
-if ! [[ $answer =~ $answers ]]; then
+answers= result='"result":"([a-z]*)"'
+if [[ $answer =~ $result ]]; then answers=\${BASH_REMATCH[1]}; fi`
+
+/**
+ * The `rm` of the agent's programs. It first asks the app, which puts what is the person's into the trash, and leaves everything else to the
+ * computer's own `rm`.
+ */
+export const REMOVE_PROGRAM = `#!/bin/bash
+options=() names=()
+while (($#)); do
+  case $1 in
+    --) names+=("\${@:2}"); break ;;
+    -?*) options+=("$1") ;;
+    *) names+=("$1") ;;
+  esac
+  shift
+done
+if [[ -z $TESSELWICK_REMOVALS ]] || ((\${#names[@]} == 0)); then exec -a rm /bin/rm "\${options[@]}" -- "\${names[@]}"; fi
+given=" \${options[*]}"
+is_recursive=' (-[a-zA-Z]*[rR]|--r)' asks=' (-[a-zA-Z]*[iI]|--i)' tells=' (-[a-zA-Z]*v|--verb)'
+if [[ $given =~ $asks ]]; then
+  echo "rm: nobody can answer here, so nothing was removed. Leave out -i." >&2
+  exit 1
+fi
+
+asked='"recursive":false'
+if [[ $given =~ $is_recursive ]]; then asked='"recursive":true'; fi
+${ASK_REMOVAL}
+if [[ -z $answers ]]; then
   echo "rm: the app doesn't answer, so nothing was removed." >&2
   exit 1
 fi
 
-answers=\${BASH_REMATCH[1]} left=() status=0
+left=() status=0
 for at in "\${!names[@]}"; do
   name=\${names[at]}
   case \${answers:at:1} in

@@ -7,6 +7,7 @@ import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { NODE_MODULE } from './node-module.ts'
 import { PYTHON_MODULE } from './python-module.ts'
 import { PNPM_PROGRAM } from './pnpm-program.ts'
+import { MOVE_PROGRAM } from './move-program.ts'
 import { REMOVE_PROGRAM } from './remove-program.ts'
 import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
 
@@ -43,7 +44,7 @@ export function nodeStartModule(): string {
 export function agentPrograms(): string | undefined {
   if (process.platform === 'win32') return undefined
   const folder = path.join(path.dirname(preloadFolder()), 'programs')
-  for (const [name, text] of Object.entries({ pnpm: PNPM_PROGRAM, rm: REMOVE_PROGRAM })) {
+  for (const [name, text] of Object.entries({ mv: MOVE_PROGRAM, pnpm: PNPM_PROGRAM, rm: REMOVE_PROGRAM })) {
     const program = path.join(folder, name)
     if (ensureText(program, text)) chmodSync(program, 0o700)
   }

@@ -1,0 +1,46 @@
+import { ASK_REMOVAL } from './remove-program.ts'
+
+/**
+ * The `mv` of the agent's programs. What it would replace goes to the trash first if it is the person's. Whoever renames hundreds of photos
+ * by their date gives some of them the same name, and too many are replaced for all to be copied for Undo.
+ */
+export const MOVE_PROGRAM = `#!/bin/bash
+given=("$@") names=() options= folder=
+while (($#)); do
+  case $1 in
+    --) names+=("\${@:2}"); break ;;
+    --target-directory=*) folder=\${1#*=} ;;
+    -t | --target-directory) folder=$2; shift ;;
+    -?*) options+=" $1" ;;
+    *) names+=("$1") ;;
+  esac
+  shift
+done
+# These replace nothing, keep a copy of it, or are rare.
+replaces_nothing=' (-[a-zA-Z]*[bintS]|--[be]|--no-c|--i|--su)' only_older=' (-[a-zA-Z]*u|--u)'
+replaced=()
+if [[ -n $TESSELWICK_REMOVALS && ! $options =~ $replaces_nothing ]]; then
+  if [[ -z $folder ]] && ((\${#names[@]})); then
+    last=\${names[\${#names[@]} - 1]}
+    unset "names[\${#names[@]} - 1]"
+    if [[ -d $last ]]; then folder=$last; fi
+  fi
+  for name in "\${names[@]}"; do
+    name=\${name%"\${name##*[!/]}"}
+    at=\${folder:+$folder/\${name##*/}}
+    at=\${at:-$last}
+    if [[ ! -f $at || -L $at || -d $name || ! -e $name || $name -ef $at ]]; then continue; fi
+    if [[ $options =~ $only_older && ! $name -nt $at ]]; then continue; fi
+    replaced+=("$at")
+  done
+fi
+if ((\${#replaced[@]})); then
+  names=("\${replaced[@]}") asked='"recursive":false,"isReplaced":true'
+  ${ASK_REMOVAL}
+  if [[ -z $answers || $answers == *[kf]* ]]; then
+    echo "mv: nothing was moved, since '\${replaced[0]}' would be replaced and couldn't be moved to the trash." >&2
+    exit 1
+  fi
+fi
+exec -a mv /bin/mv "\${given[@]}"
+`

@@ -38,7 +38,7 @@ async function ensurePythonEnvironmentHere(chatId: ChatId, skillDir: string): Pr
     return { error: { exitCode: 1, output } }
   }
   // Its failure isn't the skill's, so it isn't remembered as such.
-  const missing = (await hasUsableVenv(target)) ? undefined : await ensureManagedPython()
+  const missing = hasUsableVenv(target) ? undefined : await ensureManagedPython()
   if (missing) return { error: missing }
   const failure = await buildEnvironment({
     target,

@@ -1,7 +1,10 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { mountSilent } from '../../../base/disks/mount-silent.fixture.ts'
+import { lookingAtDisks } from '../../../base/disks/silent-disks.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { findOnDisk } from '../../../files/disk/find-on-disk.ts'
 import { createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
 import { aloneIn, giveBackStores, withLentStore } from './lent-store.ts'
 import { modulesRecord } from './modules-record.ts'
@@ -33,6 +36,17 @@ test('the person’s store is back in the record after a failed run, and after a
   await giveBackStores(runtimeDir)
   expect(modulesRecord(project).storeDir).toBe('/persons/v10')
   expect(crashed.map(([held]) => existsSync(held))).toEqual([true, false])
+})
+
+test('the app starts while the disk with such a project never answers', { tags: 'as-root' }, async () => {
+  const { disk, runtimeDir, store } = createProject()
+  onTestFinished(lookingAtDisks.from(findOnDisk).give())
+  const server = disk.at('Server')
+  mountSilent(server)
+  const lent = { project: path.join(server, 'app'), store, storeDir: '/persons/v10' }
+  const note = disk.write(path.join(runtimeDir, 'sandbox/lent-stores/app.json'), JSON.stringify(lent))
+  await giveBackStores(runtimeDir)
+  expect(existsSync(note)).toBe(true)
 })
 
 test('runs in one project wait for each other', async () => {

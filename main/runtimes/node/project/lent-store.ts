@@ -7,6 +7,7 @@ import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { z } from 'zod'
 import { captureFor } from '../../../base/capture-exception.ts'
+import { hearDisks, isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -86,9 +87,12 @@ export async function aloneIn<Answer>(project: string, work: () => Promise<Answe
 /** Corrects the records of projects in which a run was cut off, such as by a crash. */
 export async function giveBackStores(runtimeDir: string): Promise<void> {
   const folder = notesIn(runtimeDir)
-  const names = existsSync(folder) ? readdirSync(folder) : []
-  for (const note of names.filter((name) => name.endsWith('.json')).map((name) => path.join(folder, name)))
-    await withMachineLock(lockOf(note), async () => giveBack(note)).catch(captureException)
+  const notes = (existsSync(folder) ? readdirSync(folder) : [])
+    .filter((name) => name.endsWith('.json'))
+    .map((name) => path.join(folder, name))
+  // The run may have been cut off because the project's disk had stopped answering.
+  if (notes.length) await hearDisks()
+  for (const note of notes) await withMachineLock(lockOf(note), async () => giveBack(note)).catch(captureException)
 }
 
 /** No agent can write there. */
@@ -105,7 +109,7 @@ function giveBack(note: string): void {
   try {
     const lent = NoteSchema.safeParse(jsonOf(readWholeNow(note).toString())).data
     // Its disk may come back.
-    if (lent && !existsSync(lent.project)) return
+    if (lent && (isOnSilentDisk(lent.project) || !existsSync(lent.project))) return
     if (lent && isAtOrIn(lent.store, modulesRecord(lent.project).storeDir ?? '')) writeStoreDir(lent.project, lent.storeDir)
     rmSync(note, { force: true })
   } catch (error) {

@@ -54,7 +54,8 @@ export function AddProviderForm({
 
   const { selectedProviderType: type } = state
   const metadata = type && getProviderMetadata(type)
-  const whyNoKeys = metadata?.requiresAPIKey ? keyring.data : undefined
+  // A kind without an address of its own stands for any server, and many of those need no key.
+  const whyNoKeys = metadata?.requiresAPIKey && metadata.api.defaultBaseURL ? keyring.data : undefined
   const maySkipCheck = state.allowBypass && type !== undefined && !lacksKey(connectionFromForm(type, state).config)
 
   const choose = (chosen: string) => {

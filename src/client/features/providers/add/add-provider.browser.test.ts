@@ -71,9 +71,11 @@ test('without a keyring the form says how to get one before a key is typed, and 
   const notice = page.getByRole('alert')
   await notice.getByText('sudo apt-get install gnome-keyring').waitFor()
   expect(await page.getByLabel('API key').count()).toBe(0)
-  await choose(page, 'Ollama')
-  await page.getByLabel('Base URL').waitFor()
-  expect(await notice.count()).toBe(0)
+  for (const server of ['Ollama', 'OpenAI-compatible']) {
+    await choose(page, server)
+    await page.getByLabel('Base URL').waitFor()
+    expect(await notice.count()).toBe(0)
+  }
   await choose(page, 'Anthropic')
   await notice.getByRole('button', { name: 'Try again' }).click()
   await page.getByLabel('API key').waitFor()

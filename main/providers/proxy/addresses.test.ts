@@ -48,7 +48,7 @@ test.each<[AIProviderType, string, Record<string, string>]>([
   ['google', 'k', { 'x-goog-api-key': 'k' }],
   ['minimax', 'k', { authorization: 'Bearer k', 'x-api-key': 'k' }],
   ['opencode-zen', 'k', { authorization: 'Bearer k', 'x-api-key': 'k', 'x-goog-api-key': 'k' }],
-  ['groq', ' \u200Bk\u2060\n', { authorization: 'Bearer k' }],
+  ['groq', ' k\n', { authorization: 'Bearer k' }],
   ['ollama', 'NOT_NEEDED', {}],
   ['openai-compatible', '', {}],
 ])('%s gets its key and no other', (type, apiKey, expected) => {

@@ -26,11 +26,11 @@ export class UnsendableKeyError extends Error {
 }
 
 /**
- * Removes spaces and invisible characters that were pasted with a key. Other invalid characters are refused here, because the error of
- * `Headers` would quote the key.
+ * Removes spaces that were pasted with a key. Other invalid characters are refused here, because the error of `Headers` would quote the
+ * key.
  */
 function sendableKey(apiKey: string): string {
-  const key = apiKey.replace(/\p{Cf}/gu, '').trim()
+  const key = apiKey.trim()
   if (/[^\t\x20-\x7e\x80-\xff]/.test(key)) throw new UnsendableKeyError()
   return key
 }

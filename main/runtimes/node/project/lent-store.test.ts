@@ -45,8 +45,11 @@ test('the app starts while the disk with such a project never answers', { tags: 
   mountSilent(server)
   const lent = { project: path.join(server, 'app'), store, storeDir: '/persons/v10' }
   const note = disk.write(path.join(runtimeDir, 'sandbox/lent-stores/app.json'), JSON.stringify(lent))
+  const start = performance.now()
   await giveBackStores(runtimeDir)
   expect(existsSync(note)).toBe(true)
+  // Whoever touches the disk waits for half a minute, until it is taken away.
+  expect(performance.now() - start).toBeLessThan(20_000)
 })
 
 test('runs in one project wait for each other', async () => {

@@ -63,8 +63,7 @@ const storeOptions = () => ({ timeZone: Intl.DateTimeFormat().resolvedOptions().
 /** What was written before the workspace opened stays in its first place until the workspace's disk has all of it. */
 function clearEarly() {
   if (!early || !store) return
-  if (store.hasUnsaved() || early.hasUnsaved()) return void setTimeout(clearEarly, CLEAR_AGAIN_MS).unref()
-  early.clear()
+  if (store.hasUnsaved() || early.hasUnsaved() || !early.clear()) return void setTimeout(clearEarly, CLEAR_AGAIN_MS).unref()
   early = undefined
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
@@ -27,3 +27,19 @@ test('what an interrupted start left behind replaces nothing that was written in
   await createEarlyDrafts({ ...options(), rootDir: earlyDir }).carryInto(next)
   expect(next.snapshot().drafts).toMatchObject([{ id: 'a', words: 'Later' }])
 })
+
+test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
+  'a file that can’t be deleted yet doesn’t keep the workspace from opening',
+  async () => {
+    const [earlyDir, rootDir] = [newFolder(), newFolder()]
+    mkdirSync(workspaceLayout(rootDir).dataDir)
+    const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
+    early.apply({ client: 'w', ops: [{ type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } }], seq: 1 })
+    await early.carryInto(createDraftStore({ ...options(), rootDir }))
+    const folder = early.snapshot().drafts[0]?.folder ?? ''
+    chmodSync(folder, 0o500)
+    expect(early.clear()).toBe(false)
+    chmodSync(folder, 0o700)
+    expect([early.clear(), existsSync(earlyDir)]).toEqual([true, false])
+  },
+)

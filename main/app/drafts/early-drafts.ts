@@ -18,8 +18,11 @@ const capture = captureFor('drafts')
 export type EarlyDrafts = Pick<DraftStore, 'apply' | 'hasUnsaved' | 'reconcile' | 'snapshot' | 'stage' | 'trash'> & {
   /** Copies everything to the workspace's drafts. From then on, windows must write there. */
   carryInto: (opened: DraftStore) => Promise<void>
-  /** Deletes what was copied. Call this once both disks have everything. Otherwise, the next start would bring it again. */
-  clear: () => void
+  /**
+   * Deletes what was copied, and returns whether that worked. Call this once both disks have everything, and again until it has worked.
+   * Otherwise, the next start would bring it again.
+   */
+  clear: () => boolean
 }
 
 /**
@@ -116,9 +119,15 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
       }
     },
     clear() {
-      for (const { file } of draftFilesIn(rootDir)) rmSync(file, { force: true })
-      const files = store.snapshot().drafts.flatMap(({ inFolder = [] }) => inFolder)
-      if (files.every((file) => copied.get(file.path)?.to !== undefined)) rmSync(rootDir, { recursive: true, force: true })
+      try {
+        for (const { file } of draftFilesIn(rootDir)) rmSync(file, { force: true })
+        const files = store.snapshot().drafts.flatMap(({ inFolder = [] }) => inFolder)
+        if (files.every((file) => copied.get(file.path)?.to !== undefined)) rmSync(rootDir, { recursive: true, force: true })
+        return true
+      } catch {
+        // Another program, such as a virus scanner, has a file open. The workspace must open nevertheless.
+        return false
+      }
     },
   }
 }

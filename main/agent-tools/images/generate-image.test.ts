@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GenerateImageOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/generate-image.ts'
@@ -166,6 +166,15 @@ test.each([
   expect(await make(modelOf('openai'))).toMatchObject(told)
   expect(provider.requests).toHaveLength(1)
   expect(readdirSync(disk.work)).toEqual([])
+})
+
+test('a finished picture that can’t be saved where the agent wants it is kept, and the agent is told where', async () => {
+  const { disk } = await createConnectedChat(provider.address, ['openai'])
+  mkdirSync(path.join(disk.work, 'heron.jpg'))
+  provider.answer({ status: 200, body: { data: [{ b64_json: JPEG.toString('base64') }] } })
+  const { error = '' } = await make(modelOf('openai'))
+  const [, kept] = /^[^]*heron\.jpg\nThe finished image is in \$TESSELWICK_WORK\/(\S+)\. Don't make it again\.$/.exec(error) ?? []
+  expect(readFileSync(path.join(disk.work, kept))).toEqual(JPEG)
 })
 
 test('a picture’s address from a provider is never opened in the person’s own network', async () => {

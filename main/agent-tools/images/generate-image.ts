@@ -20,6 +20,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { MAX_IMAGE_BYTES } from '../../providers/services/fetch-pictures.ts'
 import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
+import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { pathRefusal } from '../../shell/paths/refusals.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { keepOriginal } from '../bash-call/bash-services.ts'
@@ -259,10 +260,26 @@ async function save(call: Call, target: string, { images }: ImageChunk): Promise
       })
       saved.push({ filePath: disk.shown(file), height, modifiedAt: at, sizeBytes: bytes.length, width })
     } catch (error) {
-      return disk.failure(error, file)
+      const failure = await disk.failure(error, file)
+      const kept = keepUnsaved(call, path.posix.basename(file), bytes)
+      if (failure.ok || kept === undefined) return failure
+      return fail(new Error(`${failure.error.message}\nThe finished image is in $${FOLDER_VARIABLES.work}/${kept}. Don't make it again.`))
     }
   }
   return ok(saved)
+}
+
+/** Puts a picture that can't be saved where the agent wants it among the chat's own files, because it has been paid for. */
+function keepUnsaved({ chatId, partId }: Call, name: string, bytes: Uint8Array): string | undefined {
+  const kept = `${CHAT_FOLDER_NAMES.toolOutput}/image-${partId}/${name}`
+  const folder = workDir(chatId)
+  try {
+    writeNewOwnFile({ file: path.join(folder, kept), folder }, bytes)
+    return kept
+  } catch (error) {
+    captureException(error, { chatId })
+    return undefined
+  }
 }
 
 const failureForModel = ({ errorMessage, errorType }: Failure): string =>

@@ -12,6 +12,8 @@ const SHORTEST_BANG_WORDS = 3
 
 type CommandMenuListProps = {
   className?: string
+  /** Says what appears here without words, once there is any. */
+  emptyLine?: string
   /** Set when the words are for a site's own search. */
   isBang?: boolean
   itemClassName?: string
@@ -40,7 +42,8 @@ export function CommandMenuList(props: CommandMenuListProps) {
     >
       {saysNothing && (
         <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">
-          {isOpen ? emptyLine(words) : words && NOT_OPEN_YET}
+          {words && (isOpen ? `No chat, page, app or setting matches “${words}”` : NOT_OPEN_YET)}
+          {!words && isOpen && <Delayed>{props.emptyLine ?? 'Chats you start will show up here'}</Delayed>}
         </p>
       )}
       <div key={words} role="presentation">
@@ -57,9 +60,6 @@ export function CommandMenuList(props: CommandMenuListProps) {
     </div>
   )
 }
-
-const emptyLine = (words: string) =>
-  words ? `No chat, page, app or setting matches “${words}”` : <Delayed>Chats you start will show up here</Delayed>
 
 type ItemRowProps = { className?: string; id: string; item: CommandMenuItem; selection: CommandMenuSelection }
 

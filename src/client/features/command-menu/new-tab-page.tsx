@@ -12,7 +12,8 @@ export function NewTabPage({ className }: { className?: string }) {
   const listId = useId()
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
-  const { rows } = useCommandMenuRows(words, (open) => open(), { hasChatsBeside: useInbox().isOpen })
+  const hasChatsBeside = useInbox().isOpen
+  const { rows } = useCommandMenuRows(words, (open) => open(), { hasChatsBeside })
   const selection = useMenuSelection(rows, words, ({ run }) => run())
   // Don't highlight a row while the person is writing to a chat.
   const [isUsed, setUsed] = useState(false)
@@ -38,7 +39,14 @@ export function NewTabPage({ className }: { className?: string }) {
         selection={shown}
         value={words}
       />
-      <CommandMenuList className="h-50" listId={listId} rows={rows} selection={shown} words={words} />
+      <CommandMenuList
+        className="h-50"
+        emptyLine={hasChatsBeside ? 'Files and pages you open will show up here' : undefined}
+        listId={listId}
+        rows={rows}
+        selection={shown}
+        words={words}
+      />
     </section>
   )
 }

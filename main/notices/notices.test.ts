@@ -278,3 +278,12 @@ test('a damaged entry is ignored, and the rest is kept', () => {
   openNoticesStore(folder)
   expect(listed()).toMatchObject([{ id: 'chats-closed-2-5' }])
 })
+
+test('a report that can’t be written holds up nobody, and is shown all the same', () => {
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'no folder')
+  noteUnsentDraft({ draftId: 'a', href: '/', reason: 'The disk is full.', words: 'Hello' }, 1)
+  expect(listed()).toMatchObject([{ title: '“Hello” wasn’t sent' }])
+  keepUnsentDrafts(new Set())
+  expect(listed()).toEqual([])
+})

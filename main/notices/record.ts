@@ -16,6 +16,9 @@ import { getNoticesStore } from './store.ts'
 const EARLIER_TEXTS_MAX = 5
 const UNSENT_DRAFTS_MAX = 5
 
+/** A report that can't be written, for example because the disk is full, must not hold up whoever makes it. It is shown all the same. */
+const keep = (change: Partial<NoticesState>) => getNoticesStore().hold((now) => ({ ...now, ...change }))
+
 /**
  * Records the open workspace's accounts of one kind that were signed out. Recording the same ones again changes nothing, so a dismissed notice stays away.
  */
@@ -30,19 +33,19 @@ export function recordSignedOut(type: AccountKind, accounts: readonly SignedOutA
     { at: before[providerConfigId]?.at ?? now, type, ...(label !== undefined && { label }) },
   ])
   const signedOut = Object.fromEntries([...others, ...own])
-  if (ofAny || !isDeepStrictEqual(signedOut, before)) getNoticesStore().set('signedOut', { ...all, [workspaceId]: signedOut })
+  if (ofAny || !isDeepStrictEqual(signedOut, before)) keep({ signedOut: { ...all, [workspaceId]: signedOut } })
 }
 
 /** Records that a model's server drops the beginning of requests. Each model is told of once. */
 export function noteSmallWindow(modelURI: string, found: Omit<SmallWindow, 'at'>, now = Date.now()): void {
   const before = getNoticesStore().get('smallWindows')
-  if (!Object.hasOwn(before, modelURI)) getNoticesStore().set('smallWindows', { ...before, [modelURI]: { at: now, ...found } })
+  if (!Object.hasOwn(before, modelURI)) keep({ smallWindows: { ...before, [modelURI]: { at: now, ...found } } })
 }
 
 /** Records how many tokens a model's server read of a request that it didn't cut. If that is more than before, its window is larger now. */
 export function noteWholeRequest(modelURI: string, counted: number): void {
   const { [modelURI]: small, ...others } = getNoticesStore().get('smallWindows')
-  if (small && counted > small.counted) getNoticesStore().set('smallWindows', others)
+  if (small && counted > small.counted) keep({ smallWindows: others })
 }
 
 /** Records that `count` chats belong to another user. */
@@ -50,14 +53,14 @@ export function noteChatsClosed(count: number, now = Date.now()): void {
   const before = getNoticesStore().get('chatsClosed')
   if (count <= 0) {
     if (before) getNoticesStore().delete('chatsClosed')
-  } else if (before?.count !== count) getNoticesStore().set('chatsClosed', { at: now, count })
+  } else if (before?.count !== count) keep({ chatsClosed: { at: now, count } })
 }
 
 export const noteStartedOver = (startedOver: { at: number; path: string }) =>
-  getNoticesStore().set('startedOver', { ...startedOver, recordsId: noticesServices().openFolder().recordsId })
+  keep({ startedOver: { ...startedOver, recordsId: noticesServices().openFolder().recordsId } })
 
 export const noteMoveNotMade = (move: MoveNotMade) =>
-  getNoticesStore().set('moveNotMade', { ...move, from: noticesServices().openFolder().path, workspace: noticesServices().workspaceId })
+  keep({ moveNotMade: { ...move, from: noticesServices().openFolder().path, workspace: noticesServices().workspaceId } })
 
 /** Records that a message from another device couldn't be sent. A later try of the same one replaces it. */
 export function noteUnsentDraft(unsent: Omit<NoticesState['unsentDrafts'][number], 'at' | 'workspace'>, now = Date.now()): void {
@@ -65,20 +68,20 @@ export function noteUnsentDraft(unsent: Omit<NoticesState['unsentDrafts'][number
     .get('unsentDrafts')
     .filter(({ draftId }) => draftId !== unsent.draftId)
   const workspace = noticesServices().workspaceId
-  getNoticesStore().set('unsentDrafts', [{ at: now, ...unsent, workspace }, ...others].slice(0, UNSENT_DRAFTS_MAX))
+  keep({ unsentDrafts: [{ at: now, ...unsent, workspace }, ...others].slice(0, UNSENT_DRAFTS_MAX) })
 }
 
 /** Call this with all drafts of the open workspace. The others have been sent or deleted. */
 export function keepUnsentDrafts(ids: ReadonlySet<string>): void {
   const before = getNoticesStore().get('unsentDrafts')
   const after = before.filter(({ draftId, workspace }) => ids.has(draftId) || workspace !== noticesServices().workspaceId)
-  if (after.length < before.length) getNoticesStore().set('unsentDrafts', after)
+  if (after.length < before.length) keep({ unsentDrafts: after })
 }
 
 /** Several saves can have been interrupted at once. Of the texts from before, the latest are told. */
 export function noteEarlierText({ at: place, file }: { file: string; at: string }, now = Date.now()): void {
   const others = getNoticesStore().get('earlierTexts')
-  getNoticesStore().set('earlierTexts', [{ at: now, file, place }, ...others].slice(0, EARLIER_TEXTS_MAX))
+  keep({ earlierTexts: [{ at: now, file, place }, ...others].slice(0, EARLIER_TEXTS_MAX) })
 }
 
 /** Records a copy or move that was cut off. It replaces the notice from which it was started to place the rest. */
@@ -87,14 +90,14 @@ export function noteCutOffPlacing(placing: Omit<NoticesState['cutOffPlacings'][n
   const others = getNoticesStore()
     .get('cutOffPlacings')
     .filter(({ folder, missing }) => folder !== placing.folder || !missing.every((at) => asked.has(at)))
-  getNoticesStore().set('cutOffPlacings', [{ at: now, ...placing }, ...others].slice(0, EARLIER_TEXTS_MAX))
+  keep({ cutOffPlacings: [{ at: now, ...placing }, ...others].slice(0, EARLIER_TEXTS_MAX) })
 }
 
 /** Keeps the notices of earlier texts right when one of the files moves. */
 export function followMoveInNotices(move: Places): void {
   const before = getNoticesStore().get('earlierTexts')
   const after = before.map(({ at: time, file, place }) => ({ at: time, file: movedPath(file, move), place: movedPath(place, move) }))
-  if (!isDeepStrictEqual(before, after)) getNoticesStore().set('earlierTexts', after)
+  if (!isDeepStrictEqual(before, after)) keep({ earlierTexts: after })
 }
 
 /** Adds to the names that nobody has read yet. */
@@ -102,7 +105,7 @@ export function noteChangedWhileSent(names: readonly string[], now = Date.now())
   const { changedWhileSent: before, marks } = getNoticesStore().all()
   const read = before && marks[changedWhileSentId(before)]
   const unread = before && !read?.seenAt && !read?.dismissedAt ? before.names : []
-  getNoticesStore().set('changedWhileSent', { at: now, names: Array.from(new Set([...unread, ...names])) })
+  keep({ changedWhileSent: { at: now, names: Array.from(new Set([...unread, ...names])) } })
 }
 
 type Update = Omit<NonNullable<NoticesState['updated']>, 'at'>
@@ -112,7 +115,7 @@ export function noteUpdate(update: Update, now = Date.now()): void {
   const { marks, updated: before } = getNoticesStore().all()
   const read = before && marks[updateNoticeId(before)]
   const isUnread = before !== undefined && !read?.seenAt && !read?.dismissedAt
-  getNoticesStore().change({
+  keep({
     installFailed: undefined,
     updateWaits: undefined,
     updated: { ...update, at: now, from: isUnread ? before.from : update.from },
@@ -123,11 +126,11 @@ export function noteUpdate(update: Update, now = Date.now()): void {
 export function noteUpdateWaits(waits: Omit<NonNullable<NoticesState['updateWaits']>, 'at'>, now = Date.now()): void {
   const before = getNoticesStore().get('updateWaits')
   const after = { ...waits, at: before?.to === waits.to ? before.at : now }
-  if (!isDeepStrictEqual(before, after)) getNoticesStore().set('updateWaits', after)
+  if (!isDeepStrictEqual(before, after)) keep({ updateWaits: after })
 }
 
 export const noteInstallFailed = ({ from, to }: { from: string; to: string }, now = Date.now()) =>
-  getNoticesStore().set('installFailed', { at: now, from, to })
+  keep({ installFailed: { at: now, from, to } })
 
 /** Removes what no longer applies: old records are back, the folder has moved after all, or files that a notice is about are gone. */
 export function forgetSettled(): void {
@@ -136,7 +139,7 @@ export function forgetSettled(): void {
   const open = openFolder()
   const isRestored = startedOver?.path === open.path && startedOver.recordsId !== undefined && startedOver.recordsId !== open.recordsId
   const hasMoved = moveNotMade?.workspace === workspaceId && moveNotMade.from !== open.path
-  getNoticesStore().change({
+  keep({
     cutOffPlacings: cutOffPlacings.filter(({ missing }) => !missing.every(isDeleted)),
     earlierTexts: earlierTexts.filter(({ place }) => !isDeleted(place)),
     ...(hasMoved && { moveNotMade: undefined }),

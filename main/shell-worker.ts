@@ -1,3 +1,4 @@
+import './shell/worker/without-generated-code.ts'
 import { parentPort } from 'node:worker_threads'
 import { runtimeCommands } from './runtimes/commands.ts'
 import { broughtCommands } from './shell/brought-commands.ts'

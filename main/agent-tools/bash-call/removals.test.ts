@@ -91,12 +91,12 @@ test('in a folder that is gone, rm finds nothing of the folder in which the app 
   expect([asked, existsSync('package.json')]).toEqual([[], true])
 })
 
-test('mv puts large files that it replaces into the trash also where no sandbox holds programs', async () => {
+test('without a sandbox, too, rm and mv put files into the trash', async () => {
   const { disk, folder, run, trashed } = openFolder()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { nativeSandbox: false }))
   for (const name of ['a', 'b', 'c', 'out/c']) disk.write(path.join(folder, name), name.padEnd(70_000))
   symlinkSync('.', path.join(folder, 'same'))
-  expect(await run('mv a b; mv c out; mv b same/b; mv missing out/c')).toMatchObject({ exitCode: 1 })
+  expect(await run('mv b same/b; mv missing out/c; mv a b && mv c out && rm out/c')).toMatchObject({ exitCode: 0 })
   expect([readdirSync(folder).toSorted(), trashed()]).toEqual([
     ['b', 'out', 'same'],
     ['b', 'c'],
@@ -114,9 +114,19 @@ test('mv does what the computer’s own does, and first puts large files that it
     [`mv a 'c "d"'`, 'c "d"'],
     ['cd out && mv ../b a', 'out/a'],
     ['mv -u b old', 'old'],
-    ...['mv -u old b', 'mv -n a b', 'mv -b a b', 'mv a a', 'mv a link', 'mv missing b', 'mv out a', 'mv a small', 'mv a new', 'mv a'].map(
-      (command): [string] => [command],
-    ),
+    ...[
+      'mv -u old b',
+      'mv -n a b',
+      'mv -b a b',
+      'mv a a',
+      'mv a link',
+      'mv missing b',
+      'mv out a',
+      'mv -T a out',
+      'mv a small',
+      'mv a new',
+      'mv a',
+    ].map((command): [string] => [command]),
   ]
   const allIn = (place: string) =>
     readdirSync(place, { recursive: true, withFileTypes: true })
@@ -137,4 +147,9 @@ test('mv does what the computer’s own does, and first puts large files that it
   const done = await results('mv')
   expect(asked).toEqual(cases.flatMap(([, replaced], at) => (replaced ? path.join(folder, 'mv', String(at), replaced) : [])))
   expect(done).toEqual(await results('/bin/mv'))
+
+  // What would be replaced must not be gone if the move then fails.
+  disk.write(path.join(folder, 'plan'), 'plan'.padEnd(70_000))
+  expect(await run('bash -c "mv /etc/passwd plan"')).toMatchObject({ exitCode: 1 })
+  expect(readFileSync(path.join(folder, 'plan'), 'utf8')).toMatch(/^plan/)
 })

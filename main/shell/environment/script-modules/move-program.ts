@@ -17,13 +17,13 @@ while (($#)); do
   shift
 done
 # These replace nothing, keep a copy of it, or are rare.
-replaces_nothing=' (-[a-zA-Z]*[bintS]|--[be]|--no-c|--i|--su)' only_older=' (-[a-zA-Z]*u|--u)'
+replaces_nothing=' (-[a-zA-Z]*[bintS]|--[be]|--no-c|--i|--su)' only_older=' (-[a-zA-Z]*u|--u)' no_folder=' (-[a-zA-Z]*T|--no-t)'
 replaced=()
 if [[ -n $TESSELWICK_REMOVALS && ! $options =~ $replaces_nothing ]]; then
   if [[ -z $folder ]] && ((\${#names[@]})); then
     last=\${names[\${#names[@]} - 1]}
     unset "names[\${#names[@]} - 1]"
-    if [[ -d $last ]]; then folder=$last; fi
+    if [[ -d $last && ! $options =~ $no_folder ]]; then folder=$last; fi
   fi
   for name in "\${names[@]}"; do
     name=\${name%"\${name##*[!/]}"}
@@ -31,6 +31,12 @@ if [[ -n $TESSELWICK_REMOVALS && ! $options =~ $replaces_nothing ]]; then
     at=\${at:-$last}
     if [[ ! -f $at || -L $at || -d $name || ! -e $name || $name -ef $at ]]; then continue; fi
     if [[ $options =~ $only_older && ! $name -nt $at ]]; then continue; fi
+    around=./
+    if [[ $name == */* ]]; then around=\${name%/*}/; fi
+    if [[ ! -w $around ]]; then
+      echo "mv: cannot move '$name' away from its folder, which is read-only, so nothing was moved. Copy it under a new name." >&2
+      exit 1
+    fi
     replaced+=("$at")
   done
 fi

@@ -128,14 +128,17 @@ test('a package is added to the person’s own project with all that it has, and
   // A program that installs by itself would replace all packages.
   const bin = path.join(getWorkspaceConfig().runtimeDir, 'bin/pnpm')
   chmodSync(disk.write(bin, `#!/bin/sh\nexec ${process.execPath} ${PNPM_SCRIPT} "$@"\n`), 0o755)
-  const byProgram = (...args: string[]) =>
-    exec(`cd ~/app && python3 -c 'import subprocess, sys; sys.exit(subprocess.call(sys.argv[1:]))' ${args.join(' ')}`)
-  expect(await byProgram('pnpm', 'install')).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('as a command of its own') })
-  expect(await byProgram('pnpm', '--version')).toMatchObject({ exitCode: 0 })
+  const byProgram = (line: string) =>
+    exec(`cd ~/app && python3 -c 'import subprocess, sys; sys.exit(subprocess.call(sys.argv[1:]))' ${line}`)
+  for (const install of ['pnpm install', 'env -C / pnpm --prefix=$HOME/app install'])
+    expect(await byProgram(install)).toMatchObject({ exitCode: 1, stderr: expect.stringContaining('as a command of its own') })
+  expect(await byProgram('pnpm --version')).toMatchObject({ exitCode: 0 })
   expect(await exec('cd ~/app && pnpm list')).toMatchObject({ exitCode: 0, stdout: expect.stringContaining('left') })
   expect(existsSync(kept)).toBe(true)
   expect(await exec('cd ~/app && pnpm add right | cat; exit ${PIPESTATUS[0]}')).toMatchObject({ exitCode: 0 })
-  expect(await exec("cd ~/app && pnpm install && node -p \"require('left') + require('right') + require('young')\"")).toMatchObject({
+  expect(
+    await exec("pnpm --prefix ~/app install && cd ~/app && node -p \"require('left') + require('right') + require('young')\""),
+  ).toMatchObject({
     exitCode: 0,
     stdout: expect.stringMatching(/leftrightyoung\n$/),
   })

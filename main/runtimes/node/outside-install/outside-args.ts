@@ -38,7 +38,18 @@ const kindOf = (subcommand: string | undefined): Kind | undefined =>
   subcommand !== undefined && Object.hasOwn(SUBCOMMANDS, subcommand) ? SUBCOMMANDS[subcommand] : undefined
 
 /** pnpm's options that take the next word as their value. */
-const VALUE_OPTIONS = new Set(['-C', '--dir', '-F', '--filter', '--filter-prod', '--loglevel', '--registry', '--reporter', '--store-dir'])
+const VALUE_OPTIONS = new Set([
+  '-C',
+  '--dir',
+  '-F',
+  '--filter',
+  '--filter-prod',
+  '--loglevel',
+  '--prefix',
+  '--registry',
+  '--reporter',
+  '--store-dir',
+])
 
 /** pnpm's subcommand. Options may come before it. */
 export function pnpmSubcommandOf(args: readonly string[]): string | undefined {
@@ -51,7 +62,7 @@ export function pnpmSubcommandOf(args: readonly string[]): string | undefined {
 
 /** The folder in which pnpm runs. */
 export function pnpmFolderOf(args: readonly string[], cwd: string): string {
-  const at = args.findIndex((arg) => /^(?:-C|--dir)(?:=|$)/.test(arg))
+  const at = args.findIndex((arg) => /^(?:-C|--dir|--prefix)(?:=|$)/.test(arg))
   if (at < 0) return cwd
   const [, given = args[at + 1] ?? ''] = /^[^=]+=(.*)$/s.exec(args[at]) ?? []
   return path.resolve(cwd, given)

@@ -15,7 +15,8 @@ fi
 folder=$PWD subcommand=
 for ((at = 1; at <= $#; at++)); do
   case \${!at} in
-    -C | --dir) ((at++)); folder=$(cd -- "\${!at}" 2> /dev/null && pwd) ;;
+    -C | --dir | --prefix) ((at++)); folder=$(cd -- "\${!at}" 2> /dev/null && pwd) ;;
+    --dir=* | --prefix=*) folder=\${!at}; folder=$(cd -- "\${folder#*=}" 2> /dev/null && pwd) ;;
     -F | --filter | --filter-prod | --loglevel | --reporter) ((at++)) ;;
     -*) ;;
     *) subcommand=\${!at}; break ;;

@@ -1,4 +1,3 @@
-import './shell/worker/without-generated-code.ts'
 import { parentPort } from 'node:worker_threads'
 import { runtimeCommands } from './runtimes/commands.ts'
 import { broughtCommands } from './shell/brought-commands.ts'

@@ -17,12 +17,13 @@ export type Removal = z.infer<typeof RemovalSchema>
 
 /** How a shell asks the main thread. */
 export const RemovalRequestSchema = z.object({ removes: z.array(z.string()) })
-const RemovalAnswerSchema = z.object({ result: z.array(RemovalSchema) })
+/** No object: zod makes functions from text for those, which the interpreter refuses while a script runs. */
+const RemovalsSchema = z.array(RemovalSchema)
 
 export async function askRemoval(answerScript: AnswerScript, removes: readonly string[]): Promise<Removal[]> {
   const answer = await answerScript({ removes: [...removes] } satisfies z.input<typeof RemovalRequestSchema>)
   if ('error' in answer) throw new Error(answer.error.message)
-  return RemovalAnswerSchema.parse(answer).result
+  return RemovalsSchema.parse('result' in answer ? answer.result : undefined)
 }
 
 const REMOVALS_VARIABLE = 'TESSELWICK_REMOVALS'

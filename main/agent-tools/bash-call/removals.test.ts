@@ -4,7 +4,7 @@ import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
-import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { Removal } from '../../shell/launch/removals.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
@@ -101,6 +101,11 @@ test('without a sandbox, too, rm and mv put files into the trash', async () => {
     ['b', 'out', 'same'],
     ['b', 'c'],
   ])
+
+  disk.write(disk.at('Lent/b'), 'lent'.padEnd(70_000))
+  disk.set({ folders: [rule(disk.at('Lent'), 'readOnly')] })
+  expect(await run(`mv ${disk.at('Lent/b')} b; mv out b`)).toMatchObject({ exitCode: 1 })
+  expect(readFileSync(path.join(folder, 'b'), 'utf8')).toMatch(/^a/)
 })
 
 test('mv does what the computer’s own does, and first puts large files that it replaces into the trash', async () => {

@@ -10,8 +10,8 @@ import {
   type WindowShortcutId,
 } from './shortcuts.ts'
 
-// Decides what handles a key that is pressed in a window. The window's shortcuts come before its page. The menu's shortcuts get the keys
-// that the page didn't use.
+// Decides what handles a key that is pressed in a window. The window's shortcuts come before its page. The menu's other shortcuts get the
+// keys that the page didn't use.
 
 export type WindowMenuShortcutId = keyof typeof WINDOW_MENU_SHORTCUTS
 /** `showMenu` opens the app's menu from the keyboard. `closeWindow` replaces "Close Tab" in windows without tabs. */
@@ -31,7 +31,11 @@ const isPages = (id: ChordId): id is PageChordId => (ANSWERED_BY_PAGE as readonl
 
 const all = Object.entries(WINDOW_SHORTCUTS) as [WindowShortcutId, Shortcut][]
 const IN_PAGE: readonly Entry[] = [...all.filter(([id]) => isPages(id)), ADDRESS]
-const BEFORE_PAGE: readonly Entry[] = all.filter(([id, { group }]) => !isPages(id) && group !== 'Developer')
+const BEFORE_PAGE: readonly Entry[] = [
+  ...all.filter(([id, { group }]) => !isPages(id) && group !== 'Developer'),
+  // Some text fields keep every key from the window, but the person can always quit.
+  ['quit', WINDOW_MENU_SHORTCUTS.quit],
+]
 const AFTER_PAGE: readonly Entry[] = [
   ...(Object.entries(WINDOW_MENU_SHORTCUTS) as [WindowMenuShortcutId, Shortcut][]),
   ...all.filter(([id, { group }]) => group === 'Developer' || CODE_EDITOR_SHORTCUTS.has(id)),

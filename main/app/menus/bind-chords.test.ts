@@ -101,6 +101,13 @@ test('a focused code editor gets its own keys first, and the app gets the rest',
   }
 })
 
+test('a text field that keeps every key doesn’t keep the person from quitting', async () => {
+  const { press, ran } = await openPage({ pageTakes: true })
+  expect([press('Ctrl+0'), press('Ctrl+Q')]).toEqual(['page', 'app'])
+  await settled()
+  expect(ran).toEqual(['quit'])
+})
+
 test('during setup the page gets every key, except those of a window without tabs', async () => {
   const { press, ran, state, setupChanged } = await openPage({ isSetupUp: true })
   expect([press('Ctrl+T'), press('Ctrl+W'), press('Ctrl+0')]).toEqual(['page', 'page', 'page'])

@@ -1,8 +1,9 @@
 import { globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Api } from '../src/shared/bridge.ts'
-import { startApp } from './app/start-app.ts'
+import { startApp, type App } from './app/start-app.ts'
 
 declare const api: Api
 
@@ -39,4 +40,49 @@ test('SIGTERM loses nothing that was just typed, and the log shows how long each
   expect(log()).not.toMatch(/\[error\]|failed after|Send this/)
   // The next start finds no signs of a crash.
   expect(globSync(path.join(app.home, 'data/{crash-record,diagnostics/*session}.json'))).toEqual([])
+})
+
+type OpenField = {
+  file: string
+  text: string
+  open: (window: Page) => Promise<void>
+  leave: (app: App, window: Page) => unknown
+}
+test.each<[string, OpenField]>([
+  [
+    'a document’s HTML when the session ends',
+    {
+      file: 'notes.md',
+      text: 'Notes\n\n<!-- Before -->\n',
+      open: (window) => window.getByText('Before').click(),
+      leave: ({ pid }) => process.kill(pid, 'SIGTERM'),
+    },
+  ],
+  [
+    'a column’s name when the person quits by keyboard',
+    {
+      file: 'songs.csv',
+      text: 'Before,year\nHalleluja,1741\n',
+      async open(window) {
+        const head = window.getByRole('columnheader', { name: 'Before' })
+        await head.hover()
+        await head.getByRole('button', { name: 'Menu' }).click()
+        await window.getByRole('menuitem', { name: 'Rename' }).click()
+      },
+      // The app may end before Playwright hears that the key was pressed.
+      leave: (_, window) => window.keyboard.press('Control+q').catch(() => {}),
+    },
+  ],
+])('the file gets what was typed into the open field for %s', async (_, { file, leave, open, text }) => {
+  const app = await startApp({ workspace: { [file]: text } })
+  const window = await app.window()
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  await window.locator('[data-file-system-item="Workspace/"]').dblclick()
+  await window.locator(`[data-file-system-item="Workspace/${file}"]`).dblclick()
+  await open(window)
+  const field = window.locator('textarea:focus')
+  await field.fill((await field.inputValue()).replace('Before', 'Typed last'))
+  await leave(app, window)
+  expect(await app.ended).toBe(0)
+  expect(readFileSync(path.join(app.workspaceFolder, file), 'utf8')).toBe(text.replace('Before', 'Typed last'))
 })

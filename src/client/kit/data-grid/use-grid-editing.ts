@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { registerOpenField } from '../tools/open-fields.ts'
 import { fromClipboard } from './clipboard-text.ts'
 import { clampPosition, only, type Bounds, type Position, type Selection } from './selection.ts'
 import type { GridChange, GridEditing } from './types.ts'
@@ -61,13 +62,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   )
   const isWriting = written !== undefined
   const commitOnLeave = useEffectEvent(() => commitEdit())
-  useEffect(() => {
-    if (!isWriting) return undefined
-    const leaving = new AbortController()
-    // Runs before the listeners that save the file.
-    addEventListener('beforeunload', () => commitOnLeave(), { capture: true, signal: leaving.signal })
-    return () => leaving.abort()
-  }, [isWriting])
+  useEffect(() => (isWriting ? registerOpenField(() => commitOnLeave()) : undefined), [isWriting])
 
   function startEdit(position: Position, draft?: string) {
     const column = columns[position.column]

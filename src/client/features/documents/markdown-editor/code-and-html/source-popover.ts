@@ -1,6 +1,7 @@
 import { autoUpdate, computePosition, flip, offset, shift, size } from '@floating-ui/react-dom'
 import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
 import { formatAcceleratorText } from '../../../../kit/tools/format-accelerator.ts'
+import { registerOpenField } from '../../../../kit/tools/open-fields.ts'
 import { buttonVariants } from '../../../../kit/ui/button.tsx'
 import './source-popover.css'
 
@@ -65,13 +66,13 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
     if (!pressed.signal.aborted) document.addEventListener('mousedown', onPress, { capture: true, signal: pressed.signal })
   })
 
-  // Before the document's own last save, whose listener waits for its turn at the window.
-  addEventListener('beforeunload', commit, { capture: true, signal: pressed.signal })
+  const stopHearing = registerOpenField(commit)
 
   function close() {
     if (saveOpen !== commit) return
     saveOpen = undefined
     pressed.abort()
+    stopHearing()
     stopPlacing()
     popover.remove()
     onEnd?.()
@@ -85,11 +86,11 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
 
   source.addEventListener('input', fit)
   source.addEventListener('keydown', (event) => {
-    // The window's shortcuts must not react to keys meant for the text.
-    event.stopPropagation()
-    if (event.isComposing) return
     const isCommit = event.key === 'Enter' && commandKeyHeld(event)
     if (event.key !== 'Escape' && !isCommit) return
+    // Escape must not also close what the document is in.
+    event.stopPropagation()
+    if (event.isComposing) return
     event.preventDefault()
     if (isCommit) commit()
     else close()

@@ -60,6 +60,11 @@ async function contextFor(address: string): Promise<BrowserContext> {
   }
   if (!shared) {
     const made = await (await browser).newContext()
+    // The oldest browser with which the app starts doesn't have these.
+    await made.addInitScript(() => {
+      for (const { prototype } of [Map, WeakMap])
+        for (const name of ['getOrInsert', 'getOrInsertComputed']) Reflect.deleteProperty(prototype, name)
+    })
     for (const name of ['fastForward', 'install', 'pauseAt', 'resume', 'runFor', 'setFixedTime', 'setSystemTime'] as const) {
       const own = made.clock[name].bind(made.clock) as (...given: unknown[]) => Promise<void>
       Object.assign(made.clock, {

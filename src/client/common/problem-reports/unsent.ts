@@ -92,18 +92,19 @@ function keep({ captureChat, chatId, id, images, isUnsent, note, request, sendAc
 
 const claims = new Map<string, Promise<boolean>>()
 /** Whether this window has the draft. It keeps it until it closes, so that no other window restores it. */
-const claim = (id: string): Promise<boolean> =>
-  claims.getOrInsertComputed(
-    id,
-    () =>
-      new Promise((resolve) => {
-        const tellAndHold = (lock: Lock | null) => {
-          resolve(lock !== null)
-          return lock ? new Promise(() => {}) : undefined
-        }
-        navigator.locks.request(`feedback/${id}`, { ifAvailable: true }, tellAndHold).catch(() => resolve(false))
-      }),
-  )
+function claim(id: string): Promise<boolean> {
+  const claimed = claims.get(id) ?? lockFor(id)
+  claims.set(id, claimed)
+  return claimed
+}
+const lockFor = (id: string) =>
+  new Promise<boolean>((resolve) => {
+    const tellAndHold = (lock: Lock | null) => {
+      resolve(lock !== null)
+      return lock ? new Promise(() => {}) : undefined
+    }
+    navigator.locks.request(`feedback/${id}`, { ifAvailable: true }, tellAndHold).catch(() => resolve(false))
+  })
 
 let hasStarted = false
 

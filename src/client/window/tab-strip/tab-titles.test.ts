@@ -58,5 +58,5 @@ test.each([
   ['nothing of recent files', '/files?root=recents:', 'Recents', undefined],
   ['nothing of a place', '/apps', 'Apps', undefined],
 ])('a tab’s tooltip shows %s', (_, address, title, crumbs) => {
-  expect(folderCrumbs(address, title, '/home/me')).toBe(crumbs)
+  expect(folderCrumbs(address, title, { home: '/home/me' })).toBe(crumbs)
 })

@@ -5,7 +5,8 @@ import { api } from '../../common/base/bridge-api.ts'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { RowPeek } from '../../features/chat/list/row/row-marks.tsx'
 import type { TabPresentation } from './closed-app-tabs.tsx'
-import { folderCrumbs } from './tab-tooltip-crumbs.ts'
+import { useVolumesAround } from '../../common/files/trail/use-computer-volumes.ts'
+import { folderCrumbs, pathAt } from './tab-tooltip-crumbs.ts'
 
 export type TabTooltip = { title: string; detail: ReactNode }
 
@@ -16,8 +17,13 @@ export function tabTooltip(address: string, presentation: TabPresentation | unde
   if (url !== undefined) return { title, detail: url.replace(/^https?:\/\//i, '') }
   const screen = matchScreen(address)
   if (screen.kind === 'chat') return { title, detail: <ChatTabLine chatId={screen.chat} /> }
-  const detail = folderCrumbs(address, title, api?.homeDir)
-  return detail === undefined ? undefined : { title, detail }
+  const isNamed = folderCrumbs(address, title, { home: api?.homeDir }) !== undefined
+  return isNamed ? { title, detail: <FolderLine address={address} title={title} /> } : undefined
+}
+
+function FolderLine({ address, title }: { address: string; title: string }) {
+  const volumes = useVolumesAround(pathAt(address, api?.homeDir) ?? '')
+  return folderCrumbs(address, title, { home: api?.homeDir, volumes })
 }
 
 /** A chat's latest message, as in its inbox row. */

@@ -164,6 +164,17 @@ test('source that was being edited is saved if its document is closed, and only 
   expect(await source.count()).toBe(0)
 })
 
+test('a new property is saved if the window closes while it is being typed', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  await page.getByRole('button', { name: 'Add property' }).click()
+  await page.keyboard.type('venue')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('Town hall')
+  expect(await fileOf(page)).not.toContain('venue')
+  await page.evaluate(() => dispatchEvent(new Event('beforeunload')))
+  expect(await fileOf(page)).toContain('\nvenue: Town hall\n')
+})
+
 test('pasted and dropped pictures are saved next to the document and appear at once', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByText('The end.').click()

@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react'
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '../../../../kit/tools/cn.ts'
+import { registerOpenField } from '../../../../kit/tools/open-fields.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { openSourcePopover } from '../code-and-html/source-popover.ts'
@@ -39,6 +40,9 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
     setDraft(undefined)
     set(setFrontMatterField(own.frontMatter, key, value))
   }
+  const isAdding = draft !== undefined
+  const placeOnLeave = useEffectEvent(() => draft && place(draft))
+  useEffect(() => (isAdding ? registerOpenField(() => placeOnLeave()) : undefined), [isAdding])
   const now = useRef({ frontMatter, set })
   useLayoutEffect(() => {
     now.current = { frontMatter: own.frontMatter, set }

@@ -2,11 +2,8 @@ import { memo, type ComponentType, type ReactNode } from 'react'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { drawsNote } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import { late } from '../../../../kit/ui/late.tsx'
-import { ChatChangesNote } from './chat-changes-note.tsx'
 import { FileChangesNote, pathsHandedOver } from './file-changes-note.tsx'
-import { FolderChangesNote } from './folder-changes-note.tsx'
-import { SetupChangesNote } from './late-notes.ts'
-import { PermissionAnswerNote } from './permission-answer-note.tsx'
+import { ChatChangesNote, FolderChangesNote, PermissionAnswerNote, SetupChangesNote } from './late-notes.ts'
 import { TaskEventNote } from './task-event-note.tsx'
 
 const SentAsksNote = late(async () => (await import('../../../../common/comments/sent-comments-note.tsx')).SentAsksNote)

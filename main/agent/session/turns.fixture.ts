@@ -22,6 +22,7 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ModelTool } from '../../agent-tools/model-tools/model-tool.ts'
 import { publisher } from '../../base/publisher.ts'
 import { isExpectedNetworkError } from '../../base/expected-network-error.ts'
+import { openNoticesStore } from '../../notices/store.ts'
 import { fetchModelsForProvider } from '../../providers/model-lists/fetch-models.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import type { Agent, PrepareMessages, TurnStages } from '../contracts.ts'
@@ -73,6 +74,7 @@ export async function openTurns<Provider extends { address: string; stop: () => 
 ) {
   const root = again?.root ?? mkdtempSync(path.join(tmpdir(), 'turns-'))
   const place = (name: string) => path.join(root, name)
+  openNoticesStore(place('notices'))
   mkdirSync(path.join(place('workspace'), PRIVATE_FOLDER_NAME), { recursive: true })
   const deviceId = again?.deviceId ?? newDeviceId()
   const connection: AIProviderConfig = given ?? {

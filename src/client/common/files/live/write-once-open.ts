@@ -1,7 +1,7 @@
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { carried } from './moved-files.ts'
 
-/** Afterwards, the file that opens may be one that the person only wants to read. */
+/** Afterwards, the file that opens may be one that the person only wants to read, unless they have written something by then. */
 const OPENS_WITHIN_MS = 5000
 
 /** Lets the person write at the start of a file that is about to open. What they type until then goes there too. */
@@ -11,9 +11,10 @@ export function writeOnceOpen(hostPath: string): void {
   const waiting = new AbortController()
   const end = () => {
     waiting.abort()
-    if (carried.get(hostPath) === caret) carried.delete(hostPath)
+    // What was typed still goes into the file, however late that opens.
+    if (caret.typed === '' && carried.get(hostPath) === caret) carried.delete(hostPath)
   }
-  const late = setTimeout(end, OPENS_WITHIN_MS)
+  const late = setTimeout(() => caret.typed === '' && end(), OPENS_WITHIN_MS)
   const { signal } = waiting
   signal.addEventListener('abort', () => clearTimeout(late))
   addEventListener('pointerdown', end, { capture: true, signal })

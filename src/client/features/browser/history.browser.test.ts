@@ -37,7 +37,7 @@ test('visited pages open like links, show their address, and can be deleted', as
 
   await page.getByRole('button', { name: 'Page menu' }).click()
   await page.getByRole('menuitem', { exact: true, name: 'History' }).click()
-  await page.getByRole('menuitem', { name: 'untitled.test/a%20page/?q=1' }).click()
+  await page.getByRole('menuitem', { name: 'untitled.test/a page/?q=1' }).click()
   expect(await calls(page)).toEqual([['open', 'https://untitled.test/a%20page/?q=1']])
 })
 

@@ -10,7 +10,8 @@ type Scene = typeof globalThis & {
 const added = (page: Page) => page.evaluate(() => (globalThis as Scene).added)
 async function choose(page: Page, name: string) {
   await page.getByRole('combobox', { name: 'Provider' }).click()
-  await page.getByRole('option', { name, exact: true }).click()
+  // By keyboard, since an arrow for scrolling can lie over the option.
+  await page.getByRole('option', { name, exact: true }).press('Enter')
 }
 
 /** A new chat offers other ways besides a key. */

@@ -69,8 +69,13 @@ test('above a folder, the field leads to its parents, to typed paths, and close 
   await page.keyboard.press('Tab')
   expect(await field(page, 'folder').inputValue()).toBe('/srv/choir/tour plan.md')
   await page.keyboard.press('Enter')
+  // Each look takes the calls away, and the second one comes a moment later.
+  const seen: unknown[] = []
   await expect
-    .poll(() => calls(page))
+    .poll(async () => {
+      seen.push(...(await calls(page)))
+      return seen
+    })
     .toEqual([
       ['locate', { typed: '/srv/choir/tour plan.md' }],
       ['visit', '/files?file=%2Fsrv%2Fchoir%2Ftour+plan.md'],

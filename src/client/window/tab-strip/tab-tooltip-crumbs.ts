@@ -3,11 +3,11 @@ import { matchScreen } from '../../../shared/screen-routes.ts'
 import { pathCrumbs, type Volume } from '../../common/files/trail/crumbs.ts'
 import { folderPathOf } from '../../common/screen-names/files.tsx'
 
-/** The path of a tab's file or folder on this computer. */
-export function pathAt(address: string, homeDir: string | undefined): string | undefined {
+/** The file or folder of this computer that a tab shows. */
+export function placeAt(address: string, home: string | undefined): { isFile: boolean; path: string } | undefined {
   const screen = matchScreen(address)
   if (screen.kind !== 'computer' || (!screen.file && /^(?:computer|recents):$/.test(screen.root))) return undefined
-  return expandHomePath(screen.file || folderPathOf(screen), homeDir)
+  return { isFile: Boolean(screen.file), path: expandHomePath(screen.file || folderPathOf(screen), home) }
 }
 
 /** The path to the folder that contains a tab's file or folder. Undefined for everything else. */
@@ -16,16 +16,11 @@ export function folderCrumbs(
   title: string,
   { home, volumes }: { home?: string; volumes?: readonly Volume[] },
 ): string | undefined {
-  const path = pathAt(address, home)
-  if (path === undefined) return undefined
-  const names = pathCrumbs(path, { home, volumes }).map((crumb) => (crumb.path === home ? 'Home' : crumb.label))
+  const place = placeAt(address, home)
+  if (!place) return undefined
+  const names = pathCrumbs(place.path, { home, volumes }).map(({ label, path }) => (path === home ? 'Home' : label))
   const above = names.slice(0, -1)
   if (!above.length) return undefined
   // If a file goes by its title, add its file name.
-  return (isFile(address) && title !== names.at(-1) ? names : above).join(' › ')
-}
-
-function isFile(address: string): boolean {
-  const screen = matchScreen(address)
-  return screen.kind === 'computer' && Boolean(screen.file)
+  return (place.isFile && title !== names.at(-1) ? names : above).join(' › ')
 }

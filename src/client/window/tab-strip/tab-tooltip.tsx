@@ -6,7 +6,7 @@ import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { RowPeek } from '../../features/chat/list/row/row-marks.tsx'
 import type { TabPresentation } from './closed-app-tabs.tsx'
 import { useVolumesAround } from '../../common/files/trail/use-computer-volumes.ts'
-import { folderCrumbs, pathAt } from './tab-tooltip-crumbs.ts'
+import { folderCrumbs, placeAt } from './tab-tooltip-crumbs.ts'
 
 export type TabTooltip = { title: string; detail: ReactNode }
 
@@ -22,7 +22,7 @@ export function tabTooltip(address: string, presentation: TabPresentation | unde
 }
 
 function FolderLine({ address, title }: { address: string; title: string }) {
-  const volumes = useVolumesAround(pathAt(address, api?.homeDir) ?? '')
+  const volumes = useVolumesAround(placeAt(address, api?.homeDir)?.path ?? '')
   return folderCrumbs(address, title, { home: api?.homeDir, volumes })
 }
 

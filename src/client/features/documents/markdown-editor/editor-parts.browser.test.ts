@@ -164,6 +164,19 @@ test('source that was being edited is saved if its document is closed, and only 
   expect(await source.count()).toBe(0)
 })
 
+test('a property’s source that isn’t valid stays open until it is mended', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  const source = page.getByRole('textbox', { name: 'Property source' })
+  await page.getByLabel('Value of place').click()
+  await source.fill('place: [Ghent, Bruges')
+  await page.getByText('A remark').click()
+  expect(await page.getByRole('dialog').count()).toBe(1)
+  await source.fill('place: [Ghent, Bruges]')
+  await source.press('Control+Enter')
+  expect(await source.count()).toBe(0)
+  expect(await fileOf(page)).toContain('\nplace: [Ghent, Bruges]\n')
+})
+
 test('a new property is saved if the window closes while it is being typed', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   await page.getByRole('button', { name: 'Add property' }).click()

@@ -151,6 +151,22 @@ test('what does not fit on a full disk stays on the page, and is offered when th
   await expect.poll(onDisk).toBe('zero\n\none and a half\n\ntwo\n')
 })
 
+test.each([
+  ['the source of HTML', 'A remark', '<!-- Ours: 49 seats -->', '---\nplace: { town: Ghent }\n---\n\n<!-- Ours: 49 seats -->\n'],
+  ['a property that isn’t valid', 'Value of place', 'place: [Ghent, Bruges', '---\nplace: [Ghent, Bruges\n---\n\n<!-- A remark -->\n'],
+])('after a crash, %s that was being typed is offered when the file is opened again', async (_what, place, typed, expected) => {
+  const text = '---\nplace: { town: Ghent }\n---\n\n<!-- A remark -->\n'
+  const { page: crashed } = await open(text)
+  await crashed.getByText(place).or(crashed.getByLabel(place)).click()
+  await crashed.getByRole('textbox', { name: /source$/ }).fill(typed)
+  await crashed.waitForTimeout(500)
+  const { onDisk, page } = await open(text)
+  await crashed.close()
+  await page.getByText('Your latest text here wasn’t saved').waitFor()
+  await page.getByRole('button', { name: 'Put back' }).click()
+  await expect.poll(onDisk).toBe(expected)
+})
+
 test('a document that could not be saved without losses is read-only until it can', async () => {
   const { editor, onDisk, page, replace, set, toggle } = await open('one\n', { expectedErrors: /text format/ })
   await typeAtEndOf(page, 'one', ' two')

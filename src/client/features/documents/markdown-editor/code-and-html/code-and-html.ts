@@ -21,7 +21,7 @@ import { htmlBlockMarks, htmlWordMarks } from './html-marks.ts'
 import { htmlView } from './html-view.ts'
 import { LanguageList } from './language-list.tsx'
 import { editorLanguages } from './languages.ts'
-import { saveSourcePopover } from './source-popover.ts'
+import { endSourcePopover, showSourcePopover } from './source-popover.ts'
 import './code-and-html.css'
 import { typeset } from './typeset.ts'
 
@@ -54,17 +54,18 @@ export const codeAndHtml: EditorPart = {
         ].flat(),
       )
   },
-  begin(_editor, { root }) {
+  begin({ view }, { root }) {
     root.addEventListener('click', editFormula)
     return () => {
       root.removeEventListener('click', editFormula)
-      saveSourcePopover()
+      endSourcePopover(view)
     }
   },
   Beside(props) {
     const isActive = useIsActiveTab()
+    const { view } = props.session
     // The popover would lie over the next tab. If the document is being closed, it can still save the text.
-    useLayoutEffect(() => (isActive ? saveSourcePopover : undefined), [isActive])
+    useLayoutEffect(() => (isActive ? showSourcePopover(view) : undefined), [isActive, view])
     return draw(Fragment, null, draw(Fences, props), draw(LanguageList, props))
   },
 }

@@ -1,4 +1,5 @@
 import type { Node } from '@milkdown/kit/prose/model'
+import type { Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { keepPlace, type KeptPlace } from '../kept-places.ts'
@@ -26,25 +27,24 @@ export function editFenceSource(
 function editBlockSource(view: EditorView, { node, pos }: CodeBlock, anchor: Element, title: string): void {
   const before = node.textContent
   const place = keepPlace(view, pos, pos + node.nodeSize)
-  const save = (text: string) => {
+  const write = (text: string) => {
     const kept = place.now()
-    if (view.isDestroyed) return
     const block = (kept && codeBlockFrom(view, kept.from)) ?? sameBlock(view.state.doc, node)
     const { schema, tr } = view.state
     const content = text ? schema.text(text) : []
-    if (!block) {
+    const isChanged = block && block.node.textContent !== before
+    if (block) tr.replaceWith(block.pos + 1, block.pos + 1 + block.node.content.size, content)
+    else {
       const at = Math.min(pos, view.state.doc.content.size)
       const $at = view.state.doc.resolve(at)
       tr.insert($at.depth ? $at.after(1) : at, node.type.create(node.attrs, content))
-      toast.info('Kept your version', { description: 'The block you edited was removed in the meantime, so yours was put back.' })
-    } else {
-      tr.replaceWith(block.pos + 1, block.pos + 1 + block.node.content.size, content)
-      if (block.node.textContent !== before)
-        toast.info('Kept your version', { description: 'The block you edited was changed in the meantime, so yours was kept.' })
     }
-    view.dispatch(tr)
+    const note = !block
+      ? 'The block you edited was removed in the meantime, so yours was put back.'
+      : isChanged && 'The block you edited was changed in the meantime, so yours was kept.'
+    return { tr, note }
   }
-  openSourcePopover(anchor, before, save, title, () => end(view, place))
+  openWritten(view, anchor, { place, title, value: before, write })
 }
 
 /** Finds a block with the same text, in case the original was replaced as a whole. */
@@ -62,17 +62,42 @@ export function editInlineSource(view: EditorView, pos: number, anchor: Element,
   const node = view.state.doc.nodeAt(pos)
   if (!node) return
   const place = keepPlace(view, pos, pos + node.nodeSize)
-  const save = (text: string) => {
+  const write = (text: string) => {
     const kept = place.now()
-    if (view.isDestroyed) return
     const { doc, selection, tr } = view.state
     const next = text.trim() ? [node.type.create({ ...node.attrs, value: text }, null, node.marks)] : []
     const isThere = kept !== undefined && doc.nodeAt(kept.from)?.type === node.type
-    view.dispatch(isThere ? tr.replaceWith(kept.from, kept.from + node.nodeSize, next) : tr.insert(selection.to, next))
-    if (!isThere)
-      toast.info('Kept your version', { description: 'What you edited was removed in the meantime, so yours was put at the cursor.' })
+    return isThere
+      ? { tr: tr.replaceWith(kept.from, kept.from + node.nodeSize, next) }
+      : {
+          tr: tr.insert(selection.to, next),
+          note: 'What you edited was removed in the meantime, so yours was put at the cursor.',
+        }
   }
-  openSourcePopover(anchor, String(node.attrs.value), save, title, () => end(view, place))
+  openWritten(view, anchor, { place, title, value: String(node.attrs.value), write })
+}
+
+type WrittenSource = {
+  place: KeptPlace
+  title: string
+  value: string
+  /** Writes the text into the document as it is now. The note says if others have changed the place. */
+  write: (text: string) => { tr: Transaction; note?: string | false }
+}
+
+function openWritten(view: EditorView, anchor: Element, { place, title, value, write }: WrittenSource): void {
+  openSourcePopover(view, anchor, {
+    title,
+    value,
+    draftOf: (text) => () => ({ doc: write(text).tr.doc }),
+    save(text) {
+      const { note, tr } = write(text)
+      view.dispatch(tr)
+      if (note) toast.info('Kept your version', { description: note })
+      return true
+    },
+    onEnd: () => end(view, place),
+  })
 }
 
 /** Returns the focus to the text, unless the person has moved it elsewhere. */

@@ -1,21 +1,36 @@
 import { autoUpdate, computePosition, flip, offset, shift, size } from '@floating-ui/react-dom'
+import type { EditorView } from '@milkdown/kit/prose/view'
 import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
 import { formatAcceleratorText } from '../../../../kit/tools/format-accelerator.ts'
 import { registerOpenField } from '../../../../kit/tools/open-fields.ts'
 import { buttonVariants } from '../../../../kit/ui/button.tsx'
+import { setDraft, type Draft } from '../session/drafts.ts'
 import './source-popover.css'
 
 const LEAST_HEIGHT = 120
 
-/** Saves and closes the open popover. */
-let saveOpen: (() => void) | undefined
+/** The popovers that are open, of which each document has at most one. */
+const open = new Map<EditorView, { commit: () => void; popover: HTMLElement; remove: () => void }>()
+
+type Source = {
+  title: string
+  value: string
+  /** Returns what the document would be with the text. It is kept while the person types, in case the app ends before they save it. */
+  draftOf: (text: string) => Draft
+  /** Returns whether the document could take the text. If not, the person goes on editing it. */
+  save: (text: string) => boolean
+  /** Called last, whether or not anything was saved. */
+  onEnd?: () => void
+}
 
 /**
- * Opens a popover at an anchor to edit the source of a block. Only Escape and Cancel discard what was typed: everything else that ends it
- * saves. Each window has at most one. `onEnd` is called last, whether or not anything was saved.
+ * Opens a popover at an anchor to edit the source of a part of the document. Only Escape and Cancel discard what was typed: everything else
+ * that ends it saves.
  */
-export function openSourcePopover(anchor: Element, value: string, save: (text: string) => void, title = 'HTML', onEnd?: () => void): void {
-  saveOpen?.()
+export function openSourcePopover(view: EditorView, anchor: Element, { draftOf, onEnd, save, title, value }: Source): void {
+  saveShown()
+  // Its text must be mended first.
+  if (open.has(view)) return onEnd?.()
   const popover = element('div', { className: 'source-popover' })
   const panel = element('div', { className: 'source-popover-panel', role: 'dialog', ariaLabel: `Edit ${title}` })
   const hint = `${formatAcceleratorText('CmdOrCtrl+Enter')} to save · Esc to cancel`
@@ -59,7 +74,7 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
   const stopPlacing = autoUpdate(anchor, popover, () => void place())
   const pressed = new AbortController()
   const onPress = ({ target }: Event) => {
-    if (!(target instanceof Node && popover.contains(target))) commit()
+    if (!popover.hidden && !(target instanceof Node && popover.contains(target))) commit()
   }
   // Wait until the click that opened the popover is over.
   setTimeout(() => {
@@ -68,23 +83,28 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
 
   const stopHearing = registerOpenField(commit)
 
-  function close() {
-    if (saveOpen !== commit) return
-    saveOpen = undefined
+  function remove() {
+    open.delete(view)
     pressed.abort()
     stopHearing()
     stopPlacing()
     popover.remove()
     onEnd?.()
   }
-  function commit() {
-    if (saveOpen !== commit) return
-    if (source.value !== value) save(source.value)
-    close()
+  function close() {
+    if (!popover.isConnected) return
+    setDraft(view, FIELD, undefined)
+    remove()
   }
-  saveOpen = commit
+  function commit() {
+    if (popover.isConnected && (source.value === value || save(source.value))) close()
+  }
+  open.set(view, { commit, popover, remove })
 
-  source.addEventListener('input', fit)
+  source.addEventListener('input', () => {
+    fit()
+    setDraft(view, FIELD, source.value === value ? undefined : draftOf(source.value))
+  })
   source.addEventListener('keydown', (event) => {
     const isCommit = event.key === 'Enter' && commandKeyHeld(event)
     if (event.key !== 'Escape' && !isCommit) return
@@ -99,8 +119,33 @@ export function openSourcePopover(anchor: Element, value: string, save: (text: s
   source.focus()
 }
 
-/** Saves and closes the open popover. Call this while its document can still take the text. */
-export const saveSourcePopover = (): void => saveOpen?.()
+const FIELD = 'source'
+
+function saveShown(): void {
+  for (const { commit, popover } of Array.from(open.values())) if (!popover.hidden) commit()
+}
+
+/**
+ * Call this when a document comes into view. Returns a function for when it goes, which saves its popover. One whose text the document can't
+ * take is hidden until the document is back.
+ */
+export function showSourcePopover(view: EditorView): () => void {
+  const show = (isShown: boolean) => {
+    const popover = open.get(view)?.popover
+    if (popover) popover.hidden = !isShown
+  }
+  show(true)
+  return () => {
+    open.get(view)?.commit()
+    show(false)
+  }
+}
+
+/** Saves and closes a document's popover. What the document can't take stays its draft. Call this while it can still take text. */
+export function endSourcePopover(view: EditorView): void {
+  open.get(view)?.commit()
+  open.get(view)?.remove()
+}
 
 type Given = {
   ariaLabel?: string

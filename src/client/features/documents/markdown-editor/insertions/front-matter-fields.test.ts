@@ -3,6 +3,7 @@ import { parse } from 'yaml'
 import { mergeFrontMatter } from './merge-front-matter.ts'
 import {
   changeProperty,
+  isPropertySource,
   propertiesOf,
   removeProperty,
   setFrontMatterField,
@@ -92,7 +93,10 @@ test('a property with several parts is edited in its source form, and never in a
   expect(sourceOfProperty(nested, 1)).toBe('author:\n  name: Maren\n  town: Ghent')
   expect(setPropertySource(nested, 1, 'author:\n  name: Ann\n')).toBe('---\r\ntitle: a\r\nauthor:\r\n  name: Ann\r\nx: 1\r\n---\r\n')
   for (const broken of ['author: [', 'words', 'author: 1\ntitle: 2', 'author: 1\n---\n# x', ' '.repeat(2) + 'a: 1\nb: 2'])
-    expect(setPropertySource(nested, 1, broken)).toBeUndefined()
+    expect(isPropertySource(nested, 1, broken)).toBe(false)
+  expect(isPropertySource(nested, 1, 'author:\n  name: Ann\n')).toBe(true)
+  // Somebody else has removed it meanwhile.
+  expect(setPropertySource(nested, -1, 'place:\n  town: Ghent')).toBe(nested.replace('x: 1', 'x: 1\r\nplace:\r\n  town: Ghent'))
 })
 
 test('if two writers change different properties, both changes are kept', () => {

@@ -101,13 +101,19 @@ function valueNode(written: string) {
 export function setFrontMatterField(frontMatter: string, key: string, value: string): string {
   const parts = frontMatterParts(frontMatter)
   const field = fieldsOf(parts).find((other) => other.key === key)
-  if (field) setValue(field, value)
-  else {
-    // Add the field after the last line with content, not after trailing blank lines.
-    while (typeof parts.lines.at(-1) === 'string' && !(parts.lines.at(-1) as string).trim()) parts.lines.pop()
-    parts.lines.push({ key, start: `${writtenKey(key)}:`, lines: [` ${writtenValue(value)}`] })
-  }
+  if (!field) return addFrontMatterField(frontMatter, key, value)
+  setValue(field, value)
   return frontMatterText(parts)
+}
+
+/** Adds a field, even if another one has its name. */
+export const addFrontMatterField = (frontMatter: string, key: string, value: string): string =>
+  withLast(frontMatterParts(frontMatter), { key, start: `${writtenKey(key)}:`, lines: [` ${writtenValue(value)}`] })
+
+/** Adds a field after the last line with content, not after trailing blank lines. */
+function withLast(parts: Parts, added: Field | string): string {
+  const end = parts.lines.findLastIndex((line) => typeof line === 'object' || line.trim()) + 1
+  return frontMatterText({ ...parts, lines: [...parts.lines.slice(0, end), added] })
 }
 
 /** Replaces a value and all of its lines with a text. */
@@ -147,16 +153,25 @@ export function sourceOfProperty(frontMatter: string, index: number): string {
   return field ? fieldText(field) : ''
 }
 
-/** Replaces the source of a row. Returns undefined if the result wouldn't be valid front matter. */
-export function setPropertySource(frontMatter: string, index: number, source: string): string | undefined {
-  if (!source.trim()) return removeProperty(frontMatter, index)
+/** Whether the front matter stays valid if a text replaces the source of a row. */
+export function isPropertySource(frontMatter: string, index: number, source: string): boolean {
+  if (!source.trim()) return true
   const parts = frontMatterParts(frontMatter)
   const field = fieldsOf(parts)[index]
   const read = parseDocument(source, { logLevel: 'silent' })
   const isTaken = fieldsOf(parts).some((other) => other !== field && read.has(other.key))
-  if (!isMap(read.contents) || read.errors.length || isTaken || /^(?:---|\.\.\.)/m.test(source)) return undefined
+  return isMap(read.contents) && !read.errors.length && !isTaken && !/^(?:---|\.\.\.)/m.test(source)
+}
+
+/** Replaces the source of a row, or adds it if there is no such row. */
+export function setPropertySource(frontMatter: string, index: number, source: string): string {
+  if (!source.trim()) return removeProperty(frontMatter, index)
+  const parts = frontMatterParts(frontMatter)
+  const field = fieldsOf(parts)[index]
   const written = source.trimEnd().split('\n').join(parts.lineBreak)
-  return frontMatterText({ ...parts, lines: parts.lines.map((line) => (line === field ? written : line)) })
+  return field
+    ? frontMatterText({ ...parts, lines: parts.lines.map((line) => (line === field ? written : line)) })
+    : withLast(parts, written)
 }
 
 export function removeProperty(frontMatter: string, index: number): string {

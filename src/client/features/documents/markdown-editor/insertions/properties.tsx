@@ -6,9 +6,12 @@ import { Button } from '../../../../kit/ui/button.tsx'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { openSourcePopover } from '../code-and-html/source-popover.ts'
 import type { DocumentPartProps } from '../editor-part.ts'
+import { setDraft } from '../session/drafts.ts'
 import { handleHistoryKey } from './front-matter-steps.ts'
 import {
+  addFrontMatterField,
   changeProperty,
+  isPropertySource,
   propertiesOf,
   removeProperty,
   setFrontMatterField,
@@ -20,7 +23,7 @@ import {
 /** The front matter as rows above the text. */
 export function Properties({ frontMatter, frontMatterRevision, session }: DocumentPartProps) {
   const [own, setOwn] = useState({ frontMatter, revision: frontMatterRevision })
-  const [draft, setDraft] = useState<{ key: string; value: string }>()
+  const [added, setAdded] = useState<{ key: string; value: string }>()
   // Another writer's change replaces what was typed before it.
   if (own.revision !== frontMatterRevision) setOwn({ frontMatter, revision: frontMatterRevision })
   const rows = propertiesOf(own.frontMatter)
@@ -37,39 +40,51 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
   /** Adds a new property to the text once it has a name that isn't taken. */
   const place = ({ key, value }: { key: string; value: string }) => {
     if (!key || rows.some((row) => row.key === key)) return
-    setDraft(undefined)
+    setAdded(undefined)
     set(setFrontMatterField(own.frontMatter, key, value))
   }
-  const isAdding = draft !== undefined
-  const placeOnLeave = useEffectEvent(() => draft && place(draft))
+  // A property without a name, or with one that is taken, must not be lost with the tab.
+  useEffect(() => {
+    const { key = '', value = '' } = added ?? {}
+    setDraft(
+      session.view,
+      'property',
+      key || value ? (now) => ({ frontMatter: addFrontMatterField(now.frontMatter, key, value) }) : undefined,
+    )
+  }, [added, session])
+  const isAdding = added !== undefined
+  const placeOnLeave = useEffectEvent(() => added && place(added))
   useEffect(() => (isAdding ? registerOpenField(() => placeOnLeave()) : undefined), [isAdding])
   const now = useRef({ frontMatter, set })
   useLayoutEffect(() => {
     now.current = { frontMatter: own.frontMatter, set }
   })
   /** Edits a value that doesn't fit into one line as source. Others may change the rest of the front matter meanwhile. */
-  const editSource = (anchor: Element, key: string, source: string) =>
-    openSourcePopover(
-      anchor,
-      source,
-      (typed) => {
+  const editSource = (anchor: Element, key: string, source: string) => {
+    const indexIn = (current: string) => propertiesOf(current).findIndex((row) => row.key === key)
+    openSourcePopover(session.view, anchor, {
+      title: 'Property',
+      value: source,
+      draftOf: (typed) => (written) => ({ frontMatter: setPropertySource(written.frontMatter, indexIn(written.frontMatter), typed) }),
+      save(typed) {
         const { frontMatter: current, set: setNow } = now.current
-        const index = propertiesOf(current).findIndex((row) => row.key === key)
-        const next = index < 0 ? undefined : setPropertySource(current, index, typed)
-        if (next !== undefined) return setNow(next)
-        toast.error('This isn’t a valid property', {
-          description: 'Each line begins with a name and a colon, or belongs to the one above.',
-        })
-        return editSource(anchor, key, typed)
+        const index = indexIn(current)
+        const isValid = isPropertySource(current, index, typed)
+        if (isValid) setNow(setPropertySource(current, index, typed))
+        else
+          toast.error('This isn’t a valid property', {
+            description: 'Each line begins with a name and a colon, or belongs to the one above.',
+          })
+        return isValid
       },
-      'Property',
-    )
-  const isNone = !rows.length && !draft
+    })
+  }
+  const isNone = !rows.length && !added
   return (
     <div
       className={cn('group/properties font-sans text-sm', isNone ? 'relative h-0' : 'mb-6 border-b border-border pb-2')}
       onFocus={() => visit.current++}
-      onKeyDown={(event) => !draft && handleHistoryKey(session.view, event) && event.preventDefault()}
+      onKeyDown={(event) => !added && handleHistoryKey(session.view, event) && event.preventDefault()}
     >
       {rows.map((row, index) => (
         <PropertyRow
@@ -86,28 +101,28 @@ export function Properties({ frontMatter, frontMatterRevision, session }: Docume
           taken={rows.flatMap(({ key }, other) => (other === index ? [] : [key]))}
         />
       ))}
-      {draft && (
+      {added && (
         <div
           onBlur={({ currentTarget, relatedTarget }) => {
-            if (!currentTarget.contains(relatedTarget)) place(draft)
+            if (!currentTarget.contains(relatedTarget)) place(added)
           }}
         >
           <PropertyRow
             isNew
-            onChange={(change) => setDraft({ ...draft, ...change })}
-            onRemove={() => setDraft(undefined)}
-            row={{ ...draft, kind: 'text' }}
+            onChange={(change) => setAdded({ ...added, ...change })}
+            onRemove={() => setAdded(undefined)}
+            row={{ ...added, kind: 'text' }}
             taken={rows.map(({ key }) => key)}
           />
         </div>
       )}
-      {!draft && (
+      {!added && (
         <Button
           className={cn(
             'text-muted-foreground',
             isNone ? 'absolute bottom-1 -left-2 opacity-0 hover:opacity-100 focus-visible:opacity-100' : '-ml-2',
           )}
-          onClick={() => setDraft({ key: '', value: '' })}
+          onClick={() => setAdded({ key: '', value: '' })}
           size="xs"
           type="button"
           variant="ghost"

@@ -24,6 +24,7 @@ import type { DocRange } from '../sync/merge.ts'
 import { flushTyping, syncEditorOf } from '../sync/sync-editor.ts'
 import { commentMarkHostOf, askMarks } from './comment-marks.ts'
 import { textBetweenPositions } from './doc-text.ts'
+import { followDrafts, withDrafts } from './drafts.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
@@ -139,9 +140,11 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
         while (view.composing && view.dom.isConnected) await new Promise((resolve) => setTimeout(resolve, COMPOSED_AFTER_MS))
       },
       tag: tagFlashes,
+      withDrafts: (now) => withDrafts(view, now),
     },
     sync,
   })
+  followDrafts(view, live.keep)
   followOwnWrites()
   const stopLeaving = flushOnLeave(live.flush, root)
   const ends = EDITOR_PARTS.flatMap((part) => part.begin?.({ ctx, view }, host) ?? [])
@@ -170,7 +173,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     })
   }
 
-  const { destroy, disk: _disk, edited: _edited, frontMatter, setFrontMatter: _set, ...file } = live
+  const { destroy, disk: _disk, edited: _edited, frontMatter, keep: _keep, setFrontMatter: _set, ...file } = live
   return {
     host,
     session: {

@@ -73,6 +73,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
       flushTyping() {},
       isComposing: () => false,
       tag() {},
+      withDrafts: () => undefined,
     },
     sync,
   }))

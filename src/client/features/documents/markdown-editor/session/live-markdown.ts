@@ -13,6 +13,7 @@ import { sameKeys } from '../sync/block-keys.ts'
 import type { DiskState } from '../sync/disk-state.ts'
 import type { DocSync } from '../sync/doc-sync.ts'
 import type { DocRange, TagMerge } from '../sync/merge.ts'
+import type { Written } from './drafts.ts'
 
 /** The document that the person sees and edits. */
 interface MarkdownScreen {
@@ -24,6 +25,8 @@ interface MarkdownScreen {
   composed: () => Promise<void>
   /** Receives each transaction of a merge before it is applied. */
   tag: TagMerge
+  /** Adds what is being typed beside the document and isn't part of it yet. Undefined if there is nothing. */
+  withDrafts: (now: Written) => Written | undefined
 }
 
 export interface TakenIn {
@@ -45,7 +48,7 @@ interface LiveMarkdownOptions extends FileSessionOptions {
   sync: DocSync
 }
 
-export type LiveMarkdown = Omit<FileSession, 'keep'> & {
+export type LiveMarkdown = FileSession & {
   /** The text that the document was last in sync with. */
   disk: () => DiskState
   /** Must be called for every change of the document. Changes made by a merge are recognized here. */
@@ -81,6 +84,12 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
     spliced = { disk, doc: screen.doc(), body }
     return (ownFrontMatter ?? disk.fm) + body
   }
+  const written = (): Written => ({ doc: screen.doc(), frontMatter: ownFrontMatter ?? disk.fm })
+  /** The file's text with what is being typed beside the document. */
+  function draftedText(): string | undefined {
+    const drafted = screen.withDrafts(written())
+    return drafted && drafted.frontMatter + sync.bodyWith(disk, drafted.doc)
+  }
   const isSaved = () => spliced?.disk === disk && spliced.doc === screen.doc() && spliced.body === disk.body
   const isInStep = () =>
     sameKeys(
@@ -88,17 +97,20 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
       disk.nodes.map(({ node }) => node),
     )
 
-  const { keep: _keep, ...session } = createFileSession<OwnSave<FileForm>>(
+  const session = createFileSession<OwnSave<FileForm>>(
     {
       version: () => disk.version,
       whole: text,
       isCut: (content) => mayBeCut(content, { text: () => disk.text, end: (chars) => disk.text.slice(-chars) }),
       isUnsaved: () => ownFrontMatter !== undefined || !(isSaved() || isInStep()),
+      hasDraft: () => screen.withDrafts(written()) !== undefined,
       unsavedEdits({ hasFailed }) {
         if (screen.isComposing()) return undefined
         const next = text()
-        const edits: unknown = changesOf(disk.text, next).toJSON()
-        return { base: disk.text, baseVersion: disk.version, edits, ...(hasFailed && { content: [changedStretch(disk.text, next)] }) }
+        const drafted = draftedText()
+        const edits: unknown = changesOf(disk.text, drafted ?? next).toJSON()
+        const isWhole = hasFailed && drafted === undefined
+        return { base: disk.text, baseVersion: disk.version, edits, ...(isWhole && { content: [changedStretch(disk.text, next)] }) }
       },
       async nextSave() {
         await screen.composed()

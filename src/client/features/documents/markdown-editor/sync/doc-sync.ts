@@ -32,6 +32,8 @@ export interface DocSync {
    * `disk.body` if there is nothing to save.
    */
   splicedBody: (disk: DiskState) => string
+  /** The body as it would be with another document. */
+  bodyWith: (disk: DiskState, doc: Node) => string
   lastSplice: () => SpliceRecord
   /** Removes backslashes without which the text still reads as the same blocks. */
   minimizeEscapes: (markdown: string, blocks: readonly Node[], context: string) => string
@@ -104,6 +106,7 @@ export function createDocSync(editor: SyncEditor): DocSync {
       last = { over: disk, ...splice(disk, editor.view().state.doc.children) }
       return last.analysis.body
     },
+    bodyWith: (disk, doc) => splice(disk, doc.children).analysis.body,
     lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
     minimizeEscapes: minimized,
     merge(disk, text, version, tag) {

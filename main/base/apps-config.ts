@@ -62,7 +62,7 @@ export type AppsConfig = {
   whyLocked: () => string | undefined
   getCredential: (slug: string) => BoundToOrigin<string> | undefined
   setCredential: (slug: string, credential: BoundToOrigin<string>) => void
-  /** Deletes the app's key, its sign-in and its connection. If keys can't be changed, throws before anything is deleted. */
+  /** Deletes the app's key, its sign-in and its connection, also while the keyring is locked. */
   disconnect: (slug: string) => void
   /** Absent if signing in to apps isn't possible. */
   oauth?: {

@@ -64,15 +64,6 @@ function requireKeys(errors: AppErrors) {
   throw errors.BAD_REQUEST({ message: cause.message, cause })
 }
 
-/** Runs a step that removes keys, and reports to the window if the keyring is locked. */
-async function letGo<Answer>(errors: AppErrors, run: () => Promise<Answer>): Promise<Answer> {
-  try {
-    return await run()
-  } catch (cause) {
-    throw cause instanceof KeysNotSavableError ? errors.BAD_REQUEST({ message: cause.message, cause }) : cause
-  }
-}
-
 /** The procedures by which windows use the workspace's apps. */
 export const appProcedures = {
   live: {
@@ -110,8 +101,8 @@ export const appProcedures = {
       appChanged(slug)
     }),
   /** Signs the app out on this computer. */
-  disconnect: ofApps.input(ofApp).handler(({ errors, input: { slug } }) => letGo(errors, () => disconnectApp(slug))),
-  remove: ofApps.input(ofApp).handler(({ errors, input: { slug } }) => letGo(errors, () => removeApp(slug))),
+  disconnect: ofApps.input(ofApp).handler(({ input }) => disconnectApp(input.slug)),
+  remove: ofApps.input(ofApp).handler(({ input }) => removeApp(input.slug)),
 
   /** Saves the person's key for the place that they saw, and tests it at once. The list of apps shows the result. */
   saveKey: ofApps

@@ -1,16 +1,15 @@
-import { existsSync } from 'node:fs'
 import type { AppOAuthStore, AppsConfig } from '../../base/apps-config.ts'
 import { platformServices } from '../../platform/services.ts'
 import { AUTH_CALLBACK_PATHS, getAuthServerPort } from '../../platform/sign-in/callbacks.ts'
 import { whyKeysAreLocked } from '../../base/keys/key-file.ts'
-import { KeysLockedError, requireSavableKeys } from '../../base/keys/key-protector.ts'
+import { KeysLockedError } from '../../base/keys/key-protector.ts'
 import {
+  forgetApp,
   getAppConnectionsStore,
   getAppCredentialsStore,
   getAppOAuthStore,
   omitFlowKeys,
   ownEntry,
-  withoutEntry,
   type AppOAuthFlow,
 } from './apps-stores.ts'
 
@@ -22,17 +21,7 @@ export function createAppsConfig(): AppsConfig {
     getCredential: (slug) => ownEntry(readable(getAppCredentialsStore()).get('credentials'), slug),
     setCredential: (slug, credential) =>
       getAppCredentialsStore().set('credentials', { ...getAppCredentialsStore().get('credentials'), [slug]: credential }),
-    disconnect(slug) {
-      const [credentials, flows, connections] = [getAppCredentialsStore(), getAppOAuthStore(), getAppConnectionsStore()]
-      const [hasKeys, hasFlows] = [existsSync(credentials.file), existsSync(flows.file)]
-      // While the keyring is locked, an app looks as if it had no key. Without this check, the key would reappear once the keyring is
-      // unlocked.
-      if (hasKeys || hasFlows) requireSavableKeys({ removes: true })
-      // If no key was ever saved, there may be no keyring to write to.
-      if (hasKeys) credentials.set('credentials', withoutEntry(credentials.get('credentials'), slug))
-      if (hasFlows) flows.set('flows', withoutEntry(flows.get('flows'), slug))
-      connections.set('connections', withoutEntry(connections.get('connections'), slug))
-    },
+    disconnect: forgetApp,
     oauth: {
       redirectUrl() {
         const port = getAuthServerPort()

@@ -52,14 +52,21 @@ test('an app without a key can be disconnected even without a keyring', () => {
   expect(apps.connections.get('mail')).toBeUndefined()
 })
 
-test('with a locked keyring, nothing is only half disconnected', () => {
-  connect('mail')
+test('an app that is disconnected while the keyring is locked has no key or sign-in once that is open', () => {
+  for (const slug of ['mail', 'calendar']) connect(slug)
   keys.protector.isLocked = true
-  expect(() => apps.disconnect('mail')).toThrow('Saved keys can’t be changed right now.')
-  expect(apps.connections.get('mail')).toEqual(connected)
   expect(() => omitFlowKeys('mail', ['state'])).toThrow('The keyring is locked.')
+  apps.disconnect('mail')
+  expect(apps.connections.list()).toEqual({ calendar: connected })
   keys.protector.isLocked = false
-  expect(apps.oauth?.store.getState('mail')).toBe('state')
+  expect(apps.getCredential('mail')).toBeUndefined()
+  expect(apps.oauth?.store.getTokens('mail')).toBeUndefined()
+  for (const name of ['app-credentials.enc', 'app-oauth.enc'])
+    expect(Object.keys(Object.values(JSON.parse(keys.protector.unseal(readFileSync(file(name), 'utf8'))) as object)[0] as object)).toEqual([
+      'calendar',
+    ])
+  // Only the earlier key goes: one that is given afterwards stays.
+  connect('mail')
   expect(apps.getCredential('mail')?.value).toBe('secret')
 })
 
@@ -70,7 +77,7 @@ test('invalid connections are ignored and reported, and kept when others are add
   expect(apps.connections.list()).toEqual({ mail: connected })
   expect(told).toHaveBeenCalledWith('Failed to parse app connections', expect.anything())
   apps.connections.set('maps', connected)
-  expect(JSON.parse(readFileSync(file('app-connections.json'), 'utf8'))).toEqual({
+  expect(JSON.parse(readFileSync(file('app-connections.json'), 'utf8'))).toMatchObject({
     connections: { mail: connected, maps: connected, notes },
   })
 })

@@ -338,6 +338,21 @@ test('a program writes the file while a person types, and scripts change the pag
   expect(await page.end()).toBe(text.replace('First 0', 'First 20').replace('<li>x', '<li>x<li>y'))
 })
 
+test.each([
+  '<title>Shop</title><body><p id="a">Bread</p><p id="b">Salt</p>\n',
+  '<html><body><p id="b">Salt</p></body><p id="a">Bread</p></html>\n',
+])('another program changes the very text that a person writes, wherever the body of the page ends: %s', async (text) => {
+  const page = await openForEditing('shop.html', text)
+  await clickOn('#a', 1)
+  await key('End')
+  await typeKeys(' one')
+  await expect.poll(() => page.text()).toContain('Bread one')
+  writeFileSync(at('shop.html'), page.text().replace('Bread', 'Fresh bread'))
+  await page.take()
+  await typeKeys(' two')
+  expect(await page.end()).toBe(text.replace('Bread', 'Fresh bread one two'))
+})
+
 test('thirty pages can be opened, clicked and closed without changing a byte', async () => {
   const changed: string[] = []
   for (const [name, text] of Object.entries(PAGES)) {

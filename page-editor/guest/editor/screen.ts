@@ -87,7 +87,12 @@ export function createPageScreen(page: Document, source: string) {
       const made = new Map<number, Element>()
       const touches = (node: PageNode) => {
         const place = node.sourceCodeLocation
-        return !place || places.some(({ newFrom, newTo }) => newFrom <= place.endOffset && newTo >= place.startOffset)
+        // A page's body also has what follows its end tag, and may have none.
+        return (
+          !place ||
+          node.nodeName === 'body' ||
+          places.some(({ newFrom, newTo }) => newFrom <= place.endOffset && newTo >= place.startOffset)
+        )
       }
 
       function make(node: PageElement): Element {

@@ -128,6 +128,19 @@ test('a name is edited in place, survives a refusal, and the focus returns to th
   expect([await field(page).count(), await focused(page), await told(page)]).toEqual([0, 'fig.gz', []])
 })
 
+test('a refused name doesn’t take the keyboard back from somebody who has left its field', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'cherry.tar.gz').click()
+  await page.keyboard.press('F2')
+  await page.keyboard.type('plum')
+  const address = page.getByRole('textbox', { name: 'Address' })
+  await address.click()
+  await page.evaluate(() => window.finishRename(false))
+  await expect.poll(() => field(page).count()).toBe(0)
+  await page.keyboard.type('pears')
+  expect([await address.inputValue(), await told(page)]).toEqual(['pears', [['rename', 'cherry.tar.gz', 'plum.gz']]])
+})
+
 test('the name of a new folder can be edited as soon as it is listed', async () => {
   const page = await open('Hundred')
   await page.evaluate(() => window.listing.rename('zoo/'))

@@ -33,7 +33,12 @@ export function createRenaming(listing: Listing) {
         save(effect.path, effect.name).then(
           () => send({ type: 'saved' }),
           // The function that saves has already told the person why.
-          () => send({ type: 'save-failed' }),
+          () => {
+            const hasLeft = input.current !== document.activeElement
+            send({ type: 'save-failed' })
+            // Otherwise, the field would take the keys and clicks that are meant for what the person does now.
+            if (hasLeft) send({ type: 'cancel' })
+          },
         )
     }
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
@@ -191,4 +191,25 @@ test('Undo takes back only what the agent’s own command names, and the rest if
   expect(text('plan.md')).toBe('the other chat’s plan')
   writeFileSync(at('plan.md'), 'plan.md')
   expect(all()).toEqual(was)
+})
+
+test.each([
+  ['a shell writes through a link', 'echo agent > link.txt; echo agent >> link.txt'],
+  ['a copy is made over a link', 'cp other.txt link.txt'],
+  ['a program writes through a link', `python3 -c "open('link.txt', 'w').write('agent')"`],
+  ['a link takes a file’s place', 'ln -sf other.txt file.txt'],
+  ['a program puts a link in a file’s place', `python3 -c "import os; os.remove('file.txt'); os.symlink('other.txt', 'file.txt')"`],
+])('Undo puts back exactly what was changed when %s', async (_, command) => {
+  for (const name of ['file.txt', 'other.txt', 'target.txt']) writeFileSync(path.join(folder, name), name)
+  symlinkSync('target.txt', path.join(folder, 'link.txt'))
+  const state = () =>
+    readdirSync(folder).map((name) => {
+      const at = path.join(folder, name)
+      return `${name}: ${lstatSync(at).isSymbolicLink() ? `-> ${readlinkSync(at)}` : readFileSync(at, 'utf8')}`
+    })
+  const was = state()
+  const reply = await turn(command)
+  expect(state()).not.toEqual(was)
+  expect((await reply.undo()).refused).toEqual([])
+  expect(state()).toEqual(was)
 })

@@ -136,7 +136,7 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
         const place = realPathOfEntry(entry.hostPath)
         // What the turn has moved there is another file, and this one is gone.
         const isReplaced = turn.places.asFound(place) !== (entry.found ?? place)
-        const left = isReplaced ? null : ((await rememberedHash(entry.hostPath)) ?? null)
+        const left = isReplaced ? null : await markAt(entry.hostPath)
         const isNews = entry.left !== left
         entry.left = left
         return isNews ? [entry] : []
@@ -150,6 +150,12 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
       .filter((turn) => turn.chatId === chatId)
       .map(look),
   )
+}
+
+/** How what is at a path is known later. A link that has taken a file's place is known as itself, whatever it leads to. */
+async function markAt(file: string): Promise<string | null> {
+  const stats = await lstat(file).catch(() => undefined)
+  return stats?.isSymbolicLink() ? statHash(stats) : ((await rememberedHash(file)) ?? null)
 }
 
 /** What chats have put at places, with the time. Programs of other chats may run in the same folders. */

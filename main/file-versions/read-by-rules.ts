@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { canonicalizeThroughMissing } from '../permissions/places/host-paths.ts'
@@ -28,12 +29,13 @@ export async function writesOfChat(of: { chatId: ChatId }): Promise<(real: strin
   return (real) => reachOf(rules, real, 'write').level === 'allow'
 }
 
-/** Returns a function that gives a file's real path if the chat may write there. */
+/** Returns a function that gives a file's real path if the chat may write there. A link in the file's place isn't followed. */
 export function placesOfChat(of: { chatId: ChatId }): (hostPath: string) => Promise<string | undefined> {
   let mayWrite: ReturnType<typeof writesOfChat> | undefined
   return async (hostPath) => {
-    const real = canonicalizeThroughMissing(hostPath)
-    if (real === null) return undefined
+    const folder = canonicalizeThroughMissing(path.dirname(hostPath))
+    if (folder === null) return undefined
+    const real = path.join(folder, path.basename(hostPath))
     if (mayWrite && (await mayWrite)(real)) return real
     // The person may have opened the folder to the chat since.
     mayWrite = writesOfChat(of)

@@ -124,9 +124,13 @@ function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecor
 
 type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'>
 
-export async function putBack(chat: OpenChat, version: KeptAs): Promise<PutBack> {
+/** With `isOverLink`, a link in the file's place was put there by the chat, and goes to the trash. */
+export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
   await makeFolder(chat, version)
-  return atFile(chat, version, (at) => putBackAt(at, chat, version))
+  return atFile(chat, version, async (at) => {
+    if (version.isOverLink && (await lstat(at).catch(() => undefined))?.isSymbolicLink()) await getWorkspaceConfig().trashItem?.(at)
+    return putBackAt(at, chat, version)
+  })
 }
 
 async function putBackAt(at: string, { chatId, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {

@@ -116,8 +116,8 @@ async function hashesAt({ path: at, stats }: Seen, { contents }: Thing): Promise
   const marks = new Set(contents.flatMap(({ found, left }) => [found, left]))
   if (stats.isDirectory()) return marks.difference(new Set([FOLDER, null])).size ? [FOLDER, await unitHash(at)] : [FOLDER]
   if (!marks.size) return []
-  // A match by size and time saves reading the file.
-  if (marks.has(statHash(stats))) return [statHash(stats)]
+  // A match by size and time saves reading the file. A link is never known by the file that it leads to.
+  if (marks.has(statHash(stats)) || stats.isSymbolicLink()) return [statHash(stats)]
   const hash = await rememberedHash(at)
   return hash === undefined ? [] : [hash]
 }

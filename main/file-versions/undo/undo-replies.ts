@@ -275,7 +275,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
         // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to === file ? to : carried(file, after)
         const { copy, hash = '', number, real } = (isMixed && version ? await keepMixed(chat, place, version) : version) ?? {}
-        const kept = { copy, file: place, hash, number, real: real === undefined ? undefined : place }
+        const kept = { copy, file: place, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
       }),
     )

@@ -47,6 +47,8 @@ const TARGETS: Partial<Record<keyof ShellFileSystem, number>> = {
   symlink: 1,
   writeFile: 0,
 }
+/** If their target is a link, these change the file that it leads to. */
+const FOLLOWS_LINKS: ReadonlySet<string> = new Set(['appendFile', 'cp', 'writeFile'])
 
 /**
  * Reports each change before it is made, with the file's old content. That is read under the same rules as the write. Never makes a write
@@ -68,7 +70,8 @@ export function originalKeepingFs({
   async function keepBefore(name: keyof ShellFileSystem, from: string | undefined, to: string) {
     try {
       const isInto = from !== undefined && (await delegate.exists(to)) && (await delegate.stat(to)).isDirectory
-      const target = isInto ? path.posix.join(to, path.posix.basename(from)) : to
+      const named = isInto ? path.posix.join(to, path.posix.basename(from)) : to
+      const target = FOLLOWS_LINKS.has(name) && (await isLink(named)) ? await delegate.realpath(named) : named
       const hostPath = hostPathOf(target)
       const moved = name === 'mv' && from !== undefined ? hostPathOf(from) : undefined
       const moves = moved === undefined ? undefined : [{ from: moved, to: hostPath }]
@@ -86,6 +89,12 @@ export function originalKeepingFs({
     }
     return undefined
   }
+
+  const isLink = (target: string) =>
+    delegate.lstat(target).then(
+      ({ isSymbolicLink }) => isSymbolicLink,
+      () => false,
+    )
 
   const stampOf = (target: string) =>
     delegate.lstat(target).then(

@@ -13,7 +13,8 @@ import { onCopies } from './on-copies.ts'
 test('the program’s files end up in the agent’s folders, according to the rules, even if they are late', async () => {
   const disk = createChatDisk()
   const layout = await disk.layout()
-  const { fs } = await shellFs(layout)
+  const kept: string[] = []
+  const { fs } = await shellFs(layout, { keep: async (old) => kept.push(old instanceof Uint8Array ? Buffer.from(old).toString() : '') > 0 })
   const sessionId = StoreId.newSessionId()
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
   /** Runs a command with a program that does `work` with its arguments. */
@@ -63,4 +64,16 @@ test('the program’s files end up in the agent’s folders, according to the ru
   onTestFinished(guests.add({ contents: { targetId: 'page' }, entry } as unknown as GuestRecord))
   await run(['download', '#a', 'a.txt'], ([, , file]) => (entry.authorizedDownloadPath = path.dirname(file)))
   expect(entry.authorizedDownloadPath).toBeNull()
+
+  // What a download or a recording replaces is kept first.
+  for (const name of ['b.txt', 'b.webm']) writeFileSync(at(name), `OLD ${name}`)
+  const saveAt = (file: string) => {
+    writeFileSync(file, 'NEW')
+    return file
+  }
+  await run(['download', '#b', 'b.txt'], ([, , file]) => saveAt(file))
+  await run(['record', 'start', 'b.webm'], ([, , file]) => (film = file))
+  await run(['record', 'stop'], () => saveAt(film))
+  expect(['b.txt', 'b.webm'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['NEW', 'NEW'])
+  expect(kept).toEqual(expect.arrayContaining(['OLD b.txt', 'OLD b.webm']))
 })

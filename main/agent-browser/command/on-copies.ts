@@ -96,11 +96,14 @@ async function putInPlace({ copy, hostPath, is, shellPath: named }: Copied, fs: 
   if (is === 'download') {
     if (!existsSync(copy)) return // The program's own output says so.
     await fs.mkdir(path.posix.dirname(named), { recursive: true })
-    return moveInPlace(copy, hostPath, layout)
+    return moveInPlace(copy, { hostPath, shellPath: named }, fs, layout)
   }
   if (is === 'recording') {
     await fs.mkdir(path.posix.dirname(named), { recursive: true })
-    for (const name of await readdir(folderOf(copy))) await moveInPlace(folderOf(copy) + name, folderOf(hostPath) + name, layout)
+    for (const name of await readdir(folderOf(copy))) {
+      const place = { hostPath: folderOf(hostPath) + name, shellPath: path.posix.join(path.posix.dirname(named), name) }
+      await moveInPlace(folderOf(copy) + name, place, fs, layout)
+    }
     return rm(folderOf(copy), { recursive: true, force: true })
   }
   if (is === 'folder') {
@@ -114,7 +117,14 @@ async function putInPlace({ copy, hostPath, is, shellPath: named }: Copied, fs: 
 }
 
 /** Moves a download to its place. Moving keeps the mark that the system puts on downloads, and doesn't load the file into memory. */
-async function moveInPlace(copy: string, hostPath: string, layout: Layout): Promise<void> {
+async function moveInPlace(
+  copy: string,
+  { hostPath, shellPath: named }: Pick<NamedFile, 'hostPath' | 'shellPath'>,
+  fs: ShellFileSystem,
+  layout: Layout,
+): Promise<void> {
+  // This changes nothing, but the shell's file system keeps what is there, as before each write, so that the person can get it back.
+  if (await fs.exists(named)) await fs.appendFile(named, '')
   const judge = (real: string) => {
     const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'write')
     if (refused !== undefined) throw new Error(refused)

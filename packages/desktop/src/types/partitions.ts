@@ -36,8 +36,8 @@ export type Partition = {
   onCertificate(handler: (ask: CertificateAsk) => boolean | Promise<boolean>): () => void
   /**
    * Returns the full path for a download, in an existing folder, or undefined to cancel it. The download runs meanwhile. Once it is
-   * complete, it moves to that path and replaces any file there. The first path that a handler returns counts. Without a handler nothing is
-   * downloaded.
+   * complete, it moves to that path and replaces the file that was there when the handler returned. If there is another one by then, the
+   * download gets a free name. The first path that a handler returns counts. Without a handler nothing is downloaded.
    */
   onDownload(handler: (download: Download) => string | undefined | Promise<string | undefined>): () => void
   /** Downloads an address for the guest's page, with its cookies, whatever the address leads to. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, mkdir, rename, rm } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { copyFile, lstat, mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
@@ -57,6 +58,25 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
     if (item) await helper.run(`chrome.downloads.${what}(${item.id})`)
   }
 
+  /**
+   * Moves a complete file to its place and returns the path. Whatever somebody else has put there since stays, and the file gets another
+   * name. If a file held its name in a folder that is gone or takes nothing now, it goes to the person's own folder.
+   */
+  async function settle(staged: string, { at, before }: { at: string; before: string | undefined }): Promise<string> {
+    const [folder, name] = [path.dirname(at), path.basename(at)]
+    const now = await versionAt(at)
+    const to = now === undefined || now === before || now === EMPTY ? at : freePlace(folder, name)
+    try {
+      await put(staged, to)
+      return to
+    } catch (error) {
+      if (before === undefined) throw error
+      const own = await ownPlaceOf(name)
+      await put(staged, own)
+      return own
+    }
+  }
+
   async function follow(guid: string, file: { url: string; fileName: string; owner?: RuledGuest; placeOf: PlaceOf }) {
     const listeners = new Set<(progress: DownloadProgress) => void>()
     const staged = path.join(folder, guid)
@@ -64,7 +84,7 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
     let isOver = false
     let isCanceled = false
     const chosen = Promise.withResolvers<string | undefined>()
-    const place = chosen.promise
+    const place = chosen.promise.then(async (at) => (at === undefined ? undefined : { at, before: await versionAt(at) }))
 
     function move(part: Partial<DownloadProgress>) {
       const next = { ...progress, ...part }
@@ -84,9 +104,9 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       running.delete(guid)
       const to = state === 'completed' ? await place : undefined
       try {
-        if (to !== undefined) await put(staged, to)
-        else await rm(staged, { force: true })
-        move(to === undefined && state === 'completed' ? { state: 'canceled' } : { state, isPaused: false, ...(to && { filePath: to }) })
+        const filePath = to && (await settle(staged, to))
+        if (!to) await rm(staged, { force: true })
+        move(to === undefined && state === 'completed' ? { state: 'canceled' } : { state, isPaused: false, ...(filePath && { filePath }) })
       } catch (error) {
         logger.warn('A download could not be put into its place', error)
         await rm(staged, { force: true }).catch(() => {}) // The next launch empties this folder.
@@ -159,6 +179,25 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         await helper.id()
         await browser.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true })
       })()),
+  }
+}
+
+/** An empty file, whichever it is: it only holds the name. */
+const EMPTY = 'empty'
+
+/** Tells whether a path still has the same file with the same content; undefined if nothing is there. */
+const versionAt = (at: string): Promise<string | undefined> =>
+  lstat(at).then(
+    (found) => (found.isFile() && found.size === 0 ? EMPTY : [found.ino, found.size, found.mtimeMs].join()),
+    () => undefined,
+  )
+
+/** Returns the first free name, numbered as browsers do. */
+export function freePlace(folder: string, fileName: string): string {
+  const { name, ext } = path.parse(fileName)
+  for (let count = 0; ; count++) {
+    const place = path.join(folder, count ? `${name} (${count})${ext}` : fileName)
+    if (!existsSync(place)) return place
   }
 }
 

@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
-import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
 import { createPartitionRules, type PartitionRules } from '../../partition-rules.ts'
@@ -15,7 +13,7 @@ import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { createCertificates } from './certificates.ts'
 import { answerDocumentHeaders } from './document-headers.ts'
-import { createDownloads } from './downloads.ts'
+import { createDownloads, freePlace } from './downloads.ts'
 import type { LocalFiles } from './local-files.ts'
 import { createPermissions, type GuestPermissions } from './permissions.ts'
 import { createGuestRequests, type GuestRequests } from './requests.ts'
@@ -183,12 +181,3 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
 }
 
 const documentsOf = new WeakMap<RuledGuest, ReturnType<typeof followDocuments>>()
-
-/** Returns the first free name, numbered as browsers do. */
-function freePlace(folder: string, fileName: string): string {
-  const { name, ext } = path.parse(fileName)
-  for (let count = 0; ; count++) {
-    const place = path.join(folder, count ? `${name} (${count})${ext}` : fileName)
-    if (!existsSync(place)) return place
-  }
-}

@@ -1,3 +1,4 @@
+import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import { AskPermissionOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/ask-permission.ts'
 import { askedOnCard } from '@tesselwick/workspace/lib/agent-tools/tools/connect-app.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -21,7 +22,10 @@ export async function shouldContinueAfterHandingOff({ messages }: Given): Promis
   const last = turn.at(-1)
   if (!last) return shouldContinueWithToolCalls({ messages })
   if (waitsForPerson(last.parts)) return false
-  if (!last.parts.some((part) => hasAny(part, 'handOffs'))) return shouldContinueWithToolCalls({ messages })
+  const calls = last.parts.filter((part) => isToolPart(part) && part.providerExecuted !== true)
+  if (!calls.some((part) => hasAny(part, 'handOffs'))) return shouldContinueWithToolCalls({ messages })
+  // The model hasn't read yet what its other calls found, or that one of several tasks didn't start.
+  if (!calls.every((part) => hasAny(part, 'handOffs') && !hasFailures(part))) return true
   // If the model has already spoken, it would only repeat that it handed the work over.
   return !turn.some(({ parts }) => parts.some((part) => part.type === 'text' && /\S/.test(part.text)))
 }
@@ -53,7 +57,17 @@ function putUpCard(part: SessionMessagePart): boolean {
 
 /** Whether a finished shell call left asks or hand-offs behind. */
 function hasAny(part: SessionMessagePart, left: 'asks' | 'handOffs'): boolean {
-  if (part.type !== 'tool-bash' || !isToolPart(part) || part.state !== 'output-available') return false
-  const found = typeof part.output === 'object' && part.output !== null ? (part.output as Record<string, unknown>)[left] : undefined
+  const found = shellOutput(part)[left]
   return Array.isArray(found) && found.length > 0
+}
+
+/** Whether a finished shell call or a command in it failed. */
+function hasFailures(part: SessionMessagePart): boolean {
+  const { exitCode, ran } = shellOutput(part)
+  return Boolean(exitCode) || (Array.isArray(ran) && ran.some((run: Partial<CommandRun>) => Boolean(run.failed)))
+}
+
+function shellOutput(part: SessionMessagePart): Record<string, unknown> {
+  if (part.type !== 'tool-bash' || !isToolPart(part) || part.state !== 'output-available') return {}
+  return typeof part.output === 'object' && part.output !== null ? (part.output as Record<string, unknown>) : {}
 }

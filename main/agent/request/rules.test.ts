@@ -35,6 +35,8 @@ test.each<[string, boolean, Part[][]]>([
   ['a silent hand-off', true, [[handOff]]],
   ['a hand-off with words', false, [[said, handOff]]],
   ['a hand-off after words', false, [[said, call('bash')], [handOff]]],
+  ['a hand-off with words beside a call to read', true, [[said, handOff, call('read_file')]]],
+  ['two hand-offs of which one failed', true, [[said, call('bash', { handOffs: [{ kind: 'created' }], ran: [{ count: 2, failed: 1 }] })]]],
 ])('after %s, the run continues: %s', async (_, goesOn, replies) => {
   const messages = [message('assistant', [call('bash')]), message('user', [said]), ...replies.map((parts) => message('assistant', parts))]
   expect(await shouldContinueAfterHandingOff({ messages })).toBe(goesOn)

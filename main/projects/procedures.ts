@@ -141,16 +141,17 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   delete: procedure.input(ofProject).handler(async ({ errors, input: { id } }) => {
     const project = await projectOf(id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
-    const chats = (await listChats()).filter((chat) => chat.project === id)
-    const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
-    if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats couldn’t be changed', cause: undefined })
-    drafts.moveProjectDrafts(id, null)
-    if (everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) {
+    await endingWhatLosesFolders(async () => {
+      const chats = (await listChats()).filter((chat) => chat.project === id)
+      const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
+      if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats couldn’t be changed', cause: undefined })
+      drafts.moveProjectDrafts(id, null)
+      if (!everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) return
       await updatePermissionSettings((settings) => ({
         ...settings,
         projects: projectsWithFolders(settings.projects, id, [], new Date()),
       }))
-    }
+    })
     updateProjectNow(id, { retired: true })
   }),
 })

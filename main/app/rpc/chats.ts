@@ -49,6 +49,7 @@ import { undoCard } from '../../agent/turn-changes/undo-card.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 import { sanitizeFilename } from '../../uploads/file-names.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
+import { endingWhatLosesFolders } from '../../shell/processes/closed-folders.ts'
 import { chatDeveloperDetailsText, chatForAgentText, chatPlaces } from '../../transcript/hand-off-texts.ts'
 import { archiveChatAndTabs, chatOperations } from '../start/chat-operations.ts'
 import { chatPathServices } from './chat-paths.ts'
@@ -107,7 +108,7 @@ export const chats = {
   setStarred: changing(ofChat.extend({ starred: z.boolean() }), ({ id, starred }) => setChatStarred(id, starred)),
   setProject: changing(ofChat.extend({ project: z.string().nullable() }), async ({ id, project }) => {
     if (project !== null) await projectInUse(project)
-    return setChatProject(id, project)
+    return endingWhatLosesFolders(() => setChatProject(id, project))
   }),
   /** Undoes the changes of a turn that a card shows. */
   undoChanges: procedure

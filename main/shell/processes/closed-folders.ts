@@ -16,21 +16,25 @@ import { runName } from './left/program-marks.ts'
  * Makes a change to what agents may use. A program keeps the folders with which it started, so where the change closes one to a chat, what
  * that chat has running ends.
  */
-export async function endingWhatLosesFolders(change: () => Promise<unknown>): Promise<void> {
+export async function endingWhatLosesFolders<Answer>(change: () => Promise<Answer>): Promise<Answer> {
   const running = await Promise.all(
     Array.from(await runningSessions(), async (sessionId) => ({ sessionId, before: await rulesOf(sessionId) })),
   )
-  await change()
-  await Promise.all(
-    running.map(async ({ before, sessionId }) => {
-      const after = await rulesOf(sessionId)
-      if (!before || (after && !closesAny(before, after))) return
-      await stopRunningProcesses({ by: 'user', sessionId })
-      // A command that its call still waits for would start more programs.
-      for (const [run, of] of allRuns()) if (of === sessionId) run.abort()
-      await endProgramsOfSession(sessionId)
-    }),
-  )
+  try {
+    return await change()
+  } finally {
+    // Even a change that failed may have closed something.
+    await Promise.all(
+      running.map(async ({ before, sessionId }) => {
+        const after = await rulesOf(sessionId)
+        if (!before || (after && !closesAny(before, after))) return
+        await stopRunningProcesses({ by: 'user', sessionId })
+        // A command that its call still waits for would start more programs.
+        for (const [run, of] of allRuns()) if (of === sessionId) run.abort()
+        await endProgramsOfSession(sessionId)
+      }),
+    )
+  }
 }
 
 /**

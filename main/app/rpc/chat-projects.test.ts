@@ -1,0 +1,64 @@
+import { mkdirSync } from 'node:fs'
+import path from 'node:path'
+import { call } from '@orpc/server'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
+import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { chats } from './chats.ts'
+import type { ProcedureContext } from '../../base/procedures.ts'
+import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
+import { promoteBackgroundProcess } from '../../shell/processes/background/background-processes.ts'
+import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
+import { killSessionBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
+import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
+import { projectProcedures } from '../../projects/procedures.ts'
+import { projectsRoom } from '../../projects/room.ts'
+
+const context = {} as ProcedureContext
+const drafts = { moveProjectDrafts() {} }
+
+test('programs that a chat has running end when it loses its project’s folders, because it leaves the project or that is deleted', async () => {
+  const disk = createChatDisk()
+  const device = newDeviceId()
+  setWorkspaceConfig({ ...getWorkspaceConfig(), appVersion: '2.0.0', deviceId: device })
+  installWorkspaceHost({ publisher })
+  for (const gift of projectsRoom(drafts).gives) onTestFinished(gift.give())
+  const { chatsDir } = getWorkspaceConfig()
+  const records = new ChatRecords({ app: '2.0.0', device, dirOf: (id) => path.join(chatsDir, id) })
+  installChatRecords(records)
+  await loadChatIndex()
+  const sessionId = StoreId.newSessionId()
+  const { id } = await ensureChat({ firstWords: 'Add it up', sessionId })
+  onTestFinished(async () => {
+    await killSessionBackgroundProcesses(sessionId)
+    installChatRecords(undefined)
+    await records.dispose()
+  })
+  const budget = disk.at('Documents/Budget')
+  mkdirSync(budget, { recursive: true })
+  const procedures = projectProcedures(drafts)
+  const project = await call(procedures.create, { name: 'Money' }, { context })
+  await call(procedures.setFolder, { id: project.id, isIn: true, path: budget }, { context })
+  const running = () => listBackgroundProcesses(sessionId).filter(({ status }) => status === 'running').length
+  const start = async () => {
+    await call(chats.setProject, { id, project: project.id }, { context })
+    unwrap(promoteBackgroundProcess({ chatId: id, sessionId, handle: startProgram('sleep', ['99']) }))
+  }
+
+  await start()
+  await call(chats.setProject, { id, project: project.id }, { context })
+  expect(running()).toBe(1)
+  await call(chats.setProject, { id, project: null }, { context })
+  expect(running()).toBe(0)
+  await start()
+  await call(procedures.delete, { id: project.id }, { context })
+  expect(running()).toBe(0)
+})

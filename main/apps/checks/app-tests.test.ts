@@ -101,6 +101,10 @@ test('a local server only runs once the person has allowed exactly this setup', 
   const report = await runAppTest('notes')
   expect(failedIn(report)).toEqual(['canary'])
   expect(readConnection('notes')?.status).toBe('needs-approval')
+  // Nothing can be installed here, and the person reads more than that it failed.
+  recordConnection('notes', { status: 'needs-approval', approvedManifestHash: unwrap(await loadApp('notes')).manifestHash })
+  await runAppTest('notes')
+  expect(readConnection('notes')).toMatchObject({ status: 'failed', trouble: expect.stringMatching(/^The program for Notes couldn’t/) })
 })
 
 test('for a web app, the person’s answer counts, for the site that it was about', async () => {

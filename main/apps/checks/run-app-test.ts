@@ -188,7 +188,9 @@ async function reachServer(app: TestedApp<'mcp' | 'mcp-local'>, { credential, re
   const check: AppCheck = { name: 'canary', status: 'fail', detail: redact(message) }
   if (reason === 'unapproved') return { check, missing: 'needs-approval' }
   if (reason === 'unauthorized') return refusedBy(app, check)
-  if (app.manifest.type === 'mcp' && status) return { check, ...troubleAt(app.manifest.url, status) }
+  if (app.manifest.type === 'mcp-local')
+    return { check, trouble: `The program for ${app.name} couldn’t be installed or started. An agent can find out why.` }
+  if (status) return { check, ...troubleAt(app.manifest.url, status) }
   return { check, undecided: await whyUndecided(app, listed.error) }
 }
 

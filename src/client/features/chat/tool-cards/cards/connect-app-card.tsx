@@ -55,7 +55,8 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
             <span className="min-w-0 flex-1 truncate text-sm font-medium">{row.name}</span>
             {isAlone && status !== 'connected' && <span className="shrink-0 text-xs text-muted-foreground">{CONNECT_NEEDS[row.kind]}</span>}
           </span>
-          {line && <span className="block text-xs text-muted-foreground">{line}</span>}
+          {/* The open form says why it failed. */}
+          {line && !(isOpen && status === 'failed') && <span className="block text-xs text-muted-foreground">{line}</span>}
         </span>
         {status === 'open' && row.kind !== 'none' && skipApp && (
           <Button

@@ -38,6 +38,15 @@ test('a chat can only read those captures of the app’s windows that it was giv
   expect([...told.map(({ stdout }) => stdout), disk.read(handed!)]).toEqual(['one', '', '', 'one'])
 })
 
+test('only a folder that isn’t there yet is reported as created', async () => {
+  const disk = createChatDisk()
+  const reported: string[] = []
+  const { fs } = await shellFs(await disk.layout(), { keep: async (_, hostPath) => reported.push(path.basename(hostPath)) > 0 })
+  mkdirSync(path.join(disk.work, 'there'))
+  for (const name of ['there', 'new']) await fs.mkdir(shellPath(path.join(disk.work, name)), { recursive: true })
+  expect(reported).toEqual(['new'])
+})
+
 test('what the file tools say of paths', async () => {
   const disk = createChatDisk()
   for (const name of ['report.md', 'report.txt', 'report-v2.md', 'notes.txt']) disk.write(path.join(disk.work, name), '')

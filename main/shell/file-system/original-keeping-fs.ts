@@ -69,6 +69,8 @@ export function originalKeepingFs({
 
   async function keepBefore(name: keyof ShellFileSystem, from: string | undefined, to: string) {
     try {
+      // Nothing changes then. Announcing the folder would make what programs change in it look announced, too.
+      if (name === 'mkdir' && (await delegate.exists(to))) return undefined
       const isInto = from !== undefined && (await delegate.exists(to)) && (await delegate.stat(to)).isDirectory
       const named = isInto ? path.posix.join(to, path.posix.basename(from)) : to
       const target = FOLLOWS_LINKS.has(name) && (await isLink(named)) ? await delegate.realpath(named) : named

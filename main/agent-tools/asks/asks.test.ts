@@ -340,6 +340,9 @@ test('the questions of one turn are answered after it, and wake the session once
     })),
   )
   await records.appendMessageWithParts(CHAT, message)
+  expect(await callTool(Choose, { questions: [questions[0], questions[0]] }, { sessionId })).toEqual({
+    error: 'Two of these questions read the same. Word each of them differently.',
+  })
   for (const { metadata } of message.parts)
     expect(await callTool(Choose, { questions }, { messageId: message.id, partId: metadata.id, sessionId })).toMatchObject({
       output: { asked: true },

@@ -1,4 +1,4 @@
-import { ok } from '@tesselwick/shared/result.ts'
+import { fail, ok } from '@tesselwick/shared/result.ts'
 import { ChooseInputSchema, ChooseOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
@@ -25,6 +25,9 @@ export const Choose = modelTool(
         output: ChooseOutputSchema,
         timeoutMs: () => 30_000,
         async execute({ chatId, input: { questions }, messageId, partId, sessionId }) {
+          const asked = new Set(questions.map(({ question }) => question.trim()))
+          // What the person fills in is kept by question, and they couldn't tell which one they answer.
+          if (asked.size < questions.length) return fail(new Error('Two of these questions read the same. Word each of them differently.'))
           // Held back while the turn runs, because another call of the turn may ask more.
           await chatAsks().recordQuestion({ asker: { chatId, messageId, partId, sessionId }, card: questions, held: true })
           return ok({ asked: true })

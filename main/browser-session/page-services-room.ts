@@ -53,11 +53,11 @@ export type PageRoomServices = Pick<AskToOpenServices, 'ask'> &
   }
 
 /** The person needn't be told about a download that they stopped themselves. */
-function tellDownloadEnd({ filename, path, state }: DownloadRecord, { targetId, windowId }: DownloadOrigin): void {
+function tellDownloadEnd({ filename, isDiskFull, path, state }: DownloadRecord, { targetId, windowId }: DownloadOrigin): void {
   const isThere = state === 'completed' && path !== null
   if (!isThere && state !== 'failed') return
   const how = isThere ? { path } : path === null && { isRefused: true as const }
-  publisher.publish('browser.download-ended', { filename, targetId, windowId, ...how })
+  publisher.publish('browser.download-ended', { filename, targetId, windowId, ...how, ...(isDiskFull && { isDiskFull }) })
 }
 
 /** What pages need apart from being shown: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps and menus. */

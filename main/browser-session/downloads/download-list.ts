@@ -21,6 +21,7 @@ const DownloadRecordSchema: z.ZodType<DownloadRecord> = z.object({
   startedAt: z.number(),
   endedAt: z.number().exactOptional(),
   state: z.enum(DOWNLOAD_STATES),
+  isDiskFull: z.literal(true).exactOptional(),
 })
 const StoredSchema = z.object({ downloads: z.array(DownloadRecordSchema).default([]) })
 type Stored = z.infer<typeof StoredSchema>
@@ -135,8 +136,8 @@ export function createDownloadList({ ended, logger, now = Date.now, store }: Dow
       const { id } = began
 
       function follow(progress: DownloadProgress) {
-        const { filePath, state } = progress
-        const part = { ...sizeOf(progress), path: filePath ?? place, state }
+        const { filePath, isDiskFull, state } = progress
+        const part = { ...sizeOf(progress), path: filePath ?? place, state, ...(isDiskFull && { isDiskFull }) }
         if (isRunning({ state })) {
           entries = patched(id, part)
           return tell()

@@ -186,6 +186,14 @@ const ended = (id: string, rest: Partial<DownloadRecord> = {}): DownloadRecord =
   ...rest,
 })
 
+test('a download that failed because the disk is full says so, also after a restart', async () => {
+  const { download, ended, store } = await start()
+  const film = await download()
+  film.move({ state: 'failed', isDiskFull: true })
+  const full = expect.objectContaining({ state: 'failed', isDiskFull: true }) as DownloadRecord
+  expect([ended.mock.lastCall?.[0], ...createDownloadList({ logger: silentLogger, store }).all()]).toEqual([full, full])
+})
+
 test('the list keeps a thousand downloads, and deleting activity removes finished ones from it, but never a running one', async () => {
   const { download, list } = await start({ kept: Array.from({ length: 1000 }, (_, index) => ended(`f${index}`)) })
   const running = await download()

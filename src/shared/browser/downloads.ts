@@ -17,13 +17,15 @@ export type DownloadRecord = {
   startedAt: number
   endedAt?: number
   state: DownloadState
+  /** Set if it failed because the disk is full. */
+  isDiskFull?: true
 }
 
 /**
  * How a download ended that a page had started. With a `path`, the file exists. `isRefused`: it couldn't be saved in the person’s folder
  * for downloads.
  */
-export type DownloadEnd = { filename: string; path?: string; isRefused?: true }
+export type DownloadEnd = { filename: string; path?: string; isRefused?: true } & Pick<DownloadRecord, 'isDiskFull'>
 
 /** `exists`: the finished file is still where it was saved. */
 export type ListedDownload = DownloadRecord & { exists: boolean }

@@ -239,4 +239,6 @@ export type DownloadProgress = {
   totalBytes?: number
   /** Where the file is, once it is complete. */
   filePath?: string
+  /** Set if it failed because the disk is full. */
+  isDiskFull?: true
 }

@@ -64,11 +64,13 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
 }
 
 /** Reports the end of a download. A short one is over before anybody sees its progress, and not every page has the downloads button. */
-function tellDownloadEnd({ filename, isRefused, path }: DownloadEnd, open: (path: string) => void): void {
+function tellDownloadEnd({ filename, isDiskFull, isRefused, path }: DownloadEnd, open: (path: string) => void): void {
   if (path === undefined) {
     const description = isRefused
       ? `“${filename}” couldn’t be saved in your downloads folder. You may not have access to it, or the disk may be full.`
-      : filename
+      : isDiskFull
+        ? `The disk has no room for “${filename}”.`
+        : filename
     return void toast.error('Couldn’t finish downloading', { description })
   }
   // The fixed id keeps one toast, because a page may start any number of downloads.

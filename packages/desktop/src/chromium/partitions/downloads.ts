@@ -98,7 +98,7 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         }
       }
     }
-    async function end(state: 'completed' | 'canceled' | 'failed') {
+    async function end(state: 'completed' | 'canceled' | 'failed', why: Pick<DownloadProgress, 'isDiskFull'> = {}) {
       if (isOver) return
       isOver = true
       running.delete(guid)
@@ -106,11 +106,16 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       try {
         const filePath = to && (await settle(staged, to))
         if (!to) await rm(staged, { force: true })
-        move(to === undefined && state === 'completed' ? { state: 'canceled' } : { state, isPaused: false, ...(filePath && { filePath }) })
+        move(
+          to === undefined && state === 'completed'
+            ? { state: 'canceled' }
+            : { state, isPaused: false, ...(filePath && { filePath }), ...why },
+        )
       } catch (error) {
         logger.warn('A download could not be put into its place', error)
         await rm(staged, { force: true }).catch(() => {}) // The next launch empties this folder.
-        move({ state: 'failed', isPaused: false })
+        const isDiskFull = /^(?:ENOSPC|EDQUOT)$/.test(String((error as NodeJS.ErrnoException).code))
+        move({ state: 'failed', isPaused: false, ...(isDiskFull && { isDiskFull }) })
       }
       // Nobody sees the browser's own list of downloads.
       const item = await itemOf(guid).catch(() => undefined)
@@ -123,7 +128,11 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         const item = await itemOf(guid).catch(() => undefined)
         if (isCanceled || isOver) return end('canceled')
         // The browser has retried by itself, and has given up.
-        if (!item || item.state === 'interrupted') return end(!item || item.error?.startsWith('USER_') ? 'canceled' : 'failed')
+        if (!item || item.state === 'interrupted')
+          return end(
+            !item || item.error?.startsWith('USER_') ? 'canceled' : 'failed',
+            item?.error === 'FILE_NO_SPACE' ? { isDiskFull: true } : {},
+          )
         if (item.state === 'complete') return end('completed')
         move({ state: 'progressing', isPaused: item.paused, receivedBytes: item.bytesReceived })
         await wait(LOOK_MS, undefined, { ref: false })

@@ -20,6 +20,7 @@ test.each<[Partial<ListedDownload>, string]>([
   [{ state: 'interrupted' }, 'Waiting for the connection to come back'],
   [{ state: 'canceled' }, 'Stopped'],
   [{ state: 'failed' }, 'Couldn’t finish downloading'],
+  [{ state: 'failed', isDiskFull: true }, 'The disk is full'],
   [{ state: 'completed', exists: false }, 'Moved or deleted'],
   [{ state: 'completed' }, '4KB · site.test'],
   [{ state: 'completed', totalBytes: 0, url: 'data:text/plain,x' }, '2KB'],

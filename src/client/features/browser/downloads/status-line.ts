@@ -1,7 +1,7 @@
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
 import type { ListedDownload } from '../../../../shared/browser/downloads.ts'
 
-export function statusLine({ exists, receivedBytes, state, totalBytes, url }: ListedDownload): string {
+export function statusLine({ exists, isDiskFull, receivedBytes, state, totalBytes, url }: ListedDownload): string {
   switch (state) {
     case 'progressing':
       return totalBytes ? `${formatBytes(receivedBytes)} of ${formatBytes(totalBytes)}` : formatBytes(receivedBytes)
@@ -10,7 +10,7 @@ export function statusLine({ exists, receivedBytes, state, totalBytes, url }: Li
     case 'canceled':
       return 'Stopped'
     case 'failed':
-      return 'Couldn’t finish downloading'
+      return isDiskFull ? 'The disk is full' : 'Couldn’t finish downloading'
     case 'completed': {
       if (!exists) return 'Moved or deleted'
       const site = URL.parse(url)?.hostname.replace(/^www\./, '')

@@ -210,7 +210,7 @@ test('programs started by a server end with it', async () => {
 })
 
 test.each<[Partial<Manifest>, string]>([
-  [{ package: 'missing' }, 'connect: Could not install missing from npm: No such package'],
+  [{ package: 'missing' }, 'connect: Could not install missing from npm: [ERR_PNPM_FETCH_404] No such package'],
   [{ package: 'empty' }, 'connect: empty does not ship the entry point it declares (gone.js), so there is nothing to run.'],
   [{ args: ['ends'] }, 'No such account'],
   [{ runtime: 'python' }, 'connect: Could not install Python for notes@1.0.0: This computer has no uv'],

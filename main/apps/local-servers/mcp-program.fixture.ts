@@ -26,7 +26,7 @@ export const PNPM = `
 const { appendFileSync, mkdirSync, symlinkSync, writeFileSync } = require('node:fs')
 const [command, specifier] = process.argv.slice(2)
 const name = specifier.replace(/(?<=.)@.*/, '')
-if (name === 'missing' || specifier.endsWith('@gone')) { process.stderr.write('No such package\\n'); process.exit(1) }
+if (name === 'missing' || specifier.endsWith('@gone')) { process.stderr.write('[ERR_PNPM_FETCH_404] No such package\\n' + 'and more '.repeat(99)); process.exit(1) }
 mkdirSync('data', { recursive: true })
 appendFileSync('data/installs', command + ' ' + specifier + '\\n')
 const home = 'node_modules/.pnpm/' + specifier + '/node_modules/' + name

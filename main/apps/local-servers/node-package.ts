@@ -129,7 +129,9 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
     ),
   )
   if (exitCode === 0) return undefined
-  const told = (stderr.trim() || stdout.trim()).slice(-TOLD_LENGTH)
+  const output = stderr.trim() || stdout.trim()
+  const [reason] = /\[?ERR_PNPM.*/s.exec(output) ?? []
+  const told = reason?.slice(0, TOLD_LENGTH) ?? output.slice(-TOLD_LENGTH)
   return `Could not install ${specifier} from npm: ${told || `pnpm exited ${timeout.aborted ? 'without a code' : exitCode}`}`
 }
 

@@ -40,13 +40,14 @@ const PASSWORD_WORDS = [
   'wifi key',
   'wi-fi key',
   'network key',
+  'wpa key',
 ]
   .flatMap((word) => [word, word.normalize('NFKD')])
   .join('|')
-const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|\bpw|${PASSWORD_WORDS})`
+const PASSWORD = String.raw`(?:passw(?:or[dt]|d)|passphrase|passcode|pwd|(?:\b|bind|root)pw|\bpsk|requirepass|${PASSWORD_WORDS})`
 /** Matches `DB_PASS`, but not `bypass`. */
 const NAMED = String.raw`(?:${PASSWORD}|secret|(?<!by|com|sur|tres)pass)`
-const PASSWORD_KEYWORDS = ['pass', 'pw', 'secret', ...PASSWORD_WORDS.split('|')]
+const PASSWORD_KEYWORDS = ['pass', 'pw', 'psk', 'secret', ...PASSWORD_WORDS.split('|')]
 /** What may come between a name and its value, including in Markdown, XML and the syntax of other languages. */
 const SETS = String.raw`[*_]{0,2}\\*["'\x60]?\s{0,3}(?:[:=：]>?|>)[*_]{0,2}\s{0,3}\\*`
 const isPassword = (value: string) => !NO_PASSWORD.test(value) && !isPlaceholder(value)
@@ -71,6 +72,20 @@ const RULES: readonly Rule[] = [
     isSecret: isPassword,
   },
   {
+    // `password "…"`, `define('DB_PASSWORD', '…')`, `config["PASSWORD"] = "…"`, `getByLabel('Password').fill('…')`
+    keywords: PASSWORD_KEYWORDS,
+    pattern: new RegExp(
+      String.raw`${PASSWORD}\\*["'\x60]?[\])]{0,2}(?:\.\w{2,20})?[ ,=(]{1,4}\\*["'\x60“]([^\s"'\x60“”\\]{4,200})(?=\\*["'\x60”](?!\s?:))`,
+      'gi',
+    ),
+    isSecret: isPassword,
+  },
+  {
+    keywords: ['identified'],
+    pattern: /\bidentified (?:with \S{1,40} )?by (?:password )?\\*["'\x60]([^\s"'\x60\\]{4,200})/gi,
+    isSecret: isPassword,
+  },
+  {
     // Several words up to the end of the sentence or line.
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(
@@ -83,7 +98,7 @@ const RULES: readonly Rule[] = [
     // "the password for the router is …"
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(
-      String.raw`${PASSWORD}(?: [^\s.,:;]{1,20}){0,5}? (?:is|ist|was|war|lautet|est|es)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})`,
+      String.raw`${PASSWORD}(?: [^\s.,:;]{1,20}){0,5}? (?:is|ist|was|war|lautet|est|es):?[ \t]{1,3}["'\x60“]?([^\s"'\x60,;“”]{4,200})`,
       'gi',
     ),
     isSecret: isMixed,
@@ -92,15 +107,15 @@ const RULES: readonly Rule[] = [
     // "my password is swordfish."
     keywords: PASSWORD_KEYWORDS,
     pattern: new RegExp(
-      String.raw`\b(?:my|mein) ${PASSWORD} (?:is|ist|was|war)[ \t]{1,3}["'\x60“]?([^\s"'\x60,;.“”]{4,200})(?=[,;.\n"'\x60”\\]|$)`,
+      String.raw`\b(?:my|mein) ${PASSWORD} (?:is|ist|was|war):?[ \t]{1,3}["'\x60“]?([^\s"'\x60,;.“”]{4,200})(?=[,;.\n"'\x60”\\]|$)`,
       'gi',
     ),
     isSecret: isPassword,
   },
   {
-    // In a table, on the next line, or directly after the name.
+    // In a table, on the next line, after a dash, or directly after the name.
     keywords: PASSWORD_KEYWORDS,
-    pattern: new RegExp(String.raw`${PASSWORD}[*_]{0,2}[ \t\n|]{1,5}([^\s"'\x60,;|()]{6,200})`, 'gi'),
+    pattern: new RegExp(String.raw`${PASSWORD}[*_]{0,2}(?:[ \t\n|]{1,5}| [→–—-] )([^\s"'\x60,;|()]{6,200})`, 'gi'),
     isSecret: isMixed,
   },
   {

@@ -35,6 +35,7 @@ const UNNAMED: readonly (readonly [programs: string, before: string])[] = [
   ['bcp sqlcmd ssh-keygen unzip zip', String.raw`\s-[NP]\s?`],
   ['ldapadd ldapmodify ldappasswd ldapsearch ldapwhoami security', String.raw`\s-w\s`],
   ['codecov doctl vercel', String.raw`\s-t\s`],
+  ['useradd usermod', String.raw`\s(?:-p|--password)\s`],
   ['gem nuget', String.raw`\s(?:-k|--key)\s`],
   ['rpcclient smbclient', String.raw`\s-U\s?${QUOTE}[^\s%"']{1,100}%`],
   ['openssl', String.raw`\spass:`],

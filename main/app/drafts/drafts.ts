@@ -22,13 +22,15 @@ const logger = appLogger.scope('drafts')
 
 /** Sync services and file managers make many changes at once. This wait lets one reading cover them all. */
 const SETTLE_MS = 100
-const CLEAR_AGAIN_MS = 5000
+const AGAIN_MS = 5000
 /** Can't be a window's id, because those are ULIDs. */
 const MAIN_CLIENT = 'main'
 
 let store: DraftStore | undefined
 /** Has the drafts until the workspace's own store is open. */
 let early: EarlyDrafts | undefined
+/** Whether the workspace's store has everything from there. */
+let isEarlyTakenIn = false
 let opening: Promise<void> | undefined
 let bridge: WindowBridge | undefined
 let lastSeq = 0
@@ -41,11 +43,7 @@ async function open(device: DeviceId): Promise<void> {
   const { machineDir, path: rootDir } = getResolvedWorkspace()
   const notes = createDraftNotes(notedIn(machineDir, device, 'drafts.json'))
   const opened = createDraftStore({ ...storeOptions(), notes, rootDir, onChange: (snapshot) => store === opened && tell(snapshot) })
-  await early?.carryInto(opened).catch((error: unknown) => {
-    // It stays on this computer, and the next start tries again.
-    early = undefined
-    logger.error('Could not take in what was written before the workspace opened', error)
-  })
+  await takeInEarly(opened)
   store = opened
   tell(opened.snapshot())
   clearEarly()
@@ -60,10 +58,21 @@ async function open(device: DeviceId): Promise<void> {
 
 const storeOptions = () => ({ timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone, moveToTrash, logger })
 
+/** What can't be read yet comes as soon as it can. The workspace must open nevertheless. */
+async function takeInEarly(opened: DraftStore, hasFailed = false): Promise<void> {
+  try {
+    await early?.carryInto(opened)
+    isEarlyTakenIn = true
+  } catch (error) {
+    if (!hasFailed) logger.error('Could not take in all that was written before the workspace opened', error)
+    setTimeout(() => void takeInEarly(opened, true).then(clearEarly), AGAIN_MS).unref()
+  }
+}
+
 /** What was written before the workspace opened stays in its first place until the workspace's disk has all of it. */
 function clearEarly() {
-  if (!early || !store) return
-  if (store.hasUnsaved() || early.hasUnsaved() || !early.clear()) return void setTimeout(clearEarly, CLEAR_AGAIN_MS).unref()
+  if (!early || !store || !isEarlyTakenIn) return
+  if (store.hasUnsaved() || early.hasUnsaved() || !early.clear()) return void setTimeout(clearEarly, AGAIN_MS).unref()
   early = undefined
 }
 

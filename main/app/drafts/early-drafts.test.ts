@@ -29,6 +29,30 @@ test('what an interrupted start left behind replaces nothing that was written in
 })
 
 test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
+  'what an earlier start left and can’t be read yet comes later, without bringing back what was sent meanwhile',
+  async () => {
+    const [earlyDir, rootDir] = [newFolder(), newFolder()]
+    for (const dir of [earlyDir, rootDir]) mkdirSync(workspaceLayout(dir).dataDir)
+    const write = (drafts: Pick<ReturnType<typeof createEarlyDrafts>, 'apply'>, ...ops: DraftOp[]) =>
+      drafts.apply({ client: 'w', ops, seq: 1 })
+    const draft = (id: string) => ({ type: 'create' as const, draft: { id, words: `Words of ${id}`, createdAt: 1000, updatedAt: 1000 } })
+    write(createEarlyDrafts({ ...options(), rootDir: earlyDir }), draft('earlier'))
+    const opened = createDraftStore({ ...options(), rootDir })
+    const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
+    write(early, draft('now'))
+    const { draftsDir } = workspaceLayout(earlyDir)
+    chmodSync(draftsDir, 0)
+    await expect(early.carryInto(opened)).rejects.toThrow('could not be read')
+    const shown = () => opened.snapshot().drafts.map(({ id }) => id)
+    expect(shown()).toEqual(['now'])
+    write(opened, { type: 'remove', id: 'now' })
+    chmodSync(draftsDir, 0o700)
+    await early.carryInto(opened)
+    expect(shown()).toEqual(['earlier'])
+  },
+)
+
+test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
   'a file that can’t be deleted yet doesn’t keep the workspace from opening',
   async () => {
     const [earlyDir, rootDir] = [newFolder(), newFolder()]

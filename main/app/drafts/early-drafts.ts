@@ -16,7 +16,10 @@ const CLIENT = 'early'
 const capture = captureFor('drafts')
 
 export type EarlyDrafts = Pick<DraftStore, 'apply' | 'hasUnsaved' | 'reconcile' | 'snapshot' | 'stage' | 'trash'> & {
-  /** Copies everything to the workspace's drafts. From then on, windows must write there. */
+  /**
+   * Copies everything to the workspace's drafts. From then on, windows must write there, even if this throws because something couldn't be
+   * read. Call it again then: it adds only what was missing.
+   */
   carryInto: (opened: DraftStore) => Promise<void>
   /**
    * Deletes what was copied, and returns whether that worked. Call this once both disks have everything, and again until it has worked.
@@ -38,6 +41,8 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
   let receivedAt = -Infinity
   /** By their paths in this folder. A file that has grown since is copied again. */
   const copied = new Map<string, { draftId: string; size: number; to?: string }>()
+  /** The drafts that the workspace has. The person may have sent them from there since. */
+  const carried = new Set<string>()
 
   function makeFolder() {
     try {
@@ -49,7 +54,7 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
 
   const filesLeft = () =>
     store.snapshot().drafts.flatMap((draft) =>
-      (draft.inFolder ?? []).flatMap(({ path: file }) => {
+      (carried.has(draft.id) ? [] : (draft.inFolder ?? [])).flatMap(({ path: file }) => {
         const size = statSync(file, { throwIfNoEntry: false })?.size
         return size === undefined || size === copied.get(file)?.size ? [] : [{ draft, file, size }]
       }),
@@ -67,7 +72,7 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         capture(error)
       }
     }
-    await opened.reconcile()
+    await opened.reconcile().catch(capture)
   }
 
   const isReceiving = () => receiving > 0 || performance.now() < receivedAt + BETWEEN_PIECES_MS
@@ -98,13 +103,19 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
       return store.hasUnsaved()
     },
     async carryInto(opened) {
-      await store.reconcile()
+      let unread: { cause: unknown } | undefined
+      const read = () =>
+        store.reconcile().then(
+          () => (unread = undefined),
+          (cause: unknown) => (unread = { cause }),
+        )
+      await read()
       while (isReceiving() || filesLeft().length) {
         await (isReceiving() ? wait(LOOK_EVERY_MS) : copyFiles(opened))
-        await store.reconcile()
+        await read()
       }
       // Windows may have written until now. Nothing below may wait.
-      const { drafts } = store.snapshot()
+      const drafts = store.snapshot().drafts.filter(({ id }) => !carried.has(id))
       for (const draft of drafts) {
         const { id, ...set } = apart(draft, draft.id)
         const attached = draft.attached?.map(placed)
@@ -114,9 +125,12 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         if (!isOutdated) applyTo(opened, [{ type: 'update', id, set: { ...set, ...(attached && { attached }) } }])
       }
       for (const [file, { draftId, to }] of copied) {
+        if (carried.has(draftId)) continue
         if (to !== undefined && !existsSync(file)) rmSync(to, { force: true })
         if (!drafts.some(({ id }) => id === draftId)) applyTo(opened, [{ type: 'remove', id: draftId }])
       }
+      for (const { id } of drafts) carried.add(id)
+      if (unread) throw new Error('Some early drafts could not be read', unread)
     },
     clear() {
       try {

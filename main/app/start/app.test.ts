@@ -165,12 +165,16 @@ test('a workspace that failed to start is started again with the same actor, and
   expect(desktop.windows.list()).toHaveLength(1)
 })
 
-/** A home whose workspace takes as long to open as the test wants. */
-function homeWithLongUpgrade() {
+function homeToUpgrade() {
   const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'upgrading-')))
-  onTestFinished(() => vi.doUnmock('../../upgrades/sequence.ts'))
   mkdirSync(path.join(home, 'Workspace/.tesselwick'), { recursive: true })
   writeFileSync(path.join(home, 'Workspace/.tesselwick/workspace.json'), '{"formatVersion":1,"settingsVersion":2}')
+  return home
+}
+
+/** The workspace of the app that is opened next takes until `resolve` to open. An app that has quit would go on in this process. */
+function upgradeLong() {
+  onTestFinished(() => vi.doUnmock('../../upgrades/sequence.ts'))
   const upgraded = Promise.withResolvers<void>()
   vi.doMock('../../upgrades/sequence.ts', () => ({
     async upgradeWorkspace({ onProgress }: Upgrading) {
@@ -179,11 +183,12 @@ function homeWithLongUpgrade() {
       clearInterval(timer)
     },
   }))
-  return { home, upgraded }
+  return upgraded
 }
 
 test('what is written before the workspace opens is kept, also after quitting, and then belongs to its drafts', async () => {
-  const { home, upgraded } = homeWithLongUpgrade()
+  const home = homeToUpgrade()
+  upgradeLong()
   const first = await openTestApp({ home })
   const { api } = await first.load()
   const draft = { id: 'draft-1', words: 'Too early', createdAt: 1, updatedAt: 1 }
@@ -197,6 +202,7 @@ test('what is written before the workspace opens is kept, also after quitting, a
   await first.quitting.quit()
   expect(await first.exited).toBe(0)
 
+  const upgraded = upgradeLong()
   const second = await openTestApp({ home })
   const later = (await second.load()).api
   await vi.waitFor(() => expect(later.drafts.initial.drafts).toMatchObject([{ words: 'Too early' }]))
@@ -218,7 +224,8 @@ test('what is written before the workspace opens is kept, also after quitting, a
 })
 
 test('during a long upgrade, a window shows the progress until the workspace is open', async () => {
-  const { home, upgraded } = homeWithLongUpgrade()
+  const home = homeToUpgrade()
+  const upgraded = upgradeLong()
   const { load } = await openTestApp({ home })
   const { api, client, window } = await load()
   expect(api.isUpgrading).toBe(true)

@@ -1,4 +1,4 @@
-import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -103,6 +103,18 @@ test('text typed just before the app ends is there at the next start', async () 
   await window.keyboard.type('Half a thought')
   const { window: next } = await restartShared()
   await expect.poll(() => next.getByRole('textbox', { name: 'New chat' }).innerText()).toBe('Half a thought')
+})
+
+test('a project’s instructions are saved if the app ends while they are being typed', async () => {
+  const { app, window } = await sharedApp()
+  const folder = path.join(app.workspaceFolder, 'Projects/Choir tour')
+  mkdirSync(folder, { recursive: true })
+  await window.getByRole('button', { name: 'Actions for Choir tour' }).press('Enter')
+  await window.getByRole('menuitem', { name: 'View project details' }).click()
+  await window.getByRole('textbox', { name: 'Instructions' }).click()
+  await window.keyboard.type('Never mention the surprise')
+  await restartShared()
+  expect(readFileSync(path.join(folder, 'AGENTS.md'), 'utf8')).toBe('Never mention the surprise\n')
 })
 
 test('links from outside open in the running window, which is restored the next day with its history', async () => {

@@ -11,6 +11,8 @@ import { cn } from '../../../kit/tools/cn.ts'
 import { FOLDER_GIVES } from '../../../common/files/folder-gives.ts'
 import { changeInstructions, deleteProject, instructionsInstead, setProjectFolder, updateProject } from './state/project-actions.ts'
 import { inUse, useProjects, type ListedProject } from './state/projects-query.ts'
+import { api } from '../../../common/base/bridge-api.ts'
+import { putOff } from '../../../common/base/put-off.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import {
@@ -168,9 +170,9 @@ function KeptField({ begun, children, className, isSavedWhileTyping = true, labe
   }
   const keepAsItStands = useEffectEvent(keep)
   useEffect(() => {
-    if (typed === undefined || !isSavedWhileTyping) return undefined
-    const timer = setTimeout(() => void keepAsItStands(), REST_MS)
-    return () => clearTimeout(timer)
+    if (typed === undefined) return undefined
+    // If the app quits, it waits until the text is saved.
+    return isSavedWhileTyping ? putOff(() => keepAsItStands(), REST_MS) : api?.onLeaving(() => keepAsItStands())
   }, [isSavedWhileTyping, typed])
   useEffect(() => {
     isOpen.current = true

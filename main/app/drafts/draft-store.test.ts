@@ -515,7 +515,17 @@ test('a file that comes too late for a phone’s message becomes a reply to its 
   const [reply] = sender.store.snapshot().drafts
   expect(reply).toMatchObject({ attached: [{ path: path.join(folder, 'photo.jpg') }], chatId: chat, words: '' })
   await store.reconcile()
+  await vi.waitUntil(() => store.snapshot().drafts.length > 0)
   expect(store.snapshot().drafts.map(({ id }) => id)).toEqual([reply.id])
+
+  // The phone used the folder's name again, and its next message only arrives now.
+  const next = path.join(folder, 'DRAFT.md')
+  writeFileSync(next, '---\nid: "next"\n---\n\nAnd this\n')
+  await sender.store.reconcile()
+  expect(sender.store.snapshot().drafts).toMatchObject([{ id: 'next', attached: [{ path: path.join(folder, 'photo.jpg') }] }])
+  rmSync(next)
+  await sender.store.reconcile()
+  await vi.waitUntil(() => sender.store.snapshot().drafts.some(({ id }) => id === reply.id))
 
   // Nothing new may begin where more can still arrive.
   sender.apply({ type: 'remove', id: reply.id })

@@ -38,7 +38,7 @@ import {
   type OnDisk,
 } from './draft-record.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
-import { draftOfLoneFolder, followLoneFolders, replyFromLoneFolder, type LoneFolder } from './lone-folders.ts'
+import { draftOfLoneFolder, followLoneFolders, type LoneFolder } from './lone-folders.ts'
 import { createPastedData } from './pasted-data.ts'
 
 type DraftStoreOptions = {
@@ -158,10 +158,6 @@ export function createDraftStore(options: DraftStoreOptions) {
   async function readFolder() {
     const begun = changes
     const lone = loneFolders().filter(({ dir }) => !leaving.has(dir))
-    for (const folder of lone) {
-      const reply = notes && replyFromLoneFolder(folder, { lateAfterMs, notes, rootDir })
-      if (reply) writeId(path.join(folder.dir, DRAFT_FILE_NAME), reply)
-    }
     const found = await reader.all()
     for (const each of lateAmong(lone)) found.set(each.form.id, [each])
     const read = new Set(Array.from(found.values()).flatMap((files) => files.map(({ file }) => file)))
@@ -193,10 +189,10 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** Returns the drafts of folders whose draft files haven't arrived in time. */
   function lateAmong(lone: readonly LoneFolder[]): Found[] {
     const folders = lone.filter(({ dir }) => !isThere(path.join(dir, DRAFT_FILE_NAME)))
-    const late = folders.filter(({ since }) => Date.now() - since >= loneAfterMs)
+    const late = folders.flatMap((folder) => draftOfLoneFolder(folder, { lateAfterMs, loneAfterMs, notes, rootDir }) ?? [])
     // Time alone changes the others.
     if (late.length < folders.length) lookLater()
-    return late.map(draftOfLoneFolder)
+    return late
   }
   function lookLater() {
     nextLook ??= setTimeout(() => {

@@ -1,9 +1,8 @@
 import { existsSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { ulid } from 'ulid'
 import { isArrivingName } from '../../draft-files/arriving.ts'
-import { DRAFT_FILE_NAME, type DraftFile } from '../../draft-files/draft-file.ts'
+import { DRAFT_FILE_NAME } from '../../draft-files/draft-file.ts'
 import { draftFolderItems, idOfFolder, loneFoldersIn } from '../../draft-files/draft-folders.ts'
 import type { DraftNotes } from './draft-notes.ts'
 import type { Found } from './draft-reader.ts'
@@ -23,24 +22,19 @@ export function followLoneFolders(rootDir: string): () => LoneFolder[] {
 /** Returns when something last came into the folder, or left it. The app may not have run then. */
 const lastChanged = (dir: string) => Math.min(Date.now(), statSync(dir, { throwIfNoEntry: false })?.ctimeMs ?? Infinity)
 
-/** Returns the draft as which such a folder is shown. Its file doesn't exist until the person changes the draft. */
-export function draftOfLoneFolder({ dir, since }: LoneFolder): Found {
-  const at = new Date(since)
-  const form = { id: idOfFolder(dir), created: at, updated: at, words: '' }
-  return { dir, file: path.join(dir, DRAFT_FILE_NAME), form, hasNewId: false, isLone: true }
-}
-
-type Late = { lateAfterMs: number; notes: DraftNotes; rootDir: string }
+type Lateness = { lateAfterMs: number; loneAfterMs: number; notes?: DraftNotes | undefined; rootDir: string }
 
 /**
- * If the files came too late for a message that this computer sent for another device, returns a reply to take them to the same chat. No other
- * computer knows of that message, so only this one writes the reply.
+ * Returns the draft as which such a folder is shown once its draft file should have come. Files that came too late for a message which this
+ * computer sent for another device are shown earlier, as a reply to the same chat. No draft file exists until the person changes the draft:
+ * the other device may use the folder's name again, and the files are then those of its next message.
  */
-export function replyFromLoneFolder({ dir, since }: LoneFolder, { lateAfterMs, notes, rootDir }: Late): DraftFile | undefined {
-  const chat = notes.chatOf(path.basename(dir))
-  if (!chat || Date.now() - since < lateAfterMs || !existsSync(path.join(workspaceLayout(rootDir).chatsDir, chat))) return undefined
-  const now = new Date()
-  const reply = { id: ulid(), chat, created: now, updated: now, words: '' }
-  const isComplete = draftFolderItems(dir, reply, rootDir).some((item) => !isArrivingName(path.basename(item.path)))
-  return isComplete ? reply : undefined
+export function draftOfLoneFolder({ dir, since }: LoneFolder, { lateAfterMs, loneAfterMs, notes, rootDir }: Lateness): Found | undefined {
+  const sentTo = notes?.chatOf(path.basename(dir))
+  const chat = sentTo && existsSync(path.join(workspaceLayout(rootDir).chatsDir, sentTo)) ? sentTo : undefined
+  const at = new Date(since)
+  const form = { id: idOfFolder(dir), created: at, updated: at, words: '', ...(chat && { chat }) }
+  const isLate = chat && draftFolderItems(dir, form, rootDir).some((item) => !isArrivingName(path.basename(item.path)))
+  if (Date.now() - since < (isLate ? lateAfterMs : loneAfterMs)) return undefined
+  return { dir, file: path.join(dir, DRAFT_FILE_NAME), form, hasNewId: false, isLone: true }
 }

@@ -9,8 +9,11 @@ export type Quitting = {
    * whether it ends.
    */
   quit(): Promise<boolean>
-  /** Asks the same questions without ending the app yet. A yes also counts for the quit that follows. */
-  mayQuit(): Promise<boolean>
+  /**
+   * Asks the same questions without ending the app yet. A yes also counts for the quit that follows. With `restarts`, the app comes back by
+   * itself.
+   */
+  mayQuit(ending?: { restarts: boolean }): Promise<boolean>
   /** Call this if the agreed quit doesn't happen, so that the next one asks again. */
   withdraw(): void
   /** Ends the app without asking, because the system demands it or the app can't go on. */
@@ -21,7 +24,7 @@ export type Quitting = {
 /** The only way to end the app. Each step has its own time limit, and a failing step doesn't hold up the others. */
 export function createQuitting(given: {
   /** Asks the person about all that would be lost. Returns whether to quit. */
-  confirm: () => Promise<boolean>
+  confirm: (ending: { restarts: boolean }) => Promise<boolean>
   steps: () => readonly LeavingStep[]
   exit: (code: number) => void
 }): Quitting {
@@ -30,8 +33,8 @@ export function createQuitting(given: {
   let leaving: Promise<void> | undefined
 
   /** If the person quits in several ways at once, only one alert appears. */
-  async function mayQuit() {
-    asking ??= leaving ? Promise.resolve(true) : confirm()
+  async function mayQuit(ending = { restarts: false }) {
+    asking ??= leaving ? Promise.resolve(true) : confirm(ending)
     const isLeft = await asking
     if (!isLeft) asking = undefined
     return isLeft

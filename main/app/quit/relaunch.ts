@@ -21,7 +21,7 @@ export function createRelaunch({ launches, quitting }: { launches: Pick<Launches
   return {
     canRelaunch: () => true,
     async relaunchApp({ beforeRestart = () => {} } = {}) {
-      if (!(await quitting.mayQuit())) return 'canceled'
+      if (!(await quitting.mayQuit({ restarts: true }))) return 'canceled'
       try {
         beforeRestart()
         launches.restart()

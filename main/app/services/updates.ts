@@ -28,7 +28,7 @@ export const servicesForUpdates = ({ quitting, restartAfterwards, windows }: App
   userDataDir: getUserDataDir(),
   ownFile: path.resolve(process.argv[1]),
   channel: getChannel,
-  mayQuit: () => quitting.mayQuit(),
+  mayQuit: () => quitting.mayQuit({ restarts: true }),
   withdrawQuit: () => quitting.withdraw(),
   leave({ restart = false } = {}) {
     if (restart) restartAfterwards()

@@ -131,10 +131,12 @@ export function openApp(services: AppServices): App {
     { name: 'device status', withinMs: 500, run: sayClosed },
   ]
   const quitting = createQuitting({
-    confirm: () =>
-      askBeforeEnding({ scope: { kind: 'app' }, message: `Quit ${APP_NAME}?`, doing: 'Quitting', action: 'Quit' }, (question) =>
+    confirm({ restarts }) {
+      const [doing, action] = restarts ? ['Restarting', 'Restart'] : ['Quitting', 'Quit']
+      return askBeforeEnding({ scope: { kind: 'app' }, message: `${action} ${APP_NAME}?`, doing, action }, (question) =>
         askIn(windows, question),
-      ),
+      )
+    },
     steps,
     exit,
   })

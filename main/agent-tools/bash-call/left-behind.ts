@@ -13,6 +13,10 @@ export function recordAppGuideHandOff(handOff: AppGuideHandOff): void {
   currentCall().guideHandOffs?.push(handOff)
 }
 
+/** Whether the call has printed this guide already, as in a loop that goes on after the first request was held back. */
+export const hasHandedOffGuide = (app: string, guide: string): boolean =>
+  currentCall().guideHandOffs?.some((handOff) => handOff.app === app && handOff.guide === guide) ?? false
+
 /** Notes that the call started a task or wrote to one. */
 export function recordHandOff(handOff: HandOff): void {
   const { handOffs, lateHandOff } = currentCall()

@@ -99,6 +99,9 @@ test('a card and the guides that a command shows are stored with the call', asyn
     await call(echo({ gate: () => ({ kind: 'card', askId: 'ask_1', message: 'a card is up' }) }), {})
     await call(echo({ run: () => Promise.reject(new CapabilityFailure('later', { askId: 'ask_2' })) }), {})
     await call(echo({ gate: () => ({ kind: 'read-first', guides }) }), {})
+    // A loop goes on although its first request was held back.
+    const again = await call(echo({ gate: () => ({ kind: 'read-first', guides: guides.slice(1) }) }), {})
+    expect(again.error?.message).toMatch(/^Not sent.*"two" and "three", what this command has printed already/)
   })
   expect(Array.from(left.raisedAsks)).toEqual(['ask_1', 'ask_2'])
   expect(left.guideHandOffs).toHaveLength(3)

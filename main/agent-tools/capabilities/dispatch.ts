@@ -1,7 +1,7 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { camelCase, snakeCase } from 'change-case'
 import type { CallContext } from '../../shell/contracts.ts'
-import { recordAppGuideHandOff, recordRaisedAsk } from '../bash-call/left-behind.ts'
+import { hasHandedOffGuide, recordAppGuideHandOff, recordRaisedAsk } from '../bash-call/left-behind.ts'
 import { recordAppCall } from '../bash-call/step-facts.ts'
 import { noteRoleRefusal, refusedForRole, unavailableReason } from './availability.ts'
 import { type Capability, type CapabilityError, CapabilityFailure, CommandFailure, type GateAnswer, type Guide } from './capability.ts'
@@ -84,6 +84,8 @@ function gateError(gate: Exclude<GateAnswer, { kind: 'allowed' }>, { surface }: 
     case 'refused':
       return { kind: 'refused', message: gate.message }
     case 'read-first': {
+      if (gate.guides.every(({ app, guide }) => hasHandedOffGuide(app, guide)))
+        return { kind: 'read-first', message: `${WORDS[surface].lead} ${namesOf(gate.guides)}, ${PRINTED}\n` }
       const message = guidesMessage(gate.guides, surface)
       for (const guide of gate.guides) recordAppGuideHandOff({ ...guide, message })
       return { kind: 'read-first', message }
@@ -102,15 +104,18 @@ function declaredKeys({ input }: Pick<Capability, 'input'>, args: unknown): unkn
 
 const RULE =
   'A guide counts as read only where its output is shown: this one, or `tesselwick app guide <slug>` printed whole. One sent to /dev/null or cut with head does not count, and the next request stops here again.'
+const PRINTED = 'what this command has printed already. If it is not shown, `tesselwick app guide <slug>` prints it.'
 const WORDS = {
   cli: { lead: 'Not sent (exit 3): before the first request to', next: 'repeat the request' },
   script: { lead: 'Not sent: before the first request to', next: 'run the script again' },
 }
 
+const namesOf = (guides: readonly Guide[]) => new Intl.ListFormat('en', { type: 'conjunction' }).format(guides.map(({ app }) => `"${app}"`))
+
 /** Returns the guides that the model has to read before its request is sent, and tells it what to do next. */
 export function guidesMessage(guides: readonly Guide[], surface: CallContext['surface']): string {
   const { lead, next } = WORDS[surface]
-  const names = new Intl.ListFormat('en', { type: 'conjunction' }).format(guides.map(({ app }) => `"${app}"`))
+  const names = namesOf(guides)
   const [first] = guides
   if (guides.length === 1 && first) return `${lead} ${names}, its guide. Read it, then ${next}. ${RULE}\n\n${first.guide.trimEnd()}\n`
   const blocks = guides.map(({ app, guide }) => `--- the guide to "${app}" ---\n\n${guide.trimEnd()}\n`)

@@ -153,6 +153,14 @@ test('mv does what the computer’s own does, and first puts large files that it
   expect(asked).toEqual(cases.flatMap(([, replaced], at) => (replaced ? path.join(folder, 'mv', String(at), replaced) : [])))
   expect(done).toEqual(await results('/bin/mv'))
 
+  // If one file can't be replaced, the others are moved all the same: what they replace is in the trash.
+  for (const name of ['p', 'kept', '-q', 'to/p', 'to/kept', 'to/-q']) disk.write(path.join(folder, name), name.padEnd(70_000))
+  expect(await run('exec 2>&1; mv -v p kept -- -q to; echo $?')).toMatchObject({
+    output: expect.stringMatching(/^mv: 'kept' was not moved, since 'to\/kept' [^\n]*\n(?:renamed 'p'[^\n]*\n)?renamed '-q'[^\n]*\n1\n$/),
+  })
+  expect(allIn(path.join(folder, 'to'))).toEqual(['-q,-q', 'kept,to/kept', 'p,p'])
+  expect(existsSync(path.join(folder, 'kept'))).toBe(true)
+
   // What would be replaced must not be gone if the move then fails.
   disk.write(path.join(folder, 'plan'), 'plan'.padEnd(70_000))
   expect(await run('bash -c "mv /etc/passwd plan"')).toMatchObject({ exitCode: 1 })

@@ -199,13 +199,16 @@ test.each([
   ['a program writes through a link', `python3 -c "open('link.txt', 'w').write('agent')"`],
   ['a link takes a file’s place', 'ln -sf other.txt file.txt'],
   ['a program puts a link in a file’s place', `python3 -c "import os; os.remove('file.txt'); os.symlink('other.txt', 'file.txt')"`],
+  ['a program puts a file in a folder’s place', `python3 -c "import shutil; shutil.rmtree('songs'); open('songs', 'w').write('x')"`],
 ])('Undo puts back exactly what was changed when %s', async (_, command) => {
-  for (const name of ['file.txt', 'other.txt', 'target.txt']) writeFileSync(path.join(folder, name), name)
+  mkdirSync(path.join(folder, 'songs'))
+  for (const name of ['file.txt', 'other.txt', 'songs/a.txt', 'target.txt']) writeFileSync(path.join(folder, name), name)
   symlinkSync('target.txt', path.join(folder, 'link.txt'))
   const state = () =>
-    readdirSync(folder).map((name) => {
+    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => {
       const at = path.join(folder, name)
-      return `${name}: ${lstatSync(at).isSymbolicLink() ? `-> ${readlinkSync(at)}` : readFileSync(at, 'utf8')}`
+      const stats = lstatSync(at)
+      return `${name}: ${stats.isSymbolicLink() ? `-> ${readlinkSync(at)}` : stats.isFile() ? readFileSync(at, 'utf8') : 'folder'}`
     })
   const was = state()
   const reply = await turn(command)

@@ -250,7 +250,9 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   }
 
   const wanted = new Set(back.map(({ to }) => to))
-  const isInTheWay = ({ file }: Back) => foldersAround(file).some((each) => wanted.has(each))
+  const holders = new Set(back.flatMap(({ to }) => (to === null ? [] : foldersAround(to))))
+  /** A new file may also have taken the place of a folder to which something comes back. */
+  const isInTheWay = ({ file, isFolder }: Back) => foldersAround(file).some((each) => wanted.has(each)) || (!isFolder && holders.has(file))
   const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
   const moved = await moveBack(chat, moves, { clear, refuse })
   const after = movesFrom(moved)

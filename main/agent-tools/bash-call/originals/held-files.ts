@@ -165,19 +165,22 @@ const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), 
 /** Compares two looks by file ids, not by names. */
 function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {
   const were = new Map(placesById(before))
-  const now = [...Array.from(after.folders), ...after.files.map(([file, { id }]) => [id, file] as const)]
-  /** What is now in the place of something that has moved away is new. */
-  const places = new Set([...before.files.keys(), ...before.folders.values()])
-  for (const [id] of now) {
+  /** The places of files and folders before. What is now in the place of something that has moved away is new, or of another kind. */
+  const [files, folders] = [new Set(before.files.keys()), new Set(before.folders.values())]
+  const now = [
+    ...Array.from(after.folders, ([id, place]) => ({ id, place, places: folders })),
+    ...after.files.map(([place, { id }]) => ({ id, place, places: files })),
+  ]
+  for (const { id } of now) {
     const from = were.get(id)
-    if (from !== undefined && idAt(from) !== id) places.delete(from)
+    if (from !== undefined && idAt(from) !== id) for (const places of [files, folders]) places.delete(from)
   }
   const moved: Changes['moved'] = []
   /** Includes files that only moved along with their folder. */
   const wentTo = new Map<string, string>()
   const made = new Set<string>()
   // Sorted by length, a folder comes before its contents.
-  for (const [id, place] of now.toSorted(([, one], [, other]) => one.length - other.length)) {
+  for (const { id, place, places } of now.toSorted((one, other) => one.place.length - other.place.length)) {
     const from = were.get(id)
     const around = path.dirname(place)
     if (from === place || (from !== undefined && idAt(from) === id)) continue

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { temporaryFolder } from './actions/file-actions.fixture.ts'
@@ -46,6 +46,17 @@ test('a watched file reports when it is created, changed, replaced and deleted, 
   await new Promise((resolve) => setTimeout(resolve, 80))
   expect([looks - before <= 1, most]).toEqual([true, 1])
   real.end()
+})
+
+test.runIf(process.platform === 'linux')('a file with a name in an old encoding doesn’t count as deleted', async () => {
+  const folder = temporaryFolder()
+  writeFileSync(Buffer.concat([Buffer.from(`${folder}/`), Buffer.from('Übung.txt', 'latin1')]), 'one')
+  const disk = createDisk()
+  const closing = new AbortController()
+  const facts = watchHostFile({ path: path.join(folder, readdirSync(folder)[0]), intervalMs: 20, disk }, closing.signal)
+  expect((await facts.next()).value).toEqual({ trouble: expect.stringContaining('old encoding') })
+  closing.abort()
+  disk.end()
 })
 
 test('a file isn’t missing when its disk doesn’t answer: what was known stays, with the reason, until it is back', async () => {

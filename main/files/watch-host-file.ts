@@ -1,7 +1,7 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { fileVersionOf } from '../../src/shared/app-files.ts'
 import { isMissing } from './actions/identity.ts'
-import { whyFailed } from './actions/why-failed.ts'
+import { hasUnreadableName, whyFailed } from './actions/why-failed.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
 
 /** Facts about a watched file; null while there is no regular file at its path. */
@@ -103,7 +103,7 @@ async function lookAt(path: string, last: Seen, disk: Disk): Promise<Seen> {
     const found = await disk.look('regularFile', { at: path })
     return found ? { facts: { modifiedAt: found.modifiedAt, version: fileVersionOf(found) }, ino: found.ino } : { facts: null }
   } catch (error) {
-    if (isMissing(error)) return { facts: null }
+    if (isMissing(error) && !hasUnreadableName(path)) return { facts: null }
     // A disk that doesn't answer may still have the file.
     return { ...last, facts: { ...last.facts, trouble: await whyFailed(error, path, 'read') } }
   }

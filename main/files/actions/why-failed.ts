@@ -32,6 +32,13 @@ const OF_ONE_THING: ReadonlySet<string> = new Set(['EIO', 'ENOTSUP'])
 /** Errors of the whole disk, which the next attempt on it would meet too. */
 const OF_THE_DISK: ReadonlySet<string> = new Set(['EDQUOT', 'EHOSTDOWN', 'ENODEV', 'ENOSPC', 'ENOTCONN', 'EROFS', 'ETIMEDOUT'])
 
+/**
+ * Whether a name isn't UTF-8, as from old archives and disks. The app gets such a name with this sign in place of what it can't read, and
+ * finds nothing under it.
+ */
+export const hasUnreadableName = (at: string): boolean => at.includes('\uFFFD')
+const UNREADABLE_NAME = 'its name is in an old encoding, so rename it in another program first'
+
 /** Finds the system's own error, which may be the cause of another one. */
 function systemError(error: unknown): Partial<NodeJS.ErrnoException> & { message: string } {
   const { cause, message } = error instanceof Error ? error : new Error(String(error))
@@ -56,7 +63,7 @@ export async function whyFailed(error: unknown, thing: string, doing: 'change' |
     if (!thing) return 'you don’t have permission to read or change it'
     return doing === 'change' ? whyKept(thing) : `you don’t have permission to read ${part ? `${part} in it` : 'it'}`
   }
-  const words = WORDS[code]
+  const words = code === 'ENOENT' && hasUnreadableName(thing) ? UNREADABLE_NAME : WORDS[code]
   if (!words) return message
   return part && OF_ONE_THING.has(code) ? `${words} (${part} in it)` : words
 }

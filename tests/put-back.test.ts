@@ -1,6 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
@@ -87,7 +87,13 @@ test('if nothing can be undone, the list says why', async () => {
   const film = path.join(app.workspaceFolder, 'Files/Films/film.mp4')
   mkdirSync(path.dirname(film), { recursive: true })
   writeFileSync(film, Buffer.alloc(11 * 1024 * 1024))
-  provider.answer({ parts: [bash('cd "$TESSELWICK_FILES/Films" && echo short > film.mp4')] }, 'It is short now.')
+  // What another program is writing to can't be kept.
+  const recording = openSync(film, 'r+')
+  onTestFinished(() => closeSync(recording))
+  provider.answer(
+    { parts: [bash(`cd "$TESSELWICK_FILES/Films" && python3 -c "open('film.mp4', 'w').write('short')"`)] },
+    'It is short now.',
+  )
   await say(window, 'Make it short')
   await window.getByRole('region', { name: 'Messages' }).getByText('It is short now.').waitFor({ timeout: 60_000 })
   await window.getByRole('button', { name: 'Undo changes' }).click({ timeout: 30_000 })

@@ -392,6 +392,7 @@ test('links that the agent adds among the copies do not redirect them, and cause
   await expect(keep({ fresh: true, kept: [first] })).rejects.toThrow(/ELOOP|ENOTDIR/)
   renameSync(store, `${store}.away`)
   symlinkSync(folder, store)
+  utimesSync(at('elsewhere/photo.jpg'), 1, 1)
   await expect(keep()).rejects.toThrow(/ELOOP|ENOTDIR/)
   await trimVersions([store], 0)
   expect([readdirSync(at('elsewhere')), read('b.txt')]).toEqual([['photo.jpg'], 'old b.txt'])

@@ -1,17 +1,20 @@
 import { createHash } from 'node:crypto'
-import { mkdir, open, rm, stat } from 'node:fs/promises'
+import { link, mkdir, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
-import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { copyToNewFile, giveTimeOf } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
+import type { OldContent } from '../shell/file-system/original-keeping-fs.ts'
 
 // Copies of earlier versions of a file, in a folder of their own: `moon.svg/v3.svg` is the third version of moon.svg. They are in the
 // chat's work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it
 // stays as private, and a file restored from it gets them back.
 
-/** Larger files are neither copied nor read for their hash. */
-const MAX_COPIED_BYTES = 10 * 1024 * 1024
+/** Larger files are copied only before they change, and known by their size and time instead of a hash of their content. */
+export const MAX_COPIED_BYTES = 10 * 1024 * 1024
 
 /** A known version of the same file. `copy` is set only where it was made on this computer. */
 type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
@@ -38,7 +41,7 @@ type Keeping = Known & {
   /** Reads the file under the rules of whoever keeps the version. */
   read?: () => Promise<Uint8Array>
   /** The content before the file was overwritten or removed. Used instead of what is there now. */
-  held?: Uint8Array
+  held?: OldContent | undefined
   /** The permissions that the file had with that content. */
   mode?: number | undefined
 }
@@ -56,10 +59,10 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
     const hash = statHash(stats)
     return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
   }
-  const bytes = held ?? (await read?.().catch(() => undefined))
-  if (!bytes) return undefined
-  const hash = hashOf(bytes)
-  const size = bytes.length
+  const content = held ?? (await read?.().catch(() => undefined))
+  if (!content) return undefined
+  const hash = await hashOfContent(content)
+  const size = 'file' in content ? (await stat(content.file)).size : content.length
   const matching = numberOf(hash)
   const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
   if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
@@ -67,17 +70,24 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
   const own = await folderFor({ file, folder, kept, taken })
   const ending = path.extname(file)
   if (matching !== undefined) {
-    const copy = await copyAs(bytes, own, matching, ending, mode)
+    const copy = await copyAs(content, own, matching, ending, mode)
     if (copy) return { copy, hash, number: matching, size }
   }
   for (let number = top + 1; ; number++) {
-    const copy = await copyAs(bytes, own, number, ending, mode)
+    const copy = await copyAs(content, own, number, ending, mode)
     if (copy) return { copy, hash, number, size }
   }
 }
 
 export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
-const hashOfFile = async (file: string): Promise<string> => hashOf(await readWhole(file))
+/** The same as `currentHash` of a file with that content. */
+export const hashOfContent = async (content: OldContent): Promise<string> =>
+  'file' in content ? hashOfFile(content.file) : hashOf(content)
+
+async function hashOfFile(file: string): Promise<string> {
+  const stats = await stat(file)
+  return stats.size > MAX_COPIED_BYTES ? statHash(stats) : hashOf(await readWhole(file))
+}
 
 export type Copy = { copy: string; hash: string }
 
@@ -93,9 +103,7 @@ export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): st
 /** The hash by which a file's versions are compared; undefined if there is no file. */
 export async function currentHash(file: string): Promise<string | undefined> {
   try {
-    const stats = await stat(file)
-    if (!stats.isFile()) return undefined
-    return stats.size > MAX_COPIED_BYTES ? statHash(stats) : await hashOfFile(file)
+    return (await stat(file)).isFile() ? await hashOfFile(file) : undefined
   } catch {
     return undefined
   }
@@ -172,13 +180,13 @@ async function inFolder<Answer>(root: string, folder: string, work: (held: HeldF
 }
 
 /** Writes `v3.svg`. Returns undefined if there is one already. */
-async function copyAs(bytes: Uint8Array, folder: string, number: number, ending: string, mode: number | undefined) {
+async function copyAs(content: OldContent, folder: string, number: number, ending: string, mode: number | undefined) {
   const name = `v${number}${ending}`
   // The root is the work folder, two levels up. No agent can write to the folder around it.
   return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
     const target = at(name)
     try {
-      await writeCopy(target, bytes, mode)
+      await ('file' in content ? copyFileTo(target, content, mode) : writeCopy(target, content, mode))
     } catch (error) {
       if (codeOf(error) === 'EEXIST') return undefined
       // A full disk may leave the beginning of the copy.
@@ -187,6 +195,29 @@ async function copyAs(bytes: Uint8Array, folder: string, number: number, ending:
     }
     return path.join(folder, name)
   })
+}
+
+/** An agent's command waits for the copy, and somebody for the command. */
+const COPIED_WITHIN_MS = 45_000
+
+async function copyFileTo(target: string, { file, isSpare }: Extract<OldContent, { file: string }>, mode: number | undefined) {
+  const isTaken = isSpare
+    ? await link(file, target).then(
+        () => true,
+        (error: unknown) => {
+          if (codeOf(error) === 'EEXIST') throw error
+          return false // It is on another disk, or has no name any more.
+        },
+      )
+    : false
+  if (!isTaken) {
+    if (!hasRoomForCopy(path.dirname(target), (await stat(file)).size)) throw withCode('ENOSPC', `there is no room for a copy of ${file}`)
+    await copyToNewFile(file, target, AbortSignal.timeout(COPIED_WITHIN_MS)).catch((error: unknown) => {
+      throw error instanceof Error && error.name === 'TimeoutError' ? new Error('copying it takes too long', { cause: error }) : error
+    })
+    giveTimeOf(file, target)
+  }
+  if (mode !== undefined) await giveMode(target, mode)
 }
 
 async function writeCopy(target: string, bytes: Uint8Array, mode: number | undefined) {

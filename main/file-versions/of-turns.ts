@@ -10,7 +10,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { MoveTrail } from '../base/files/moves/move-trail.ts'
 import { hasMoved } from '../base/files/moves.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
-import type { KeepOriginal, StepAt } from '../shell/file-system/original-keeping-fs.ts'
+import type { KeepOriginal, OldContent, StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { noteOriginals, saveCutOffTurn, saveEndedTurn } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
@@ -50,13 +50,13 @@ export const fileVersionsOfTurns: TurnHook = {
 /** The shell and the file tools call this before they overwrite a file. */
 export function keepOriginalOf({ chatId, messageId, sessionId }: OfSession & { messageId?: MessageId }): KeepOriginal {
   const followMoves = followMovesOfCall()
-  return async (bytes, hostPath, step) => {
+  return async (content, hostPath, step) => {
     if (step?.moves && (step.isDone || step.was)) await followMoves(step.moves)
     if (step?.isDone) return true
-    if (!step?.isUnclaimed) return keepOriginal({ bytes, hostPath, sessionId, step })
+    if (!step?.isUnclaimed) return keepOriginal({ content, hostPath, sessionId, step })
     // The person may have deleted the chat since.
-    if (bytes && messageId && existsSync(workDir(chatId)))
-      await keepUnclaimed({ chatId, messageId, sessionId }, { bytes, file: hostPath, mode: step.mode }).catch(captureFor('file-versions'))
+    if (content && messageId && existsSync(workDir(chatId)))
+      await keepUnclaimed({ chatId, messageId, sessionId }, { content, file: hostPath, mode: step.mode }).catch(captureFor('file-versions'))
     return true
   }
 }
@@ -78,10 +78,10 @@ function followMovesOfCall() {
 /** Keeps what a file held before a change that no turn claims. */
 async function keepUnclaimed(
   reply: OfSession & { messageId: MessageId },
-  { bytes, file, mode }: { bytes: Uint8Array; file: string; mode: number | undefined },
+  { content, file, mode }: { content: OldContent; file: string; mode: number | undefined },
 ) {
   const folder = path.join(workDir(reply.chatId), VERSIONS_FOLDER)
-  const version = await keepVersion({ file, folder, held: bytes, mode, ...keptOf(await versionRecords(reply.chatId), file, folder) })
+  const version = await keepVersion({ file, folder, held: content, mode, ...keptOf(await versionRecords(reply.chatId), file, folder) })
   if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
 }
 

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, lstatSync, statSync } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
@@ -10,8 +10,8 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { followMoves } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
-import type { StepAt } from '../shell/file-system/original-keeping-fs.ts'
-import { currentHash, hashOf, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
+import type { OldContent, StepAt } from '../shell/file-system/original-keeping-fs.ts'
+import { currentHash, hashOfContent, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
 import { foldersAround, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
@@ -177,8 +177,8 @@ const isOfOtherChat = (place: string, chatId: ChatId, since = Infinity): boolean
 
 type Original = {
   sessionId: SessionId
-  /** Absent if there was no file, or it is too large. */
-  bytes?: Uint8Array | undefined
+  /** Absent if there was no file, or it can't be read. */
+  content?: OldContent | undefined
   hostPath: string
   step?: StepAt | undefined
 }
@@ -191,9 +191,9 @@ export async function keepOriginal({ sessionId, step: given = {}, ...of }: Origi
   const turn = turns.get(sessionId)
   if (!turn) return false
   try {
-    for (const { bytes, hostPath, step } of afterRemoval(turn, { ...of, step: given })) {
+    for (const { content, hostPath, step } of afterRemoval(turn, { ...of, step: given })) {
       const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
-      if (own) await noteStep(turn, { bytes, hostPath, step: { ...own, isUnsure: !isSure(turn, hostPath, step) } })
+      if (own) await noteStep(turn, { content, hostPath, step: { ...own, isUnsure: !isSure(turn, hostPath, step) } })
     }
   } catch (error) {
     if (given.mustKeep) throw error
@@ -202,7 +202,7 @@ export async function keepOriginal({ sessionId, step: given = {}, ...of }: Origi
   return takesMore(turn.held.own)
 }
 
-type FoundAt = Pick<Original, 'bytes' | 'hostPath'> & { step: StepAt }
+type FoundAt = Pick<Original, 'content' | 'hostPath'> & { step: StepAt }
 
 /**
  * A program can change a file and then remove it. The file comes back from the trash, and then needs its earlier content. What has taken
@@ -214,8 +214,16 @@ function afterRemoval({ trashed }: TurnOriginals, found: FoundAt): FoundAt[] {
   const place = realPathOfEntry(found.hostPath)
   const from = foldersAround(place).find((each) => (trashed.get(each)?.at ?? 0) >= since)
   if (from === undefined) return [found]
-  const removed = { ...found, hostPath: trashed.get(from)?.to + place.slice(from.length) }
-  return existsSync(place) ? [removed, { hostPath: from, step: { isUnsure, since, was: 'nothing' } }] : [removed]
+  const hostPath = trashed.get(from)?.to + place.slice(from.length)
+  const removed = isAsItWas(hostPath, found.content) ? [] : [{ ...found, hostPath }]
+  return existsSync(place) ? [...removed, { hostPath: from, step: { isUnsure, since, was: 'nothing' } }] : removed
+}
+
+/** Whether a large file was removed without being changed, so that the trash has all of it. */
+function isAsItWas(place: string, content: OldContent | undefined): boolean {
+  if (!content || !('file' in content)) return false
+  const [before, now] = [content.file, place].map((each) => statSync(each, { throwIfNoEntry: false }))
+  return now?.size === before?.size && now?.mtimeMs === before?.mtimeMs
 }
 
 /** Leaves out of a program's changes what other chats have made, and what the shell has announced already. The rest is claimed. */
@@ -277,7 +285,7 @@ const LOOKED_AT_ONCE = 8
 
 const takesMore = ({ bytes, copies }: Held) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
 
-async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: FoundAt): Promise<void> {
+async function noteStep(turn: TurnOriginals, { content, hostPath, step }: FoundAt): Promise<void> {
   const { isUnsure = false, left, mode, moves, mustKeep, was } = step
   const { places } = turn
   const place = realPathOfEntry(hostPath)
@@ -294,7 +302,7 @@ async function noteStep(turn: TurnOriginals, { bytes, hostPath, step }: FoundAt)
     if (!isUnsure) turn.wrote.add(hostPath)
     // Moving something to a free place creates nothing new.
     if (!moves || lstatSync(place, { throwIfNoEntry: false }))
-      await noteFound(turn, { bytes, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was })
+      await noteFound(turn, { content, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was })
   }
   if (!moves) return
   const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
@@ -308,7 +316,7 @@ const isOpen = async ({ placeOf }: TurnOriginals, place: string) => (await place
 
 type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
   mustKeep: boolean | undefined
-  bytes: Uint8Array | undefined
+  content: OldContent | undefined
   hostPath: string
   isUnsure: boolean
   /** The turn's running calls have written there before. */
@@ -318,16 +326,17 @@ type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
 
 async function noteFound(
   turn: TurnOriginals,
-  { bytes, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was }: Found,
+  { content, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was }: Found,
 ): Promise<void> {
   const { chatId, places } = turn
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
+  const hash = content && (await hashOfContent(content))
   const made = places.leftAsMade(place)
-  if (places.isOthers(place) || (bytes && made && ![hashOf(bytes), stats && statHash(stats)].includes(made))) places.forget(place)
+  if (places.isOthers(place) || (hash && made && ![hash, stats && statHash(stats)].includes(made))) places.forget(place)
   const isMade = places.isMade(place)
-  if (isMade && (!bytes || places.isMadeUnsure(place) === isUnsure)) return places.makeAgain(place)
+  if (isMade && (!content || places.isMadeUnsure(place) === isUnsure)) return places.makeAgain(place)
   if (isMade) places.forget(place)
-  if (was === 'nothing' || (!was && !stats && !bytes)) {
+  if (was === 'nothing' || (!was && !stats && !content)) {
     if (await isOpen(turn, place)) places.make(place, { isDone: was === 'nothing', isUnsure })
     return
   }
@@ -335,29 +344,31 @@ async function noteFound(
   const isThere = (entry: OwnVersion) => entry.hostPath === hostPath && (entry.found ?? place) === found
   const before = turn.files.findLast(isThere)
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
-  const isChanged = !isWritten && bytes !== undefined && before?.left !== undefined && before.left !== hashOf(bytes)
+  const isChanged = !isWritten && hash !== undefined && before?.left !== undefined && before.left !== hash
   const isOthers = isChanged || places.isOthers(place) || (before !== undefined && (before.isUnsure ?? false) !== isUnsure)
   if (places.isNoted(place) && !isOthers) return
   places.note(place, left !== undefined)
   if ((stats && !stats.isFile()) || (isAtOrIn(workDir(chatId), place) && !isOthers)) return
   const held = isUnsure ? turn.held.unsure : turn.held.own
-  const isKept = bytes !== undefined && takesMore(held) && held.bytes + bytes.length <= MOST_ORIGINAL_BYTES
+  // Copies of large files only have to fit on the disk.
+  const bytes = content && !('file' in content) ? content.length : undefined
+  const isKept = content !== undefined && (bytes === undefined || (takesMore(held) && held.bytes + bytes <= MOST_ORIGINAL_BYTES))
   // Reserve the space now: several files are kept at the same time.
-  const size = isKept ? bytes.length : 0
-  held.bytes += size
-  held.copies += Number(isKept)
+  const reserved = isKept && bytes !== undefined ? { bytes, copies: 1 } : { bytes: 0, copies: 0 }
+  held.bytes += reserved.bytes
+  held.copies += reserved.copies
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const keep = async () => {
     const { kept: known = [], ...others } = await turn.knownOf(hostPath, folder)
     const own = turn.files.flatMap(({ copy, hash, hostPath: of, number, size }) =>
       of === hostPath && copy !== undefined && number !== undefined ? [{ copy, hash, number, size }] : [],
     )
-    return keepVersion({ file: hostPath, folder, held: bytes, mode, ...others, kept: [...known, ...own] })
+    return keepVersion({ file: hostPath, folder, held: content, mode, ...others, kept: [...known, ...own] })
   }
   const kept = isKept
     ? await keep().catch((error: unknown) => {
-        held.bytes -= size
-        held.copies--
+        held.bytes -= reserved.bytes
+        held.copies -= reserved.copies
         if (mustKeep) throw error
         captureFor('file-versions')(error)
       })

@@ -23,22 +23,22 @@ export async function seesOfChat(of: { chatId: ChatId }): Promise<(hostPath: str
     )
 }
 
-/** Returns a check for whether the chat may write to a real path now. */
-export async function writesOfChat(of: { chatId: ChatId }): Promise<(real: string) => boolean> {
+/** Returns a check for whether the chat may now write to a real path, or read what is there. */
+export async function accessOfChat(of: { chatId: ChatId }, access: 'read' | 'write'): Promise<(real: string) => boolean> {
   const { rules } = await sessionLayout(of)
-  return (real) => reachOf(rules, real, 'write').level === 'allow'
+  return (real) => reachOf(rules, real, access).level === 'allow'
 }
 
 /** Returns a function that gives a file's real path if the chat may write there. A link in the file's place isn't followed. */
 export function placesOfChat(of: { chatId: ChatId }): (hostPath: string) => Promise<string | undefined> {
-  let mayWrite: ReturnType<typeof writesOfChat> | undefined
+  let mayWrite: ReturnType<typeof accessOfChat> | undefined
   return async (hostPath) => {
     const folder = canonicalizeThroughMissing(path.dirname(hostPath))
     if (folder === null) return undefined
     const real = path.join(folder, path.basename(hostPath))
     if (mayWrite && (await mayWrite)(real)) return real
     // The person may have opened the folder to the chat since.
-    mayWrite = writesOfChat(of)
+    mayWrite = accessOfChat(of, 'write')
     return (await mayWrite)(real) ? real : undefined
   }
 }

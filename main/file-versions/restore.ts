@@ -5,7 +5,7 @@ import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceByCopy, replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -14,9 +14,9 @@ import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { keepingTrack } from '../files/actions/identity.ts'
-import { currentHash, keepVersion, readCopy, type Copy, type KeptVersion } from './keep-version.ts'
+import { currentHash, keepVersion, MAX_COPIED_BYTES, readCopy, type Copy, type KeptVersion } from './keep-version.ts'
 import type { OwnVersion } from './noted-versions.ts'
-import { readerOfChat, writesOfChat } from './read-by-rules.ts'
+import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
 
@@ -67,13 +67,15 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
 /** What restoring needs to know of the chat, read once for many files. */
 export type OpenChat = {
   chatId: ChatId
-  mayWrite: Awaited<ReturnType<typeof writesOfChat>>
+  mayRead: Awaited<ReturnType<typeof accessOfChat>>
+  mayWrite: Awaited<ReturnType<typeof accessOfChat>>
   read: Awaited<ReturnType<typeof readerOfChat>>
   records: readonly VersionRecord[]
 }
 export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   chatId,
-  mayWrite: await writesOfChat({ chatId }),
+  mayRead: await accessOfChat({ chatId }, 'read'),
+  mayWrite: await accessOfChat({ chatId }, 'write'),
   read: await readerOfChat({ chatId }),
   records: await versionRecords(chatId),
 })
@@ -133,7 +135,7 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
   })
 }
 
-async function putBackAt(at: string, { chatId, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {
+async function putBackAt(at: string, { chatId, mayRead, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {
   const { copy = '', file, real } = version
   const before = await lstat(at).catch(() => undefined)
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
@@ -147,7 +149,11 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
   let isPut = false
   try {
     const readNow = () => read(file).catch(() => readIfKnown(at, records, file))
-    replaced = before && (await keepVersion({ file, folder, read: readNow, ...known }))
+    const isLarge = before !== undefined && before.size > MAX_COPIED_BYTES
+    const mayKeep = isLarge && (mayRead(path.resolve(file)) || (await isKnown(at, records, file)))
+    // What is on the disk is about to be replaced, so it can become the copy.
+    const held = mayKeep ? ({ file: at, isSpare: true } as const) : undefined
+    replaced = before && (await keepVersion({ file, folder, held, read: readNow, ...known }))
     if (before && !replaced) trashed = await trashCopy(at, file)
     else if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
@@ -171,10 +177,13 @@ async function putBackAt(at: string, { chatId, read, records }: OpenChat, versio
  * like this, or left it so.
  */
 async function readIfKnown(at: string, records: readonly VersionRecord[], file: string): Promise<Uint8Array> {
-  const now = await currentHash(at)
-  if (!records.some((record) => record.file === file && [record.hash, record.left].includes(now)))
-    throw new Error('Only the person knows it')
+  if (!(await isKnown(at, records, file))) throw new Error('Only the person knows it')
   return readWhole(at, Infinity)
+}
+
+async function isKnown(at: string, records: readonly VersionRecord[], file: string): Promise<boolean> {
+  const now = await currentHash(at)
+  return records.some((record) => record.file === file && [record.hash, record.left].includes(now))
 }
 
 /**
@@ -245,15 +254,14 @@ async function refuseUnwritable(file: string): Promise<void> {
 
 /** With `expected`, refuses if the file was written since its copy was kept, so that no edit is lost. */
 async function putOver(file: string, version: Copy, expected?: KeptVersion): Promise<void> {
-  const bytes = await readCopy(version)
-  if (!bytes) throw new RestoreRefusal(UNKNOWN)
-  const before = await stat(file).catch(() => undefined)
+  const [before, { mode, size }] = await Promise.all([stat(file).catch(() => undefined), stat(version.copy)])
+  const bytes = size > MAX_COPIED_BYTES ? undefined : await readCopy(version)
+  if (!bytes && (await currentHash(version.copy)) !== version.hash) throw new RestoreRefusal(UNKNOWN)
   if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
   // A file that was gone gets back the permissions that it had.
-  const like = before ?? { mode: (await stat(version.copy)).mode }
+  const like = before ?? { mode }
   const mayReplace = () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs
-  const isPut = await keepingTrack(file, () =>
-    replaceFile(file, bytes, { like, mayReplace, temporary: temporaryFileFor(file, 'restore-') }),
-  )
+  const options = { like, mayReplace, temporary: temporaryFileFor(file, 'restore-') }
+  const isPut = await keepingTrack(file, () => (bytes ? replaceFile(file, bytes, options) : replaceByCopy(file, version.copy, options)))
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }

@@ -2,9 +2,14 @@ import { readdir, rm, rmdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { freeBytes } from '../base/disks/free-bytes.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { MAX_COPIED_BYTES } from './keep-version.ts'
 
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
+/** Until they are this old, they may take more, as large files do, but no more than what is still free on the disk. */
+const KEPT_SURELY_MS = 7 * 24 * 60 * 60_000
 
 export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
 
@@ -12,13 +17,21 @@ export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLD
 
 /** Removes the oldest copies until the rest fits. Records may still name removed copies, so their readers check whether a copy exists. */
 export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
-  const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.mtimeMs - other.mtimeMs)
+  const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
-  for (const { file, folder, size } of copies) {
-    if (total <= most) return
+  for (const { file, folder, keptAt, size } of copies) {
+    const isOld = Date.now() - keptAt > KEPT_SURELY_MS
+    if (total <= most || (!isOld && total <= (freeBytes(folder) ?? 0))) return
     await removeCopy(path.dirname(folder), file)
     total -= size
   }
+}
+
+/** Does this for all chats, also those that rest. */
+export async function trimAllVersions(): Promise<void> {
+  const { workFoldersDir } = getWorkspaceConfig()
+  // The folder doesn't exist before the first chat.
+  for (const name of await readdir(workFoldersDir).catch(() => [])) await trimVersions(versionsFoldersIn(path.join(workFoldersDir, name)))
 }
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */
@@ -34,13 +47,14 @@ export async function removeCopy(work: string, file: string): Promise<void> {
   }
 }
 
-async function filesIn(folder: string): Promise<{ file: string; folder: string; mtimeMs: number; size: number }[]> {
+async function filesIn(folder: string): Promise<{ file: string; folder: string; keptAt: number; size: number }[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   const files = entries.filter((entry) => entry.isFile()).map(({ name, parentPath }) => path.join(parentPath, name))
   const found = await Promise.all(
     files.map((file) =>
       stat(file).then(
-        ({ mtimeMs, size }) => [{ file, folder, mtimeMs, size }],
+        // A large copy has the time of its file.
+        ({ ctimeMs, mtimeMs, size }) => [{ file, folder, keptAt: size > MAX_COPIED_BYTES ? ctimeMs : mtimeMs, size }],
         () => [],
       ),
     ),

@@ -20,9 +20,9 @@ function openFolder() {
   const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
   const kept = new Map<string, string | undefined>()
   const made: string[] = []
-  const keep: KeepOriginal = async (bytes, hostPath, step) => {
+  const keep: KeepOriginal = async (content, hostPath, step) => {
     if (step?.was === 'nothing') made.push(hostPath)
-    if (!kept.has(hostPath)) kept.set(hostPath, bytes && Buffer.from(bytes).toString())
+    if (!kept.has(hostPath)) kept.set(hostPath, content && String('file' in content ? readFileSync(content.file) : Buffer.from(content)))
     return true
   }
   onTestFinished(keepOriginal.from(() => keep).give())
@@ -173,7 +173,7 @@ test.each([
     return true
   }
   onTestFinished(keepOriginal.from(() => keep).give())
-  expect(await run(command)).toEqual({ error: expect.stringMatching(/^Nothing ran: [^]*since the disk is full/) })
+  expect(await run(command)).toEqual({ error: expect.stringMatching(/^Nothing ran: [^]*since the disk has too little room/) })
   expect([disk.read(`${folder}/1.txt`), disk.read(`${folder}/sub/new.txt`)]).toEqual(['old 1\n', 'sub/new.txt'])
   expect(await run('cat 1.txt > other.txt')).toMatchObject({ output: { exitCode: 0 } })
 })

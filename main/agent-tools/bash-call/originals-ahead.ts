@@ -11,7 +11,8 @@ import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { toolFs } from '../../shell/file-system/tool-fs.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { holdFiles } from './originals/file-holder.ts'
+import { holdFiles, readAhead, releaseFile } from './originals/file-holder.ts'
+import { keepOriginal, type OfCall } from './bash-services.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
 import type { Watch } from './touches/file-touches.ts'
@@ -45,12 +46,23 @@ type Holding = {
   signal: AbortSignal
 }
 
-/** Larger files are only noted. */
-const MAX_KEPT_BYTES = 10 * 1024 * 1024
+/** Larger files are copied without reading them into memory. */
+const MAX_READ_BYTES = 10 * 1024 * 1024
 
 /** What a command overwrites couldn't be kept, so it must not run. The message is for the agent. */
 export class NotKeptError extends Error {
   override readonly name = 'NotKeptError'
+}
+
+/** Keeps earlier contents of files for a call. Programs may write to a large file as soon as there is a copy. */
+export function originalsKeeper(call: OfCall): KeepOriginal | undefined {
+  const keep = keepOriginal()?.(call)
+  if (!keep) return undefined
+  return async (content, hostPath, step) => {
+    const takesMore = await keep(content, hostPath, step)
+    if (content && 'file' in content && !content.isSpare) await releaseFile(content.file)
+    return takesMore
+  }
 }
 
 /** A stopped turn waits one second for its calls. Programs that have to be killed take longer than that. */
@@ -66,15 +78,23 @@ export async function holdOriginals(
   const folders = reached([...entered, ...watch.places])
   if (!(await mayWrite(command))) {
     // Agents usually look around before they write. Reading the folder now saves a later command the wait.
-    if (folders.length) void holdFiles(folders).then((changedSince) => changedSince(true))
+    if (folders.length) void readAhead(folders)
     return undefined
   }
-  await keepTargets(reached(placesNamed(await writtenTargets(command))), { keep, layout, watch })
   const texts = [command, ...(await scriptsIn(command))]
   const named = reached(texts.flatMap(namedIn))
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
   const held = [...named, ...folders, ...guessed]
-  const changedSince = await holdFiles(held)
+  const { changes, letGo } = await holdFiles(held)
+  try {
+    const { replaced, written } = await writtenTargets(command)
+    await keepTargets(reached(placesNamed(written)), { keep, layout, watch })
+    // Larger ones go to the trash when they are replaced.
+    await keepTargets(reached(placesNamed(replaced)), { keep, layout, mostBytes: MAX_READ_BYTES, watch })
+  } catch (error) {
+    await letGo()
+    throw error
+  }
   const isIn = (places: readonly string[], file: string) => places.some((place) => isAtOrIn(place, file))
   let isLong = false
   const isItsDoing = (file: string) => !isLong || isIn([...named, ...folders], file)
@@ -83,7 +103,7 @@ export async function holdOriginals(
     isOver = true
     unfollow()
     signal.removeEventListener('abort', stopped)
-    return changedSince()
+    return changes()
   }
   // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them.
   let isLate = false
@@ -95,13 +115,13 @@ export async function holdOriginals(
   const namedThings = named.filter((place) => !folders.includes(place))
   /** What the command names, or what is gone, is kept even if somebody else may have changed it. */
   const isKeptAnyway = (file: string) => isIn(namedThings, file) || !existsSync(file)
-  const settle = async (made: readonly string[]) => {
-    if (isOver) return
+  const settle = (made: readonly string[]) => (isOver ? Promise.resolve() : tell(made).finally(letGo))
+  const tell = async (made: readonly string[]) => {
     const { changed, made: found, moved, partly } = await end()
-    for (const { bytes, file, left, mode, real = file } of changed) {
+    for (const { content, file, left, mode, real = file } of changed) {
       const isUnclaimed = isLate || !isItsDoing(file)
       if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
-        await keep(bytes, file, { isUnclaimed, isUnsure: !isNamed(file), left, mode, since, was: 'file' })
+        await keep(content, file, { isUnclaimed, isUnsure: !isNamed(file), left, mode, since, was: 'file' })
     }
     if (isLate) return
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))
@@ -129,21 +149,23 @@ export async function holdOriginals(
 /** Puts copies of the files that a command overwrites on the disk. Afterwards, the disk may be full. */
 async function keepTargets(
   files: readonly string[],
-  { keep, layout, watch }: { keep: KeepOriginal; layout: Layout; watch: Watch },
+  { keep, layout, mostBytes = Infinity, watch }: { keep: KeepOriginal; layout: Layout; mostBytes?: number; watch: Watch },
 ): Promise<void> {
   for (const file of files) {
     const stats = await lstatOrUndefined(file)
-    if (!stats?.isFile() || stats.size > MAX_KEPT_BYTES || !watch.mayRead(file)) continue
-    const { fs } = await toolFs(layout)
+    if (!stats?.isFile() || stats.size > mostBytes || !watch.mayRead(file)) continue
+    const isLarge = stats.size > MAX_READ_BYTES
+    const { fs, hostPath } = await toolFs(layout)
     // If the command can't read it either, it says so itself.
-    const bytes = await fs.readFileBuffer(shellPath(file)).catch(() => undefined)
-    if (!bytes) continue
+    const read = isLarge ? hostPath(shellPath(file)).then((real) => ({ file: real })) : fs.readFileBuffer(shellPath(file))
+    const content = await read.catch(() => undefined)
+    if (!content) continue
     try {
-      await keep(bytes, file, { mode: stats.mode, mustKeep: true, was: 'file' })
+      await keep(content, file, { mode: stats.mode, mustKeep: true, was: 'file' })
     } catch (error) {
-      const reason = isDiskFull(error) ? 'the disk is full' : messageOf(error)
+      const reason = isDiskFull(error) ? 'the disk has too little room' : messageOf(error)
       throw new NotKeptError(
-        `Nothing ran: the command overwrites “${path.basename(file)}”, and what it holds now can't be kept for the user to get back, since ${reason}. Tell the user, or write to a new file.`,
+        `Nothing ran: the command overwrites “${path.basename(file)}”, and what it holds now can't be kept for the user to get back, since ${reason}. Tell the user, and write to a new file, or rename the old one first.`,
         { cause: error },
       )
     }

@@ -7,28 +7,39 @@ import { wordText } from './word-text.ts'
 type Redirection = { type: 'Redirection'; operator: string; target: WordNode | { type: 'HereDoc' } }
 const isRedirection = (node: { type: string }): node is Redirection => node.type === 'Redirection'
 
-/** Returns the words by which a command names the files that it writes to. */
-export async function writtenTargets(command: string): Promise<string[]> {
+/** The words by which a command names the files that it writes to, and those that it replaces by moving others there. */
+type Targets = { written: string[]; replaced: string[] }
+
+export async function writtenTargets(command: string): Promise<Targets> {
   const parse = await shellParser()
   let nodes: ReturnType<typeof allScriptNodes>
   try {
     nodes = allScriptNodes(parse(command))
   } catch {
     // A command that can't be parsed names nothing for certain.
-    return []
+    return { written: [], replaced: [] }
   }
   const redirected = nodes
     .filter(isRedirection)
     .flatMap(({ operator, target }) => (operator.includes('>') && 'parts' in target ? [wordText(target)] : []))
-  const named = nodes.filter(isSimpleCommand).flatMap(({ args, name }) => namedBy(name ? wordText(name) : undefined, args.map(wordText)))
-  return [...new Set([...redirected, ...named].filter((word) => word !== undefined && word !== ''))] as string[]
+  const named = nodes.filter(isSimpleCommand).map(({ args, name }) => {
+    const program = name ? wordText(name) : undefined
+    return { isMove: program === 'mv', words: namedBy(program, args.map(wordText)) }
+  })
+  const { moves = [], others = [] } = Object.groupBy(named, ({ isMove }) => (isMove ? 'moves' : 'others'))
+  return {
+    written: known([...redirected, ...others.flatMap(({ words }) => words)]),
+    replaced: known(moves.flatMap(({ words }) => words)),
+  }
 }
+
+const known = (words: Words): string[] => Array.from(new Set(words)).flatMap((word) => word || [])
 
 type Words = readonly (string | undefined)[]
 
 /** Programs that write to all files in their arguments. `sed` and `perl` do with `-i`. */
 const WRITES_ALL = new Set(['tee', 'truncate'])
-const PUTS_INTO_LAST = new Set(['cp', 'install', 'ln', 'mv'])
+const PUTS_INTO_LAST = new Set(['convert', 'cp', 'ffmpeg', 'install', 'ln', 'magick', 'mv'])
 
 function namedBy(program: string | undefined, args: Words): Words {
   const operands = args.filter((word) => !word?.startsWith('-'))

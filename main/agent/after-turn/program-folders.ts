@@ -9,6 +9,7 @@ import { publisher } from '../../base/publisher.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { trimAllVersions } from '../../file-versions/trim-versions.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import { partsWithout } from '../../projects/chats/hand-on-files.ts'
 import { chatTools } from '../../shell/environment/tool-folders.ts'
@@ -22,9 +23,9 @@ const capture = captureFor('program-folders')
 
 type Workspace = { workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'> }
 
-/** Regularly cleans up folders that chats' programs can recreate. Call the returned function to stop. */
+/** Regularly cleans up folders that chats' programs can recreate, and old copies of files that they changed. Call the returned function to stop. */
 export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => void {
-  const look = () => void emptyRestedFolders({ workspaceRef }).catch(capture)
+  const look = () => void Promise.all([emptyRestedFolders({ workspaceRef }), trimAllVersions()]).catch(capture)
   let looks: NodeJS.Timeout | undefined
   const first = setTimeout(() => {
     look()

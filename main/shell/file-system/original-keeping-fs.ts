@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { ShellFileSystem } from '../contracts.ts'
+import { withShownPath } from './file-error.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
 /** What is known about a place besides its previous bytes. */
@@ -27,14 +28,17 @@ export type StepAt = {
   was?: 'nothing' | 'file' | 'part'
 }
 
+/** What a file held. If it is large, that is in a file, which may itself become the copy if it is spare. */
+export type OldContent = Uint8Array | { file: string; isSpare?: true }
+
 /**
  * Called for each change that an agent makes to a place on the disk. The first write of a file comes with its old content, or without if
- * there was no file or it can't be kept. So does a later one if something else has written to the file in the meantime. Returns whether to
+ * there was no file or it can't be read. So does a later one if something else has written to the file in the meantime. Returns whether to
  * pass more old content. Changes are reported in any case, and moves a second time once they are done.
  */
-export type KeepOriginal = (bytes: Uint8Array | undefined, hostPath: string, step?: StepAt) => Promise<boolean>
+export type KeepOriginal = (content: OldContent | undefined, hostPath: string, step?: StepAt) => Promise<boolean>
 
-/** The old content of larger files isn't kept. */
+/** Larger files aren't read, but copied where they are. */
 const MAX_ORIGINAL_BYTES = 10 * 1024 * 1024
 
 const TARGETS: Partial<Record<keyof ShellFileSystem, number>> = {
@@ -51,8 +55,8 @@ const TARGETS: Partial<Record<keyof ShellFileSystem, number>> = {
 const FOLLOWS_LINKS: ReadonlySet<string> = new Set(['appendFile', 'cp', 'writeFile'])
 
 /**
- * Reports each change before it is made, with the file's old content. That is read under the same rules as the write. Never makes a write
- * fail.
+ * Reports each change before it is made, with the file's old content. That is read under the same rules as the write. A write fails only if
+ * it would overwrite a large file of which no copy can be made.
  */
 export function originalKeepingFs({
   delegate,
@@ -68,6 +72,7 @@ export function originalKeepingFs({
   let takesMore = true
 
   async function keepBefore(name: keyof ShellFileSystem, from: string | undefined, to: string) {
+    let mustKeep = false
     try {
       // Nothing changes then. Announcing the folder would make what programs change in it look announced, too.
       if (name === 'mkdir' && (await delegate.exists(to))) return undefined
@@ -79,14 +84,17 @@ export function originalKeepingFs({
       const moves = moved === undefined ? undefined : [{ from: moved, to: hostPath }]
       const isKnown = written.has(hostPath) && written.get(hostPath) === (await stampOf(target))
       if (isKnown && !moves) return undefined
-      const bytes = takesMore && !isKnown ? await contentOf(target) : undefined
-      takesMore = await keep(bytes, hostPath, moves && { moves })
+      const content = isKnown ? undefined : await contentOf(target)
+      // What is removed makes room, and mostly is in the trash.
+      mustKeep = content !== undefined && 'file' in content && name !== 'mv' && name !== 'rm'
+      takesMore = await keep(content, hostPath, { ...(moves && { moves }), ...(mustKeep && { mustKeep }) })
       // Whatever gets this name next is another thing.
       if (name === 'mv' || name === 'rm') written.clear()
       // The move is done, so a failure here must not make it look failed.
       if (moves) return () => keep(undefined, hostPath, { isDone: true, moves }).catch(() => false)
       if (name !== 'rm') return async () => void written.set(hostPath, await stampOf(target))
-    } catch {
+    } catch (error) {
+      if (mustKeep) throw withShownPath(error, 'open', to)
       // The old version is lost, but the write is what was asked for.
     }
     return undefined
@@ -104,10 +112,12 @@ export function originalKeepingFs({
       () => 'nothing',
     )
 
-  async function contentOf(target: string) {
+  async function contentOf(target: string): Promise<OldContent | undefined> {
     if (!(await delegate.exists(target))) return undefined
     const { isFile, size } = await delegate.lstat(target)
-    return isFile && size <= MAX_ORIGINAL_BYTES ? delegate.readFileBuffer(target) : undefined
+    if (!isFile) return undefined
+    if (size > MAX_ORIGINAL_BYTES) return { file: hostPathOf(await delegate.realpath(target)) }
+    return takesMore ? delegate.readFileBuffer(target) : undefined
   }
 
   return wrapCalls(delegate, {

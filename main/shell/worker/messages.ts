@@ -2,7 +2,7 @@ import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-r
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 import type { FetchedProgram } from '../fetched-programs.ts'
-import type { StepAt } from '../file-system/original-keeping-fs.ts'
+import type { OldContent, StepAt } from '../file-system/original-keeping-fs.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
 import type { SentConfig } from './worker-config.ts'
@@ -32,7 +32,7 @@ export type ToWorker =
   | { type: 'call-error'; callId: number; error: WireError }
   | { type: 'capability-reply'; callId: number; reply: ScriptAnswer }
   | { type: 'chunk-ack'; seq: number }
-  | { type: 'keep-original-done'; requestId: number; more: boolean }
+  | { type: 'keep-original-done'; requestId: number; kept: { more: boolean } | { error: WireError } }
   | { type: 'programs-ended'; requestId: number; any: boolean }
   | { type: 'fetch-progress'; requestId: number; line: string }
   /** With the reason if it failed. */
@@ -62,7 +62,7 @@ export type ToMain =
   /** A command's look is waiting in a folder about which macOS may be asking the person. The second message ends the watch. */
   | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
   | { type: 'macos-unwatch'; watchId: number }
-  | { type: 'keep-original'; id: number; requestId: number; hostPath: string; bytes?: Uint8Array; step?: StepAt }
+  | { type: 'keep-original'; id: number; requestId: number; hostPath: string; content?: OldContent; step?: StepAt }
   /** Asks to end the programs of all chats that could still change these places. */
   | { type: 'end-programs'; id: number | undefined; requestId: number; places: readonly string[] }
   | { type: 'fetch-program'; requestId: number; name: FetchedProgram }

@@ -285,16 +285,15 @@ function openCall({ calls, signal }: PendingExec, callId: number): AbortSignal {
 async function keepOriginal(
   record: WorkerRecord,
   pending: PendingExec | undefined,
-  { bytes, hostPath, requestId, step }: Message<'keep-original'>,
+  { content, hostPath, requestId, step }: Message<'keep-original'>,
 ) {
-  let more = false
   try {
-    more = (await pending?.inContext(() => pending.keepOriginal?.(bytes, hostPath, step))) ?? false
+    const more = (await pending?.inContext(() => pending.keepOriginal?.(content, hostPath, step))) ?? false
+    record.post({ type: 'keep-original-done', requestId, kept: { more } })
   } catch (error) {
-    // The old version of the file is lost, but the write is what was asked for.
-    captureException()(error)
+    if (!step?.mustKeep) captureException()(error)
+    record.post({ type: 'keep-original-done', requestId, kept: { error: toWireError(error) } })
   }
-  record.post({ type: 'keep-original-done', requestId, more })
 }
 
 async function fetchFor(record: WorkerRecord, { name, requestId }: Message<'fetch-program'>) {

@@ -27,7 +27,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   const calls = new Map<number, Waiting<ShellCommandResult>>()
   const requests = new Map<number, (reply: ScriptAnswer) => void>()
   const chunks = new Map<number, () => void>()
-  const originals = new Map<number, (more: boolean) => void>()
+  const originals = new Map<number, PromiseWithResolvers<boolean>>()
   const endings = new Map<number, (any: boolean) => void>()
   const fetches = new Map<number, Waiting<void> & { progress: (line: string) => void }>()
   let lastId = 0
@@ -82,8 +82,10 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         return take(requests, message.callId)?.(message.reply)
       case 'chunk-ack':
         return take(chunks, message.seq)?.()
-      case 'keep-original-done':
-        return take(originals, message.requestId)?.(message.more)
+      case 'keep-original-done': {
+        const original = take(originals, message.requestId)
+        return 'error' in message.kept ? original?.reject(fromWireError(message.kept.error)) : original?.resolve(message.kept.more)
+      }
       case 'programs-ended':
         return take(endings, message.requestId)?.(message.any)
       case 'fetch-progress':
@@ -143,12 +145,13 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
 
   const keepOnMain =
     (id: number): KeepOriginal =>
-    (bytes, hostPath, step) =>
-      new Promise((resolve) => {
-        const requestId = ++lastId
-        originals.set(requestId, resolve)
-        post({ type: 'keep-original', id, requestId, hostPath, ...(bytes && { bytes }), ...(step && { step }) })
-      })
+    (content, hostPath, step) => {
+      const requestId = ++lastId
+      const original = Promise.withResolvers<boolean>()
+      originals.set(requestId, original)
+      post({ type: 'keep-original', id, requestId, hostPath, ...(content && { content }), ...(step && { step }) })
+      return original.promise
+    }
 
   /** Never rejects, so that a script always gets a reply. */
   function answerOnMain(id: number, request: unknown, signal: AbortSignal | undefined, from?: RequestSender): Promise<ScriptAnswer> {

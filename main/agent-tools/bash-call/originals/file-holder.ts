@@ -1,13 +1,22 @@
+import { mkdirSync, rmSync } from 'node:fs'
+import path from 'node:path'
 import { Worker } from 'node:worker_threads'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { followMoves } from '../../../base/files/moves.ts'
 import { followPersonsFiles } from '../../../base/files/persons-files.ts'
+import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { LEASE_SIGNAL } from './file-leases.ts'
 import { type Changes, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
-/** With `places`, holds the files there for a call. Without, asks what became of them. */
+/**
+ * With `places`, holds the files there for a call, and large ones if there is a folder for their copies. `copied` is a large file to which
+ * programs may write now. Without any of these, asks what became of the held files.
+ */
 export type HoldAsked =
-  | { call: number; places?: readonly string[]; isLetGo?: boolean }
+  | { call: number; places?: readonly string[]; folder?: string; copied?: string; isLetGo?: boolean }
   | { call: number; movedTo: readonly string[] }
   | { persons: PersonsDoing }
+  | 'look'
 export type HolderMessage = 'started' | { call: number; changes: Changes }
 
 /** In the built app, this file is next to the bundled main process. */
@@ -31,12 +40,17 @@ let lastCall = 0
 function startFileHolder(): Holder {
   if (current) return current
   const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>()
-  const holder: Holder = { worker: new Worker(ENTRY), open: new Set(), started, waiting: new Map() }
-  holder.worker.unref()
+  const isLinux = process.platform === 'linux'
+  const worker = new Worker(ENTRY, isLinux ? { execArgv: ['--experimental-ffi', '--no-warnings'] } : {})
+  const holder: Holder = { worker, open: new Set(), started, waiting: new Map() }
+  worker.unref()
+  const look = () => worker.postMessage('look' satisfies HoldAsked)
+  if (isLinux) process.on(LEASE_SIGNAL, look)
   const tell = (persons: PersonsDoing) => {
     if (holder.open.size) holder.worker.postMessage({ persons } satisfies HoldAsked)
   }
   const unfollow = [
+    () => process.off(LEASE_SIGNAL, look),
     followMoves({
       after({ by, from, kind, to }, undone) {
         // What an agent's command removes goes to the trash, and comes back from there.
@@ -59,7 +73,7 @@ function startFileHolder(): Holder {
     hasStarted()
     for (const answer of holder.waiting.values()) answer(NO_CHANGES)
   }
-  holder.worker
+  worker
     .on('message', (told: HolderMessage) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changes)))
     .on('error', lose)
     .on('exit', lose)
@@ -67,19 +81,46 @@ function startFileHolder(): Holder {
   return holder
 }
 
-/**
- * Remembers the contents of files before a command runs. Call the returned function once to learn what became of them, or with `isLetGo` to
- * drop them.
- */
-export async function holdFiles(places: readonly string[]): Promise<(isLetGo?: boolean) => Promise<Changes>> {
+let emptied: string | undefined
+
+/** Copies that the app has left there when it was killed are of no use any more. */
+function copiesFolder(): string {
+  const folder = path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles)
+  if (emptied !== folder) rmSync(folder, { recursive: true, force: true })
+  emptied = folder
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  return folder
+}
+
+type HeldFiles = {
+  /** Returns what became of the files, once. */
+  changes: () => Promise<Changes>
+  /** Always call this at the end. Until then, earlier contents of large files can be read. */
+  letGo: () => Promise<unknown>
+}
+
+/** Remembers the contents of files before a command runs. */
+export async function holdFiles(places: readonly string[]): Promise<HeldFiles> {
   const holder = startFileHolder()
   const call = ++lastCall
   holder.open.add(call)
-  await ask(holder, { call, places })
-  return (isLetGo = false) => {
-    holder.open.delete(call)
-    return ask(holder, { call, isLetGo })
+  await ask(holder, { call, places, folder: copiesFolder() })
+  return {
+    changes: () => ask(holder, { call }),
+    letGo() {
+      holder.open.delete(call)
+      return ask(holder, { call, isLetGo: true })
+    },
   }
+}
+
+/** Reads files that a later command may change, to save it the wait. */
+export const readAhead = (places: readonly string[]): Promise<unknown> =>
+  ask(startFileHolder(), { call: ++lastCall, places, isLetGo: true })
+
+/** Lets programs write to a large file, since a copy of it has been kept. */
+export async function releaseFile(file: string): Promise<void> {
+  if (current?.open.size) await ask(current, { call: ++lastCall, copied: file })
 }
 
 /** Returns where things were before the commands that run now moved them to the given places. */

@@ -2,7 +2,10 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, uti
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { createHeldFiles, seenAt, type Changes } from './held-files.ts'
+
+const textOf = (content: OldContent) => String('file' in content ? readFileSync(content.file) : Buffer.from(content))
 
 function openFolder() {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'held-'))
@@ -12,7 +15,7 @@ function openFolder() {
     writeFileSync(path.join(folder, name), text)
   }
   const texts = ({ changed }: Changes) =>
-    Object.fromEntries(changed.map(({ bytes, file }) => [path.relative(folder, file), bytes && Buffer.from(bytes).toString()]))
+    Object.fromEntries(changed.map(({ content, file }) => [path.relative(folder, file), content && textOf(content)]))
   return { folder, texts, write }
 }
 
@@ -143,7 +146,7 @@ test('what the person puts in the place of a changed or removed file is kept bes
   write('trashed.txt', 'new')
   files.take({ at: at('trashed.txt') })
   for (const name of ['edited.txt', 'gone.txt', 'trashed.txt']) rmSync(at(name))
-  const changed = files.changed(1).changed.map(({ bytes, file, left }) => [path.relative(folder, file), String(Buffer.from(bytes!)), left])
+  const changed = files.changed(1).changed.map(({ content, file, left }) => [path.relative(folder, file), content && textOf(content), left])
   expect(changed).toEqual([
     ['edited.txt', 'old', ''],
     ['gone.txt', 'old', null],

@@ -2,8 +2,10 @@ import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent, typ
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { FILES_PER_FOLDER } from '../touches/look.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
+import { createLargeFiles, type LargeFile } from './large-files.ts'
 
 // Remembers what files held before a command ran. It runs in a thread of its own, where reading files one by one is fastest and a disk that
 // doesn't answer blocks nobody else.
@@ -18,10 +20,12 @@ const REMEMBERED = 4
 
 /** `changedAt` also moves when a program sets back a file's modification time. `id` stays with a file when it is moved. */
 type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
-/** Without `read`, only the file's name is known. */
-type HeldFile = SeenFile & { read?: Read }
+/** Without `read` and `large`, only the file's name is known. */
+type HeldFile = SeenFile & { read?: Read; large?: LargeFile }
 type Held = {
   places: readonly string[]
+  /** Everything that is to be let go at the end. */
+  large: Set<LargeFile>
   files: Map<string, HeldFile>
   /** What commands changed or removed before the person put something else there. */
   replaced: ChangedFile[]
@@ -32,8 +36,11 @@ type Held = {
 }
 /** `real` is where the file actually was. A folder on its path may have been a link and no longer be one. */
 type Read = { bytes: Uint8Array; real: string }
-/** `left` is set if the person has put something else there since: null if nothing was left there, otherwise empty. */
-type ChangedFile = Partial<Read> & { file: string; mode: number; left?: '' | null }
+/**
+ * `content` is what the file held. Of a large one it can be read until the call is let go. `left` is set if the person has put something else
+ * there since: null if nothing was left there, otherwise empty.
+ */
+type ChangedFile = { file: string; content?: OldContent; real?: string; mode: number; left?: '' | null }
 /** What became of the held places, as far as could be seen. */
 export type Changes = {
   changed: ChangedFile[]
@@ -48,16 +55,19 @@ export type PersonsDoing =
   | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
 export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
-export function createHeldFiles(clock = () => performance.now()) {
+export function createHeldFiles(clock = () => performance.now(), largeFiles = createLargeFiles()) {
   const open = new Map<number, Held>()
+  /** What calls that have ended still need. */
+  const ended = new Map<number, Held['large']>()
   let recent: Held['files'][] = []
   return {
-    /** Reads the given files, and those in the given folders. */
-    hold(call: number, places: readonly string[]): void {
+    /** Reads the given files, and those in the given folders. Larger ones are kept only with a folder for their copies. */
+    hold(call: number, places: readonly string[], folder?: string): void {
       const until = clock() + READ_WITHIN_MS
       const isLate = () => clock() > until
       const look = lookAt(places, isLate)
       const files: Held['files'] = new Map()
+      const unread: Look['files'] = []
       const read = createReader()
       let room = MOST_BYTES
       let copies = 0
@@ -67,11 +77,19 @@ export function createHeldFiles(clock = () => performance.now()) {
         const known = fits ? recent.map((each) => each.get(file)).find((each) => each?.read && isSame(each, seen)) : undefined
         const found = fits ? (known?.read ?? read(file, seen.size)) : undefined
         files.set(file, { ...seen, ...(found && { read: found }) })
+        if (!found) unread.push([file, seen])
         room -= found?.bytes.length ?? 0
         copies += Number(found !== undefined)
       }
-      open.set(call, { places, files, replaced: [], folders: look.folders, partly: look.partly })
       recent = [files, ...recent].slice(0, REMEMBERED)
+      const large = new Set<LargeFile>()
+      for (const [file, seen] of unread.toSorted(([, one], [, other]) => other.size - one.size)) {
+        const held = folder === undefined ? undefined : largeFiles.hold(file, seen, folder)
+        if (!held) continue
+        large.add(held)
+        files.set(file, { ...seen, large: held })
+      }
+      open.set(call, { places, files, large, replaced: [], folders: look.folders, partly: look.partly })
     },
     /** Takes what the person does for how the commands that run found it. What one had changed before is kept as well. */
     take(doing: PersonsDoing): void {
@@ -91,7 +109,11 @@ export function createHeldFiles(clock = () => performance.now()) {
         return from !== undefined && from !== to && idAt(from) !== id ? [{ from, to }] : []
       })
     },
-    letGo: (call: number): void => void open.delete(call),
+    letGo(call: number): void {
+      for (const large of open.get(call)?.large ?? ended.get(call) ?? []) large.letGo()
+      open.delete(call)
+      ended.delete(call)
+    },
     /** Returns the files that have changed, with their earlier contents. */
     changed(call: number): Changes {
       const held = open.get(call)
@@ -104,8 +126,9 @@ export function createHeldFiles(clock = () => performance.now()) {
       const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {
         const there = now.get(file) ?? seenAt(file)
         const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
-        return isOnlyMoved || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...copied(before.read) }]
+        return isOnlyMoved || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
       })
+      ended.set(call, held.large)
       return { changed: [...held.replaced, ...changed], ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }
     },
   }
@@ -136,7 +159,7 @@ function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { f
 /** Whatever was held there before, a command has changed or removed it: the person's own doing is told. */
 function putHeld({ files, replaced }: Held, file: string, now: HeldFile, left: ChangedFile['left'] = null): void {
   const before = files.get(file)
-  if (before) replaced.push({ file, left, mode: before.mode, ...copied(before.read) })
+  if (before) replaced.push({ file, left, mode: before.mode, ...contentOf(before) })
   files.set(file, now)
 }
 
@@ -160,7 +183,11 @@ function takeHeld(held: Held, { at, saved }: Exclude<PersonsDoing, { from: strin
   for (const [id, folder] of made.folders) folders.set(id, folder)
 }
 
-const copied = (read: Read | undefined) => read && { bytes: read.bytes.slice(), real: read.real }
+function contentOf({ large, read }: HeldFile): Pick<ChangedFile, 'content' | 'real'> {
+  if (read) return { content: read.bytes.slice(), real: read.real }
+  const file = large?.find()
+  return large && file !== undefined ? { content: { file, isSpare: true }, real: large.real } : {}
+}
 
 /** Compares two looks by file ids, not by names. */
 function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {

@@ -1,22 +1,12 @@
-import { lstatSync, readdirSync, statfsSync, statSync } from 'node:fs'
+import { lstatSync, readdirSync, statSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { freeBytes } from '../../../base/disks/free-bytes.ts'
 
 /** Roughly what opening a workspace writes. */
 const NEEDED_TO_OPEN = 1024 * 1024
 /** Left free, because a completely full disk causes other problems. */
 const LEFT_FREE = 32 * 1024 * 1024
-
-/** Returns the free space of the disk with this folder. Returns nothing if the disk doesn't say, like many network drives. */
-function freeBytes(folder: string): number | undefined {
-  try {
-    const { bavail, blocks, bsize } = statfsSync(folder)
-    return blocks > 0 ? bavail * bsize : undefined
-  } catch {
-    // The next write will report the problem.
-    return undefined
-  }
-}
 
 const hasRoomFor = (bytes: number, folder: string) => (freeBytes(folder) ?? Infinity) >= bytes
 

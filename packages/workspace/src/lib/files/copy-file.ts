@@ -1,4 +1,4 @@
-import { constants } from 'node:fs'
+import { constants, statSync, utimesSync } from 'node:fs'
 import { copyFile, open, rm, type FileHandle } from 'node:fs/promises'
 import { copyAttributes } from './attributes.ts'
 import { codeOf, openToRead } from './own-file.ts'
@@ -37,6 +37,19 @@ export async function copyToNewFile(from: string, to: string, signal?: AbortSign
     await copy.close()
   } finally {
     await source.close()
+  }
+}
+
+/** The difference between two neighbouring times of today, as Node.js sets them in seconds. */
+const TIME_STEP = 2 ** -22
+
+/** Gives a file exactly the time at which another one was written. Node.js sets times a little less finely than it reads them. */
+export function giveTimeOf(from: string, to: string): void {
+  const { mtimeMs } = statSync(from)
+  for (const steps of [0, 1, -1, 2, -2]) {
+    if (statSync(to).mtimeMs === mtimeMs) return
+    const time = mtimeMs / 1000 + steps * TIME_STEP
+    utimesSync(to, time, time)
   }
 }
 

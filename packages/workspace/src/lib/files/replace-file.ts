@@ -1,8 +1,10 @@
 import { accessSync, closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
-import { open, rename, rm, type FileHandle } from 'node:fs/promises'
+import { link, open, rename, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
+import { copyToNewFile, giveTimeOf } from './copy-file.ts'
+import { isDiskFull } from './disk-full.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
 
@@ -37,17 +39,41 @@ const isUrgent = (content: string | Uint8Array, { flush = true }: ReplaceOptions
 
 /** Returns whether the file was replaced. Small files can be replaced even on a full disk. */
 export function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
-  const replace = () => replaceNow(file, content, options)
+  const make: Make = {
+    // Nobody else may read a private file's new content before its permissions are set.
+    open: (temporary) => open(temporary, WRITE_ANEW, options.like && 0o600),
+    write: (handle) => handle.writeFile(content),
+  }
+  const replace = () => replaceNow(file, make, options)
   return isUrgent(content, options) ? withReserve(file, replace) : replace()
 }
 
-async function replaceNow(file: string, content: string | Uint8Array, options: ReplaceOptions): Promise<boolean> {
+/**
+ * Replaces a file by a copy of another one, however large that is. The copy also gets its time. If there is no room for it, both files share
+ * their content: whoever then writes into one changes the other.
+ */
+export async function replaceByCopy(file: string, copied: string, options: ReplaceOptions = {}): Promise<boolean> {
+  const openCopy = async (temporary: string) => {
+    await rm(temporary, { force: true })
+    await copyToNewFile(copied, temporary).catch((error: unknown) => {
+      if (!isDiskFull(error)) throw error
+      return link(copied, temporary)
+    })
+    giveTimeOf(copied, temporary)
+    // Windows flushes only what is open for writing. Elsewhere, a read-only copy will do.
+    return open(temporary, 'r+').catch(() => open(temporary))
+  }
+  return replaceNow(file, { open: openCopy }, options)
+}
+
+type Make = { open: (temporary: string) => Promise<FileHandle>; write?: (handle: FileHandle) => Promise<void> }
+
+async function replaceNow(file: string, make: Make, options: ReplaceOptions): Promise<boolean> {
   const { flush = true, like, mayReplace, temporary = temporaryFileFor(file) } = options
   try {
-    // Nobody else may read a private file's new content before its permissions are set.
-    const handle = await open(temporary, WRITE_ANEW, like && 0o600)
+    const handle = await make.open(temporary)
     try {
-      await handle.writeFile(content)
+      await make.write?.(handle)
       if (like) {
         copyAttributes(file, temporary)
         await makeLike(handle, like)

@@ -40,6 +40,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   moveLock: 'move.lock',
   skillFolders: 'skill-folders.json',
   turnOriginals: 'turn-originals',
+  heldFiles: 'held-files',
   noted: 'noted',
   chatTemp: 'temp',
   chatTools: 'tools',

@@ -34,7 +34,7 @@ export function ActivitySection() {
             getDefaultStore().set(settingsModalAtom, null)
             showActivity()
           })}
-          line="What you’ve done in the app, and each request to a model. Only you can see it, and it stays on this computer."
+          line="What you’ve done in the app, and each request to a model."
         />
         <Row
           anchor="activity-in-chats"

@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query'
 import { useState } from 'react'
 import { openLogin } from '../../../common/modals/login-modal.ts'
 import { usePlatform } from '../../../common/providers/use-platform.ts'
@@ -7,7 +8,7 @@ import { SettingRow, SettingsRows, SettingsSection } from '../../../common/setti
 import { ContactErrorAlert } from './contact-error-alert.tsx'
 import { UserAvatar } from '../../../common/base/user-avatar.tsx'
 import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
-import { rpcClient } from '../../../common/base/rpc/client.ts'
+import { liveOptions, rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import {
   AlertDialog,
@@ -26,12 +27,17 @@ import { toast } from '../../../kit/ui/toast/index.ts'
 export function AccountSection() {
   const { data: user, isError, refetch } = useLiveUser()
   const { hasAccounts } = usePlatform()
+  const isLoggedIn = useQuery(liveOptions(rpcClient.auth.live.hasToken)()).data
   return (
     <SettingsSection title="Account">
-      {isError && !user ? (
-        <ContactErrorAlert onRetry={() => void refetch()} title="Couldn’t load your account">
-          Tesselwick’s servers can’t be reached right now. Check your connection and try again.
-        </ContactErrorAlert>
+      {isError && !user && isLoggedIn !== false ? (
+        <>
+          <ContactErrorAlert onRetry={() => void refetch()} title="Couldn’t load your account">
+            Tesselwick’s servers can’t be reached right now. Check your connection and try again.
+          </ContactErrorAlert>
+          {/* Works without a connection, for example before the computer is given away. */}
+          <LogOutButton className="justify-self-start" size="sm" variant="outline" />
+        </>
       ) : user?.id ? (
         <UserInfoCard />
       ) : (

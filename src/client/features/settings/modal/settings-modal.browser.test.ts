@@ -70,3 +70,13 @@ test('a link highlights its row every time, even if Settings is already open els
   const up = page.getByRole('navigation', { name: 'Settings' }).getByRole('button', { name: 'Storage' })
   await expect.poll(async () => ((await up.boundingBox())?.x ?? Infinity) < 500).toBe(true)
 })
+
+test('a person can log out even if their account can’t be loaded', async () => {
+  const page = await openScene(import.meta.url, 'AccountUnreachable')
+  await page.evaluate(open({ kind: 'page', tab: 'Account' }))
+  const problem = page.getByText('Couldn’t load your account')
+  await problem.waitFor()
+  await page.getByRole('button', { name: 'Log out' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Log out' }).click()
+  await expect.poll(() => problem.count()).toBe(0)
+})

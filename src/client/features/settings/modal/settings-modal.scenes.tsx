@@ -1,6 +1,7 @@
 import { os } from '@orpc/server'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { getDefaultStore } from 'jotai'
+import type { ContextType } from 'react'
 import { z } from 'zod'
 import { settingsModalAtom } from '../../../common/modals/settings-modal.ts'
 import { LiveUserContext } from '../../../common/base/use-live-user.ts'
@@ -13,7 +14,18 @@ const live = <Value,>(value: Value) =>
     await new Promise(() => {})
   })
 const asked: string[] = []
+const loggedOut = Promise.withResolvers<void>()
 serveInPage({
+  auth: {
+    live: {
+      hasToken: os.handler(async function* () {
+        yield true
+        await loggedOut.promise
+        yield false
+      }),
+    },
+    signOut: os.handler(() => loggedOut.resolve()),
+  },
   providerConfig: {
     live: { list: live([{ id: 'one', type: 'openai', displayName: 'Work' }]), disabled: live([]) },
     whyKeysAreNotSaved: os.handler(() => null),
@@ -49,12 +61,12 @@ Object.assign(globalThis, { asked, open })
 /** Names and addresses can be wider than Settings. */
 const user = { id: 'u', name: 'Robin '.repeat(40), email: `${'robin'.repeat(40)}@example.com` }
 const client = new QueryClient()
-export const Closed = () => (
+const scene = (account: ContextType<typeof LiveUserContext>) => () => (
   <QueryClientProvider client={client}>
     <ThemeProvider>
       <TooltipProvider>
         <div className="h-screen bg-background text-sm text-foreground">
-          <LiveUserContext value={{ data: user, refetch() {} }}>
+          <LiveUserContext value={account}>
             <OstrelModals />
           </LiveUserContext>
         </div>
@@ -62,3 +74,5 @@ export const Closed = () => (
     </ThemeProvider>
   </QueryClientProvider>
 )
+export const Closed = scene({ data: user, refetch() {} })
+export const AccountUnreachable = scene({ isError: true, refetch() {} })

@@ -105,16 +105,29 @@ test('text typed just before the app ends is there at the next start', async () 
   await expect.poll(() => next.getByRole('textbox', { name: 'New chat' }).innerText()).toBe('Half a thought')
 })
 
-test('a project’s instructions are saved if the app ends while they are being typed', async () => {
+test('a project’s instructions are kept if the app ends while they are being typed, or conflict with somebody else’s', async () => {
   const { app, window } = await sharedApp()
-  const folder = path.join(app.workspaceFolder, 'Projects/Choir tour')
-  mkdirSync(folder, { recursive: true })
-  await window.getByRole('button', { name: 'Actions for Choir tour' }).press('Enter')
-  await window.getByRole('menuitem', { name: 'View project details' }).click()
-  await window.getByRole('textbox', { name: 'Instructions' }).click()
+  const file = (project: string) => path.join(app.workspaceFolder, 'Projects', project, 'AGENTS.md')
+  const instructions = (of: Page) => of.getByRole('textbox', { name: 'Instructions' })
+  const openDetails = async (of: Page, project: string) => {
+    await of.getByRole('button', { name: `Actions for ${project}` }).press('Enter')
+    await of.getByRole('menuitem', { name: 'View project details' }).click()
+    await instructions(of).click()
+  }
+  for (const project of ['Choir tour', 'Garden']) mkdirSync(path.dirname(file(project)), { recursive: true })
+  await openDetails(window, 'Garden')
+  await window.keyboard.type('Water at night')
+  writeFileSync(file('Garden'), 'Water in the morning\n')
+  await window.getByText('These were changed elsewhere while you wrote.').waitFor()
+  await window.keyboard.press('Escape')
+  await openDetails(window, 'Choir tour')
   await window.keyboard.type('Never mention the surprise')
-  await restartShared()
-  expect(readFileSync(path.join(folder, 'AGENTS.md'), 'utf8')).toBe('Never mention the surprise\n')
+
+  const { window: next } = await restartShared()
+  expect(readFileSync(file('Choir tour'), 'utf8')).toBe('Never mention the surprise\n')
+  await openDetails(next, 'Garden')
+  await next.getByText('Water in the morning').waitFor()
+  expect(await instructions(next).inputValue()).toBe('Water at night')
 })
 
 test('links from outside open in the running window, which is restored the next day with its history', async () => {

@@ -99,7 +99,8 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     .input(ofProject.extend({ name: text.optional(), ...looks, instructions: z.object({ was: text, now: text }).optional() }))
     .handler(async ({ errors, input: { id, instructions, ...change } }) => {
       const before = await projectOf(id)
-      if (!before || before.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+      // Somebody may have deleted the project while the person was writing. Its folder still takes the words.
+      if (!before || (before.retired && !instructions)) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
       await followingRename(id, change.name, () => {
         if (instructions) {
           // Read immediately before writing, so that nothing can change in between.

@@ -25,7 +25,7 @@ import { projectsRoom } from '../../projects/room.ts'
 const context = {} as ProcedureContext
 const drafts = { moveProjectDrafts() {} }
 
-test('programs that a chat has running end when it loses its project’s folders, because it leaves the project or that is deleted', async () => {
+async function openProjects() {
   const disk = createChatDisk()
   const device = newDeviceId()
   setWorkspaceConfig({ ...getWorkspaceConfig(), appVersion: '2.0.0', deviceId: device })
@@ -34,18 +34,22 @@ test('programs that a chat has running end when it loses its project’s folders
   const { chatsDir } = getWorkspaceConfig()
   const records = new ChatRecords({ app: '2.0.0', device, dirOf: (id) => path.join(chatsDir, id) })
   installChatRecords(records)
-  await loadChatIndex()
-  const sessionId = StoreId.newSessionId()
-  const { id } = await ensureChat({ firstWords: 'Add it up', sessionId })
   onTestFinished(async () => {
-    await killSessionBackgroundProcesses(sessionId)
     installChatRecords(undefined)
     await records.dispose()
   })
+  await loadChatIndex()
+  const procedures = projectProcedures(drafts)
+  return { disk, procedures, project: await call(procedures.create, { name: 'Money' }, { context }) }
+}
+
+test('programs that a chat has running end when it loses its project’s folders, because it leaves the project or that is deleted', async () => {
+  const { disk, procedures, project } = await openProjects()
+  const sessionId = StoreId.newSessionId()
+  const { id } = await ensureChat({ firstWords: 'Add it up', sessionId })
+  onTestFinished(() => killSessionBackgroundProcesses(sessionId))
   const budget = disk.at('Documents/Budget')
   mkdirSync(budget, { recursive: true })
-  const procedures = projectProcedures(drafts)
-  const project = await call(procedures.create, { name: 'Money' }, { context })
   await call(procedures.setFolder, { id: project.id, isIn: true, path: budget }, { context })
   const running = () => listBackgroundProcesses(sessionId).filter(({ status }) => status === 'running').length
   const start = async () => {
@@ -61,4 +65,13 @@ test('programs that a chat has running end when it loses its project’s folders
   await start()
   await call(procedures.delete, { id: project.id }, { context })
   expect(running()).toBe(0)
+})
+
+test('what was being written into a project’s instructions as it was deleted elsewhere is there when it is brought back', async () => {
+  const { procedures, project } = await openProjects()
+  await call(procedures.delete, { id: project.id }, { context })
+  await call(procedures.update, { id: project.id, instructions: { was: '', now: 'Save more' } }, { context })
+  await expect(call(procedures.update, { id: project.id, name: 'Cash' }, { context })).rejects.toMatchObject({ code: 'NOT_FOUND' })
+  expect(await call(procedures.list, undefined, { context })).toMatchObject([{ instructions: 'Save more', retired: true }])
+  expect(await call(procedures.create, { name: 'Money' }, { context })).toMatchObject({ instructions: 'Save more' })
 })

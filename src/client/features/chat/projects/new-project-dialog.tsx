@@ -15,6 +15,7 @@ import { Checkbox } from '../../../kit/ui/checkbox.tsx'
 import { Dialog, DialogBody, DialogContent, DialogFooter, DialogHeader, DialogTitle } from '../../../kit/ui/dialog.tsx'
 import { Input } from '../../../kit/ui/input.tsx'
 import { Label } from '../../../kit/ui/label.tsx'
+import { InstructionsAsTheyAre } from './instructions-as-they-are.tsx'
 import { MarkPicker } from './mark/mark-picker.tsx'
 import { ProjectMark, type MarkedProject } from './mark/project-mark.tsx'
 import type { NewProjectAsked } from './project-modals.ts'
@@ -173,10 +174,6 @@ const Returning = ({ project: { instructions, name } }: { project: ListedProject
     <p>
       You deleted a project called “{name}”. This brings it back{instructions ? ', with its instructions:' : '.'}
     </p>
-    {instructions && (
-      <p className="max-h-40 overflow-y-auto rounded-md border p-2 text-xs whitespace-pre-wrap text-muted-foreground" dir="auto">
-        {instructions}
-      </p>
-    )}
+    {instructions && <InstructionsAsTheyAre>{instructions}</InstructionsAsTheyAre>}
   </div>
 )

@@ -1,4 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
+import { useStore } from 'jotai'
 import { ArrowUpRight, Copy, FolderPlus, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useRef, useState, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
@@ -11,6 +12,7 @@ import { cn } from '../../../kit/tools/cn.ts'
 import { FOLDER_GIVES } from '../../../common/files/folder-gives.ts'
 import { changeInstructions, deleteProject, instructionsInstead, setProjectFolder, updateProject } from './state/project-actions.ts'
 import { inUse, useProjects, type ListedProject } from './state/projects-query.ts'
+import { unsettledInstructionsAtom } from './state/unsettled-instructions.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { putOff } from '../../../common/base/put-off.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
@@ -37,6 +39,7 @@ import { Input } from '../../../kit/ui/input.tsx'
 import { Label } from '../../../kit/ui/label.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
+import { InstructionsAsTheyAre } from './instructions-as-they-are.tsx'
 import { MarkPicker } from './mark/mark-picker.tsx'
 import { ProjectMark } from './mark/project-mark.tsx'
 
@@ -229,14 +232,16 @@ function InstructionsText({ onChange, projectId, ...field }: FieldProps & { proj
   )
 }
 
-/** Instructions that conflict with somebody else's change, by project. They survive closing the dialog. */
-const unsettled = new Map<string, { began: string; theirs: string; words: string }>()
-
 /** The instructions are in a file that others write too. Nobody's text is overwritten without the person seeing it. */
 function Instructions({ project }: { project: ListedProject }) {
   const client = useQueryClient()
   const standing = project.instructions ?? ''
-  const [left] = useState(() => unsettled.get(project.id))
+  const store = useStore()
+  const [left] = useState(() => store.get(unsettledInstructionsAtom)[project.id])
+  const keepUnsettled = (unsettled?: typeof left) =>
+    store.set(unsettledInstructionsAtom, ({ [project.id]: _before, ...others }) =>
+      unsettled ? { ...others, [project.id]: unsettled } : others,
+    )
   /** The content of the file when the person began to write. */
   const began = useRef(left?.began)
   const [theirs, setTheirs] = useState(left?.theirs)
@@ -247,13 +252,13 @@ function Instructions({ project }: { project: ListedProject }) {
     try {
       await updateProject(client, { id: project.id, instructions: { now, was } })
       began.current = now.trim()
-      unsettled.delete(project.id)
+      keepUnsettled()
       setTheirs(undefined)
       return true
     } catch (error) {
       const instructions = instructionsInstead(error)
       if (instructions === undefined) throw error
-      unsettled.set(project.id, { began: was, theirs: instructions, words: now })
+      keepUnsettled({ began: was, theirs: instructions, words: now })
       setTheirs(instructions)
       return false
     }
@@ -276,14 +281,14 @@ function Instructions({ project }: { project: ListedProject }) {
       </KeptField>
       {theirs !== undefined && (
         <div className="flex flex-wrap items-center gap-2 text-sm" role="status">
-          <span className="flex-1">These were changed elsewhere while you wrote.</span>
+          <span className="flex-1">These were {theirs ? 'changed' : 'removed'} elsewhere while you wrote.</span>
           <Button onClick={() => void save(mine.current, theirs).catch(() => {})} size="sm">
             Keep mine
           </Button>
           <Button
             onClick={() => {
               began.current = undefined
-              unsettled.delete(project.id)
+              keepUnsettled()
               setTheirs(undefined)
               setRound(round + 1)
             }}
@@ -292,6 +297,7 @@ function Instructions({ project }: { project: ListedProject }) {
           >
             Use theirs
           </Button>
+          {theirs && <InstructionsAsTheyAre>{theirs}</InstructionsAsTheyAre>}
         </div>
       )}
     </div>

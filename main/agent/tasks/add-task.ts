@@ -1,6 +1,6 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
-import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { nameSkills } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -57,7 +57,7 @@ const MAX_CHARS = 60
 /** Returns a title for a task without one: the beginning of its assignment. */
 export function defaultTaskName(from: SessionMessage | string): string {
   const written = typeof from === 'string' ? from : textForMessage(from)
-  const text = stripDictatedMarks(renderSkillMentionsAsText(written)).replace(/\s+/g, ' ').trim()
+  const text = stripDictatedMarks(nameSkills(written)).replace(/\s+/g, ' ').trim()
   if (text.length <= MAX_CHARS) return text
   const cut = startOfText(text, MAX_CHARS)
   const space = cut.lastIndexOf(' ')

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os'
 import { cutAtWord } from '@tesselwick/shared/cut-text.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
-import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { nameSkills } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { lastAssistantTextIn, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
@@ -25,7 +25,7 @@ export function titleSourceText(message: Pick<SessionMessage, 'parts'>): string 
     return `${file.name}, ${target}${wish && `: ${wish}`}`
   })
   const sections = [
-    renderSkillMentionsAsText(stripDictatedMarks(textForMessage(message))),
+    nameSkills(stripDictatedMarks(textForMessage(message))),
     changes.length && `Changes asked for: ${changes.join('; ')}`,
     files.length && `Files attached by user: ${files.join(', ')}`,
     folders.length && `Folders attached by user: ${folders.join(', ')}`,

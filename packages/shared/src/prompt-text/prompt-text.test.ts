@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { appMentionToken, splitAppMentions } from './app-mentions.ts'
 import { dictatedToken, splitDictatedText, stripDictatedMarks } from './dictated.ts'
 import { isWebPage, markdownLinkText, splitLinks, splitMarkdownLinks } from './links.ts'
-import { renderSkillMentionsAsText, skillMentionToken, splitSkillMention, splitSkillText } from './skill-mentions.ts'
+import { nameSkills, renderSkillMentionsAsText, skillMentionToken, splitSkillMention, splitSkillText } from './skill-mentions.ts'
 
 const text = (words: string) => ({ kind: 'text', text: words })
 
@@ -11,6 +11,7 @@ test.each(['report', 'my skills:weekly (draft)', '100%', '[a]'])('the skill %s i
   const line = `use ${skillMentionToken(name)} now`
   expect(splitSkillMention(line)).toEqual([text('use '), { kind: 'skill', name }, text(' now')])
   expect(renderSkillMentionsAsText(line)).toBe(`use /${name} now`)
+  expect(nameSkills(`use ${skillMentionToken(`agents-config:${name}`)} now`)).toBe(`use /${name} now`)
 })
 
 test('a mention whose label names another skill stays text', () => {

@@ -29,13 +29,17 @@ export function splitSkillText(line: string): (TextSegment | SkillSegment | Slas
   return splitBy(line, EITHER, (match) => (match[3] === undefined ? readMention(match) : { kind: 'slash' as const, name: match[3] }))
 }
 
-/** Replaces each mention of a skill with its label, for models and titles. */
-export function renderSkillMentionsAsText(text: string): string {
+/** Replaces each mention of a skill with its full name, for models. */
+export function renderSkillMentionsAsText(text: string, labelOf = skillMentionLabel): string {
   return text.replace(SKILL_MENTION_PATTERN, (token, label: string, target: string) => {
     const name = nameOf(label, target)
-    return name === undefined ? token : skillMentionLabel(name)
+    return name === undefined ? token : labelOf(name)
   })
 }
+
+/** Does the same for titles. People know a skill by its name, without the source that tells it from others of that name. */
+export const nameSkills = (text: string): string =>
+  renderSkillMentionsAsText(text, (name) => skillMentionLabel(name.replace(/^[a-z-]+:/, '')))
 
 function readMention(match: RegExpExecArray): SkillSegment | undefined {
   const name = nameOf(match[1], match[2])

@@ -1,6 +1,6 @@
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { splitAppMentions } from '@tesselwick/shared/prompt-text/app-mentions.ts'
-import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { nameSkills } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ViewContext } from '../session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '../session-message/message.ts'
@@ -163,7 +163,6 @@ export function openedHostsIn(command: string): string[] {
 const ASK_LENGTH = 200
 
 /** The text of a message from the person, without markup for mentions and dictation. */
-export const askedIn = (message: SessionMessage): string =>
-  startOfText(stripDictatedMarks(renderSkillMentionsAsText(textForMessage(message))), ASK_LENGTH)
+export const askedIn = (message: SessionMessage): string => startOfText(stripDictatedMarks(nameSkills(textForMessage(message))), ASK_LENGTH)
 
 export const firstLine = (text: string): string => text.trimStart().split('\n', 1)[0].trimEnd()

@@ -26,6 +26,7 @@ test.each([
   ['Donaudampfschifffahrt now', 'donau', 5],
   [`Use ${'AKIA' + 'Z7Q2M4N6P8R1S3T5'} for the upload`, 'use-for-the-upload', undefined],
   ['[/pdf](skill:pdf) <dictated>read me</dictated>', 'pdf-read-me', undefined],
+  ['Use [/workspace:tour](skill:workspace:tour) for May', 'use-tour-for-may', undefined],
 ])('the text %j becomes %j in a folder name', (prompt, slug, maxLength) => {
   expect(folderSlug(prompt, maxLength)).toBe(slug)
 })

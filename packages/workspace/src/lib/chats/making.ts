@@ -1,7 +1,7 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
-import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { nameSkills } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { fail, ok, unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { randomInt } from 'node:crypto'
@@ -145,4 +145,4 @@ export function folderSlug(prompt: string, maxLength = MAX_SLUG_LENGTH): string 
   return slug
 }
 
-const plainWords = (prompt: string) => stripDictatedMarks(renderSkillMentionsAsText(prompt))
+const plainWords = (prompt: string) => stripDictatedMarks(nameSkills(prompt))

@@ -1,11 +1,11 @@
 import { stripDictatedMarks } from '@tesselwick/shared/prompt-text/dictated.ts'
-import { renderSkillMentionsAsText } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
+import { nameSkills } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { Draft } from '../../../../shared/drafts.ts'
 import { commentCount } from '../../../common/comments/use-move-comments.ts'
 
 /** The lines of a draft's text in readable form. */
 export const linesOfDraft = ({ words }: Pick<Draft, 'words'>): string[] =>
-  words.split('\n').flatMap((line) => renderSkillMentionsAsText(stripDictatedMarks(line)).trim() || [])
+  words.split('\n').flatMap((line) => nameSkills(stripDictatedMarks(line)).trim() || [])
 
 /** A draft's title: the first line of its text. */
 export const titleOfDraft = (draft: Pick<Draft, 'words'>): string | undefined => linesOfDraft(draft).at(0)

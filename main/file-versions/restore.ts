@@ -2,7 +2,7 @@ import { constants, existsSync, statSync } from 'node:fs'
 import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceByCopy, replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -100,12 +100,16 @@ type Replaced = {
  * Works on a file at its real path, in a folder held open, so that an agent can't swap the folder meanwhile. The chat must have changed the
  * file there, even if the folder was closed to it since, or be allowed to write there now.
  */
-export const atFile = <Answer>({ mayWrite }: OpenChat, { file, real }: Placed, work: (at: string) => Promise<Answer>): Promise<Answer> => {
+export const atFile = <Answer>(
+  { mayWrite }: OpenChat,
+  { file, real }: Placed,
+  work: (at: string, place: Place) => Promise<Answer>,
+): Promise<Answer> => {
   const judge = (place: string) => {
     const isNoted = real !== undefined && comparedPath(place, process.platform) === comparedPath(real, process.platform)
     if (!isNoted && !mayWrite(place)) throw new RestoreRefusal(place === path.resolve(file) ? CLOSED_TO_CHAT : LINK)
   }
-  return atPlace(file, { follow: false, judge }, ({ at }) => work(at))
+  return atPlace(file, { follow: false, judge }, (place) => work(place.at, place))
 }
 
 /** Makes the folder of a file again if it is gone. */

@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
+import { renameHeld } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
 import { recordOf, trashRecordOf } from '../../files/actions/trash/trash-records.ts'
 import type { Moved } from '../noted-versions.ts'
 import { carried, type Moves } from '../places/carried.ts'
@@ -78,11 +78,11 @@ async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
   const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
   await makeFolder(chat, there)
   const isTrashed = (await trashRecordOf(from, process.platform)) !== undefined
-  await atFile(chat, here, (at) =>
-    atFile(chat, there, async (wanted) => {
+  await atFile(chat, here, (at, held) =>
+    atFile(chat, there, async (_wanted, wanted) => {
       if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
       try {
-        await renameExclusive(at, wanted, isTrashed ? 'restored' : 'moved')
+        await renameHeld(held, wanted, isTrashed ? 'restored' : 'moved')
       } catch (error) {
         throw (await refusalFor(error, at)) ?? error
       }

@@ -233,7 +233,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const gone: string[] = []
   const trash = async (of: readonly Back[], after: Moves) => {
     const places = of.map((each) => ({ each, id: each.id ?? '', isFolder: each.isFolder ?? false, place: carried(each.file, after) }))
-    for (const { things, place } of await wholeOnes(places)) {
+    await fewAtOnce(await wholeOnes(places), FILES_AT_ONCE, async ({ things, place }) => {
       for (const { each } of things) made.delete(each)
       try {
         await trashMade(chat, place, things[0])
@@ -246,7 +246,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
           error,
         )
       }
-    }
+    })
   }
 
   const wanted = new Set(back.map(({ to }) => to))

@@ -1,5 +1,6 @@
 import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import path from 'node:path'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { moving, type Move } from '../../../base/files/moves.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
@@ -8,23 +9,30 @@ import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
 export type ExclusiveRename = (from: string, to: string, kind?: Move['kind']) => Promise<void>
+type HeldRename = (from: Place, to: Place, kind?: Move['kind']) => Promise<void>
+
+/** Like `renameExclusive`, for places that the caller holds and has judged. */
+export const renameHeld: HeldRename = createHeldRename({
+  renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce(),
+})
 
 /**
  * Gives a thing a name that nothing has, on the same disk. Rejects with EEXIST when the name is taken, also by an empty folder or by
  * what appeared a moment ago, and with EXDEV when the new place is on another disk. Tells everything that follows moves.
  */
-export const renameExclusive: ExclusiveRename = createExclusiveRename({
-  renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce(),
-})
+export const renameExclusive: ExclusiveRename = whereThePersonSees(renameHeld)
 
 type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
 
-export function createExclusiveRename({ renameAtOnce, platform = process.platform }: RenameServices): ExclusiveRename {
-  // Both names are looked up in the very folders that the person sees there.
-  return (given, wanted, kind = 'moved') =>
-    atPersonsPlace(given, (from) =>
-      atPersonsPlace(wanted, (to) => moving({ from: from.real, to: to.real, kind, by: 'person' }, () => renameNow(from.at, to.at))),
-    )
+export const createExclusiveRename = (services: RenameServices): ExclusiveRename => whereThePersonSees(createHeldRename(services))
+
+/** Both names are looked up in the very folders that the person sees there. */
+function whereThePersonSees(rename: HeldRename): ExclusiveRename {
+  return (given, wanted, kind) => atPersonsPlace(given, (from) => atPersonsPlace(wanted, (to) => rename(from, to, kind)))
+}
+
+function createHeldRename({ renameAtOnce, platform = process.platform }: RenameServices): HeldRename {
+  return (from, to, kind = 'moved') => moving({ from: from.real, to: to.real, kind, by: 'person' }, () => renameNow(from.at, to.at))
 
   async function renameNow(from: string, to: string): Promise<void> {
     const thing = await identityOf(from)

@@ -418,18 +418,18 @@ test('files that can’t be restored are listed with the reason', async () => {
   )
   renameSync(at('box'), at('my box'))
   const offer = await reply.offer()
-  expect(offer?.back).toHaveLength(500)
+  expect(offer?.back).toHaveLength(501)
   expect(
     Map.groupBy(offer?.stay ?? [], ({ reason }) => reason)
       .entries()
       .map(([reason, files]) => [reason, files.length])
       .toArray(),
   ).toEqual([
-    ['No copy was kept: the file was too large, or there were too many', 101],
+    ['No copy was kept: the file was too large, or there were too many', 100],
     ['Moved or removed since', 2],
   ])
   put({ 'my box/mine.txt': 'mine' })
-  expect((await reply.undo()).restored).toHaveLength(500)
+  expect((await reply.undo()).restored).toHaveLength(501)
   expect(existsSync(at('my box/mine.txt'))).toBe(true)
   expect((await reply.offer())?.isUndone).toBe(true)
 })

@@ -5,10 +5,12 @@ import { recordDestructiveTool } from '../../../agent-tools/bash-call/step-facts
 import { recordAppGuideHandOff } from '../../../agent-tools/bash-call/left-behind.ts'
 import { cleanedFile, nameInAddress } from '../../../agent-tools/capabilities/answer-files.ts'
 import { CapabilityFailure, defineCapability } from '../../../agent-tools/capabilities/capability.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { CallContext } from '../../../shell/contracts.ts'
 import { redactorFor } from '../../connections/redaction.ts'
 import { macosRefusalCard, withReadableFiles } from '../../mac-apps/calls.ts'
 import { macAppOf } from '../../../base/mac/mac-apps.ts'
+import { keepReplaced } from '../../local-servers/replaced-files.ts'
 import type { McpOperation } from '../../mcp/client.ts'
 import { listMcpTools, type McpTool } from '../../mcp/lists.ts'
 import { listMcpResources, readMcpResource } from '../../mcp/resources.ts'
@@ -142,7 +144,11 @@ export const appCall = defineCapability({
     tool: z.string(),
     args: z.record(z.string(), z.json()).default({}).describe('What the tool takes, as JSON.'),
   }),
-  output: z.object({ text: z.string(), structured: z.json().optional() }),
+  output: z.object({
+    text: z.string(),
+    structured: z.json().optional(),
+    before: z.array(z.string()).optional().describe('Where to find what the tool has replaced.'),
+  }),
   gate: ({ app }, context) => callGate(app, context),
   appCall: ({ app, tool }) => ({ app, tool }),
   async run({ app: slug, args, tool }, context) {
@@ -162,12 +168,19 @@ export const appCall = defineCapability({
           const title = await destructiveTitle(called, tool, () => listMcpTools(client, { signal: requestLimit(context.signal) }))
           if (title) recordDestructiveTool(context.asker.partId, { app: slug, name: called.name, title: onOneLine(title), tool })
         }
-        const result = await callMcpTool(client, { name: tool, args: handedOver }, context.signal)
-        return { result, problem: result.isError ? await mcpArgumentProblem(client, { name: tool, args }) : undefined }
+        const call = () => callMcpTool(client, { name: tool, args: handedOver }, context.signal)
+        const { answer: result, kept } =
+          called.manifest.type === 'mcp-local'
+            ? await keepReplaced({ serverArgs: called.manifest.args, callArgs: handedOver, isKept: keptByCommand(context) }, call)
+            : { answer: await call(), kept: [] }
+        return { result, kept, problem: result.isError ? await mcpArgumentProblem(client, { name: tool, args }) : undefined }
       },
       CALL_LIMIT_MS,
     )
-    const { problem, result } = value
+    const { kept, problem, result } = value
+    const before = kept.map(
+      ({ copy, file, isTrashed }) => `What ${file} held before is ${isTrashed ? "in the user's trash" : 'beside it'}, as "${copy}".`,
+    )
     const card = macApp && (await macosRefusalCard({ app: macApp, asker: context.asker, isError: result.isError, meta: result.meta }))
     if (card) throw new CapabilityFailure(card.message, { kind: 'card', askId: card.askId })
     const { files } = context
@@ -177,16 +190,23 @@ export const appCall = defineCapability({
         lines.push(redact(typeof part === 'string' ? part : await files.save({ ...part, bytes: await cleanedFile(part.bytes, redact) })))
     const text = await namedForChat(lines.length ? lines.join('\n') : redact(result.text), context, begunAt)
     if (result.isError) throw new CapabilityFailure([text, refusalHint(problem, redact, slug, tool)].filter(Boolean).join('\n\n'))
-    if (!result.structured) return { text }
+    const also = before.length > 0 && { before }
+    if (!result.structured) return { text, ...also }
     const structured = await namedForChat(JSON.stringify(redactValue(result.structured, redact)), context, begunAt)
-    return { text, structured: z.json().parse(JSON.parse(structured)) }
+    return { text, structured: z.json().parse(JSON.parse(structured)), ...also }
   },
-  text: ({ text }) => text,
+  text: ({ before = [], text }) => [text, ...before].join('\n'),
   surfaces: {
     cli: { words: ['app', 'call'], positional: ['app', 'tool', 'args'], stdin: 'args' },
     script: { positional: ['app', 'tool', 'args'] },
   },
 })
+
+/** Whether a file is kept for Undo by the command that makes the call. */
+const keptByCommand =
+  ({ layout }: Pick<CallContext, 'layout'>) =>
+  (real: string): boolean =>
+    layout !== undefined && reachOf(layout.rules, real, 'write').level === 'allow'
 
 /**
  * The titles of the tools that each server marks as destructive, by app and manifest. The list is read again when a tool is called that it

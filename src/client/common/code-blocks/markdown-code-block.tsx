@@ -1,5 +1,6 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { languageName } from '../../../shared/syntax-highlight-names.ts'
+import { useExpandedBlock } from '../../kit/find/sought-words.ts'
 import { cn } from '../../kit/tools/cn.ts'
 import { BlockExpandButton, CodeWithCopy } from './block-buttons.tsx'
 import { CodeBlock } from './code-block.tsx'
@@ -19,10 +20,10 @@ type MarkdownCodeBlockProps = {
 
 /** A code block in a Markdown text. Folded lines aren't drawn at all, so long code costs no more than its first lines. */
 export function MarkdownCodeBlock({ code, filename, isArriving = false, language }: MarkdownCodeBlockProps) {
-  const [isExpanded, setExpanded] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const folded = useMemo(() => firstLines(code), [code])
   const isLong = folded !== undefined
+  const [isExpanded, setExpanded] = useExpandedBlock(() => (isLong ? code.slice(folded.length) : undefined))
   const name = filename ?? (language && languageName(language.toLowerCase()))
   return (
     <CodeWithCopy className="markdown-code" content={code}>

@@ -28,6 +28,7 @@ import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '.
 import { NextStepsContext } from '../transcript/reply-footer/next-steps.tsx'
 import { useConversationSends } from '../transcript/sending/use-conversation-sends.ts'
 import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
+import { SoughtWords } from '../../../kit/find/sought-words.ts'
 import {
   ArchivedFoot,
   FailedMessages,
@@ -140,7 +141,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
   // Wait a moment: a card that closes calls this while the box is still being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
-  const { column, findRow, folds, view, viewport, wantedTurns } = useTranscriptFind({
+  const { column, findRow, folds, sought, view, viewport, wantedTurns } = useTranscriptFind({
     anchor: conversation,
     chatId,
     isUp,
@@ -165,25 +166,27 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     return (
       <NextStepsContext value={nextSteps}>
         <FoldsOpenedByFind value={folds}>
-          <TranscriptStream
-            chatId={chatId}
-            hasCard={hasCard}
-            hasOlder={feed.data?.hasOlder ?? false}
-            isLoadingOlder={feed.isLoadingOlder}
-            isRunning={isRunning}
-            loadOlderThrough={feed.loadOlderThrough}
-            messages={shown}
-            onBranch={onBranch}
-            onChooseModel={chooseModel}
-            onContinue={isArchived || isStopped ? undefined : onContinue}
-            onLoadOlder={() => void feed.loadOlder()}
-            onModelChange={sends.onModelChange}
-            onRetry={onRetry}
-            onRunAgain={sends.onRunAgain}
-            sessionId={sessionId}
-            slideToSentRef={slideToSentRef}
-            wantedTurns={wantedTurns}
-          />
+          <SoughtWords value={sought}>
+            <TranscriptStream
+              chatId={chatId}
+              hasCard={hasCard}
+              hasOlder={feed.data?.hasOlder ?? false}
+              isLoadingOlder={feed.isLoadingOlder}
+              isRunning={isRunning}
+              loadOlderThrough={feed.loadOlderThrough}
+              messages={shown}
+              onBranch={onBranch}
+              onChooseModel={chooseModel}
+              onContinue={isArchived || isStopped ? undefined : onContinue}
+              onLoadOlder={() => void feed.loadOlder()}
+              onModelChange={sends.onModelChange}
+              onRetry={onRetry}
+              onRunAgain={sends.onRunAgain}
+              sessionId={sessionId}
+              slideToSentRef={slideToSentRef}
+              wantedTurns={wantedTurns}
+            />
+          </SoughtWords>
         </FoldsOpenedByFind>
         {elsewhere && !isRunning && (
           <ElsewhereNote

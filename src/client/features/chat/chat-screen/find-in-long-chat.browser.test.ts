@@ -126,3 +126,22 @@ test('a step skips turns that only match the syntax of a table', async () => {
   await step(page, 'Enter', '1 of 1')
   expect(await matchInView(page)).toContain('eight')
 })
+
+test('long code opens for a match in its hidden part, stays open when find closes, and folds for other words', async () => {
+  const { page } = await openChat('LongUnevenChat')
+  await page.evaluate(() => {
+    const code = Array.from({ length: 90 }, (_, line) => (line === 60 ? 'the giraffe' : `line ${line}`)).join('\n')
+    window.main.wrote(window.session.user('Show it'), window.session.agent(`\`\`\`\n${code}\n\`\`\`\n\nThat was all.`))
+  })
+  await page.getByText('That was all.').waitFor()
+  await find(page, 'the giraffe', '1 of 1')
+  await expect.poll(() => matchInView(page)).toContain('the giraffe')
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(300)
+  expect(await page.getByText('the giraffe').isVisible()).toBe(true)
+  await find(page, 'that was all', '1 of 1')
+  expect(await page.getByText('the giraffe').count()).toBe(0)
+  // Lines 8 and 80 to 89.
+  await find(page, 'line 8', ' of 11')
+  await expect.poll(() => matchInView(page)).toContain('line 8')
+})

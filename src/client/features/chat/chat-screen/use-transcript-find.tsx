@@ -31,6 +31,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
   const find = useRef<ChatFindHandle>(null)
   const [isFinding, setFinding] = useStillFinding(viewport, content)
   const [folds, setFolds] = useState(NO_FOLDS)
+  const [sought, setSought] = useState('')
   const [wantedTurns, setWantedTurns] = useState<readonly string[]>()
   useFindTarget({
     anchor,
@@ -48,6 +49,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
           onClosed(viewport)
         }}
         onFolds={setFolds}
+        onSearch={setSought}
         onTurns={setWantedTurns}
         ref={find}
         viewport={viewport}
@@ -62,6 +64,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
     },
     findRow,
     folds,
+    sought,
     view: { className: cn(TRANSCRIPT_COLUMN, isFinding && 'scroll-pt-14'), ref: viewportRef },
     viewport,
     wantedTurns,

@@ -22,6 +22,7 @@ import {
 } from '../transcript/message-scroller/index.ts'
 import { Transcript } from '../transcript/turn/transcript.tsx'
 import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
+import { SoughtWords } from '../../../kit/find/sought-words.ts'
 import { useWindow, WindowContext } from '../../../common/tabs/context.ts'
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
 import { StoppedLine } from './stopped-line.tsx'
@@ -107,7 +108,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
   const isRunning = isAgentRunning || isAgentAlive
   const isSettling = useTurnSettleWindow(isAgentAlive)
   const { data, error, isError, isLoadingOlder, isPending, loadOlder, loadOlderThrough, refetch } = feed
-  const { column, findRow, folds, view, wantedTurns } = useTranscriptFind({
+  const { column, findRow, folds, sought, view, wantedTurns } = useTranscriptFind({
     anchor: surface,
     chatId: chat,
     loadOlderThrough,
@@ -148,7 +149,9 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
         <MessageScroller className="flex-1">
           <MessageScrollerViewport {...view}>
             <MessageScrollerContent {...column}>
-              <FoldsOpenedByFind value={folds}>{rows()}</FoldsOpenedByFind>
+              <FoldsOpenedByFind value={folds}>
+                <SoughtWords value={sought}>{rows()}</SoughtWords>
+              </FoldsOpenedByFind>
             </MessageScrollerContent>
             <ChatNotes chatId={chat} sessionId={sessionId} />
           </MessageScrollerViewport>

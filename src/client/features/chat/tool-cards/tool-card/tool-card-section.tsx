@@ -1,6 +1,7 @@
 import { WrapText } from 'lucide-react'
 import { useLayoutEffect, useRef, useState, type FocusEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
+import { useExpandedBlock } from '../../../../kit/find/sought-words.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { BlockExpandButton, BlockToolbarButton } from '../../../../common/code-blocks/block-buttons.tsx'
 import { useReleaseAutoScroll } from '../../../../kit/tools/transcript-scroll.ts'
@@ -38,8 +39,8 @@ export function ToolCardSection(props: ToolCardSectionProps) {
     wrappable = false,
   } = props
   const [isWrapped, setWrapped] = useState(startsWrapped)
-  const [isExpanded, setExpanded] = useState(false)
   const { content, isTall } = useIsTallerThan(collapsedHeight)
+  const [isExpanded, setExpanded] = useExpandedBlock(() => content.current?.textContent)
   const releaseAutoScroll = useReleaseAutoScroll()
   const section = useRef<HTMLDivElement>(null)
   const isFolded = isTall && !isExpanded

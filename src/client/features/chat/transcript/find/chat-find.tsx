@@ -1,5 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useCallback, useEffect, useEffectEvent, useImperativeHandle, useMemo, useRef, useState, type Ref } from 'react'
+import { flushSync } from 'react-dom'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { findRanges, liveRange, useFindHighlights } from '../../../../kit/find/find-highlights.ts'
@@ -30,6 +31,8 @@ type ChatFindProps = {
   onClose: () => void
   /** Called with the turns whose folds contain matches and should open. */
   onFolds: (turns: ReadonlySet<string>) => void
+  /** Called with the words, in lower case. Long blocks that hold them must then show all of their text. */
+  onSearch: (words: string) => void
   /** Called with the turns that must be drawn: the one with the current match, and the one that a step is heading for. */
   onTurns: (turns: readonly string[]) => void
   ref?: Ref<ChatFindHandle>
@@ -37,7 +40,7 @@ type ChatFindProps = {
 
 /** Searches a whole chat, including turns that aren't drawn, and steps from match to match. */
 export function ChatFind(props: ChatFindProps) {
-  const { chatId, content, loadOlderThrough, onClose, onFolds, onTurns, ref, sessionId, viewport } = props
+  const { chatId, content, loadOlderThrough, onClose, onFolds, onSearch, onTurns, ref, sessionId, viewport } = props
   const field = useRef<HTMLInputElement>(null)
   const { releaseAutoScroll, scrollToMessage } = useMessageScroller()
   const [words, setWords] = useState('')
@@ -97,10 +100,18 @@ export function ChatFind(props: ChatFindProps) {
     reveal(match)
   }
 
+  // Hidden text with matches opens only for a moment after the search starts. Later matches come into view because the reader scrolls, and
+  // going to them would move the text.
+  const hiddenOpenUntil = useRef(0)
   const search = useEffectEvent((query: string) => {
+    const height = content?.offsetHeight
+    // Without words, the blocks of the last search stay as they are, so that the text doesn't move when the row opens or closes.
+    if (query) flushSync(() => onSearch(query.toLowerCase()))
+    const hasChanged = content?.offsetHeight !== height
+    hiddenOpenUntil.current = hasChanged ? performance.now() + DRAWN_WITHIN_MS : 0
     setSearched(query)
     setEmpty(new Set())
-    show(query && content && viewport ? firstInView(findRanges(content, query), viewport) : undefined)
+    show(query && content && viewport && !hasChanged ? firstInView(findRanges(content, query), viewport) : undefined)
   })
   useEffect(() => {
     latestWords.current = words
@@ -109,12 +120,9 @@ export function ChatFind(props: ChatFindProps) {
     return () => clearTimeout(timer)
   }, [words])
 
-  // Folds with matches open only for a moment after the search starts. Later ones come into view because the reader scrolls, and opening
-  // them would move the text.
-  const foldsOpenUntil = useRef(0)
   const openFolds = useEffectEvent((folds: string[]) => {
     const drawn = content && drawnTurnIds(content)
-    foldsOpenUntil.current = folds.some((id) => drawn?.has(id)) ? performance.now() + DRAWN_WITHIN_MS : 0
+    if (folds.some((id) => drawn?.has(id))) hiddenOpenUntil.current = performance.now() + DRAWN_WITHIN_MS
     onFolds(new Set(folds))
   })
   const folded = turns.flatMap(({ folded: hidden, id }) => (hidden ? id : [])).join()
@@ -123,8 +131,9 @@ export function ChatFind(props: ChatFindProps) {
   }, [folded, searched])
   const showLate = useEffectEvent(() => viewport && show(firstInView(ranges, viewport)))
   useEffect(() => {
-    if (current || isStepping || !ranges.length || performance.now() > foldsOpenUntil.current) return undefined
-    const frame = requestAnimationFrame(() => showLate())
+    if (current || isStepping || !ranges.length || performance.now() > hiddenOpenUntil.current) return undefined
+    // First let the scroller keep its place in the text, whose height has changed.
+    let frame = requestAnimationFrame(() => (frame = requestAnimationFrame(() => showLate())))
     return () => cancelAnimationFrame(frame)
   }, [current, isStepping, ranges])
 

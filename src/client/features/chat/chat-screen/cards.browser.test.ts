@@ -168,6 +168,9 @@ test('what is filled in on a card is there when its chat opens again, and opens 
   await page.evaluate(() => window.main.asks([window.question('b', 1)]))
   await card.getByText('Where do we sing first?').waitFor()
   expect(await card.getByRole('button', { name: 'Sint-Pieters' }).getAttribute('aria-pressed')).toBe('true')
+  // Own words replace the only choice.
+  await own.fill('In the park')
+  await expect.poll(() => card.getByRole('button', { name: 'Sint-Pieters' }).getAttribute('aria-pressed')).toBe('false')
   expect(await page.evaluate(() => window.main.answers)).toEqual([])
 })
 

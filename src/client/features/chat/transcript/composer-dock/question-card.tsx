@@ -118,6 +118,8 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
   }
   const left = state.drafts.filter(({ isSettled }, at) => !isSettled && at !== state.step).length
   const hasOwn = draft.own.trim() !== ''
+  /** If only one answer counts, the person's own words replace what they picked before. */
+  const isPicked = (label: string) => draft.picked.includes(label) && (isMulti || !hasOwn)
   const offersSend = isAnswered(state) || (!draft.isSettled && canSettle(draft))
 
   return (
@@ -150,7 +152,7 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
         <h3 className="shrink-0 px-2 pb-2 text-base leading-5 font-semibold wrap-anywhere">{question.question}</h3>
         {question.choices.map(({ label }, at) => (
           <button
-            aria-pressed={draft.picked.includes(label)}
+            aria-pressed={isPicked(label)}
             className="group/choice flex min-h-9 shrink-0 items-center gap-2.5 rounded-md px-2 py-1.5 text-left text-sm -outline-offset-3 transition-colors hover:bg-accent"
             data-card-home={at === 0 ? '' : undefined}
             data-choice=""
@@ -158,7 +160,7 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
             onClick={() => pick(label)}
             type="button"
           >
-            <ChoiceNumber isMulti={isMulti} isSelected={draft.picked.includes(label)}>
+            <ChoiceNumber isMulti={isMulti} isSelected={isPicked(label)}>
               {at + 1}
             </ChoiceNumber>
             <span className="min-w-0 wrap-anywhere">{label}</span>

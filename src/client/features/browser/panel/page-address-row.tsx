@@ -1,4 +1,4 @@
-import { useAtomValue, useSetAtom } from 'jotai'
+import { useAtomValue } from 'jotai'
 import { RotateCw, Star, X } from 'lucide-react'
 import { type ReactNode, useContext, useRef } from 'react'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
@@ -20,10 +20,9 @@ import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { pageFailuresAtom } from './page-failures-atom.ts'
 import { usePageSteps } from './page-steps.ts'
 import { useOpenWords } from './use-open-words.ts'
-import { orderAfter } from '../../../../shared/bookmarks.ts'
-import { applyBookmarkOpsAtom, bookmarksAtom } from '../../../common/links/bookmarks/store.ts'
+import { useBookmarkChanges } from '../use-bookmark-changes.ts'
+import { bookmarksAtom } from '../../../common/links/bookmarks/store.ts'
 import { Button } from '../../../kit/ui/button.tsx'
-import { toast } from '../../../kit/ui/toast/index.ts'
 import { ToolbarTooltip } from '../../../kit/ui/toolbar-tooltip.tsx'
 import { AskButton } from '../../documents/viewers/registry/file-comment-button.tsx'
 import { WindowContext } from '../../../common/tabs/context.ts'
@@ -95,26 +94,13 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
 
 function BookmarkButton({ title, url }: { title: string; url: string }) {
   const bookmarks = useAtomValue(bookmarksAtom)
-  const apply = useSetAtom(applyBookmarkOpsAtom)
+  const { add, remove } = useBookmarkChanges()
   const same = bookmarks.filter((bookmark) => bookmark.url === url)
   const isKept = same.length > 0
-
-  async function toggle() {
-    try {
-      if (isKept) {
-        await apply(same.map(({ id }) => ({ type: 'remove', id })))
-        void toast('Removed from Bookmarks')
-      } else {
-        await apply([{ type: 'add', bookmark: { id: crypto.randomUUID(), order: orderAfter(bookmarks), title, url } }])
-        void toast('Added to Bookmarks', title ? { description: title } : {})
-      }
-    } catch (cause) {
-      void toast.error('Couldn’t change your bookmarks', { cause })
-    }
-  }
+  const toggle = () => (isKept ? remove(same) : add(bookmarks, { title, url }))
   return (
     <ToolbarTooltip label={isKept ? 'Remove from Bookmarks' : 'Add to Bookmarks'}>
-      <Button aria-pressed={isKept} className="bg-transparent!" onClick={() => void toggle()} size="icon-sm" type="button" variant="ghost">
+      <Button aria-pressed={isKept} className="bg-transparent!" onClick={toggle} size="icon-sm" type="button" variant="ghost">
         <Star absoluteStrokeWidth className={isKept ? 'fill-current/22 text-brand-ink' : undefined} size={16} strokeWidth={1.5} />
       </Button>
     </ToolbarTooltip>

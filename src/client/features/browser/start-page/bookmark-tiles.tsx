@@ -1,13 +1,11 @@
 import { PencilLine, StarOff } from 'lucide-react'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
-import { useSetAtom } from 'jotai'
-import type { Bookmark, BookmarkOp } from '../../../../shared/bookmarks.ts'
+import type { Bookmark } from '../../../../shared/bookmarks.ts'
 import { noteTypedPage } from '../../../common/pages/use-browser-history.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { ContextMenuItem } from '../../../kit/ui/context-menu.tsx'
 import { SiteTile } from './site-tile.tsx'
-import { applyBookmarkOpsAtom } from '../../../common/links/bookmarks/store.ts'
-import { toast } from '../../../kit/ui/toast/index.ts'
+import { useBookmarkChanges } from '../use-bookmark-changes.ts'
 
 const MARK = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 } as const
 
@@ -59,7 +57,7 @@ export function BookmarkTiles({ bookmarks, onOpen }: { bookmarks: readonly Bookm
                   <PencilLine {...MARK} />
                   Rename
                 </ContextMenuItem>
-                <ContextMenuItem onSelect={() => remove(bookmark)} variant="destructive">
+                <ContextMenuItem onSelect={() => remove([bookmark])} variant="destructive">
                   <StarOff {...MARK} />
                   Remove from Bookmarks
                 </ContextMenuItem>
@@ -125,42 +123,4 @@ function BookmarkNameField({ name, onCancel, onCommit }: BookmarkNameFieldProps)
       value={value}
     />
   )
-}
-
-/** The changes that the start page makes to bookmarks. */
-function useBookmarkChanges() {
-  const applyOps = useSetAtom(applyBookmarkOpsAtom)
-  async function apply(ops: readonly BookmarkOp[], andThen?: () => void) {
-    if (!ops.length) return
-    try {
-      await applyOps(ops)
-      andThen?.()
-    } catch (cause) {
-      void toast.error('Couldn’t change your bookmarks', { cause })
-    }
-  }
-  return {
-    move: (bookmarks: readonly Bookmark[], id: string, index: number) => void apply(movesTo(bookmarks, id, index)),
-    rename: (id: string, title: string) => void apply([{ type: 'rename', id, title }]),
-    remove: (bookmark: Bookmark) =>
-      void apply([{ type: 'remove', id: bookmark.id }], () => {
-        const undo = { label: 'Undo', onClick: () => void apply([{ type: 'add', bookmark }]) }
-        void toast('Removed from Bookmarks', { description: bookmark.title || hostOf(bookmark.url), action: undo })
-      }),
-  }
-}
-
-const hostOf = (url: string) => URL.parse(url)?.host || url
-
-/** The operations that move a bookmark to another position. */
-function movesTo(bookmarks: readonly Bookmark[], id: string, index: number): BookmarkOp[] {
-  const moved = bookmarks.find((bookmark) => bookmark.id === id)
-  if (!moved || bookmarks.indexOf(moved) === index) return []
-  const others = bookmarks.filter((bookmark) => bookmark !== moved)
-  const before = others[index - 1]?.order ?? others[0].order - 2
-  const after = others[index]?.order ?? before + 2
-  const order = (before + after) / 2
-  if (before < order && order < after) return [{ type: 'move', id, order }]
-  // There is no number left between the neighbours' positions, so number all bookmarks again.
-  return others.toSpliced(index, 0, moved).map((bookmark, at) => ({ type: 'move', id: bookmark.id, order: at }))
 }

@@ -2,8 +2,10 @@ import { spawn } from 'node:child_process'
 import { closeSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { readFile, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
+import { call } from '@orpc/server'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
+import { ok } from '@tesselwick/shared/result.ts'
 import { memoryFolder, thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -14,6 +16,8 @@ import { saveClearedResults } from '../agent/window/clearing/clear-old-results.t
 import { removeTree } from '../base/files/remove-tree.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { localFileResponse } from '../browser-session/guest-security/confine-local-pages.ts'
+import { activityProcedures } from '../diagnostics/activity/procedures.ts'
+import { saveLogCopy, saveReport } from '../diagnostics/reports/save-report.ts'
 import { keepVersion } from '../file-versions/keep-version.ts'
 import { restoreFileVersion } from '../file-versions/restore.ts'
 import type { VersionRecord } from '../file-versions/version-records.ts'
@@ -207,6 +211,18 @@ const WAYS: [string, string, Way][] = [
       await actions.rename({ path: at('a.txt'), name: 'b.txt' }).catch(() => {})
       await actions.rename({ path: at('b.txt'), name: 'a.txt' }).catch(() => {})
       await actions.placeInto({ op: 'copy', folder: disk.at('Tesselwick/Files/taken'), paths: [at('deep')] }).catch(() => {})
+    },
+  ],
+  [
+    'what the person saves elsewhere',
+    FILES,
+    async ({ at, disk, try: count }) => {
+      const system = (name: string) => ({ chooseSavePath: async () => ok(at(`${name}-${count}`)) })
+      const report = { automatic: false, kind: 'feedback', surface: 's', title: 'own' } as const
+      await saveReport(report, [], system('report')).catch(() => {})
+      await saveLogCopy(system('log'), disk.write(disk.at('app.log'), 'own'))
+      const { export: save } = activityProcedures({ system: () => system('activity') })
+      await call(save, { actions: true, requests: false }, { context: {} as never }).catch(() => {})
     },
   ],
   [

@@ -1,4 +1,3 @@
-import { writeFile } from 'node:fs/promises'
 import { setImmediate } from 'node:timers/promises'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
@@ -11,6 +10,7 @@ import { z } from 'zod'
 import { liveRead } from '../../base/live-read.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
+import { saveForPerson } from '../../permissions/places/persons-place.ts'
 import { exportedLines } from './export-csv.ts'
 import { clearActivity, countActivity, NotForgottenError, removeActivityEntries, timesCleared } from './forget.ts'
 import { readActions, readActionsNewestFirst } from './reading/read-actions.ts'
@@ -70,7 +70,7 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
         if (!file) return { status: 'canceled' }
         const actions = input.actions && (await readActions({ since: 0, until: Date.now() })).toReversed()
         const requests = input.requests && (await activityCsv({}))
-        await writeFile(file, inPieces(exportedLines({ ...(actions && { actions }), ...(requests && { requests }) })))
+        await saveForPerson(file, await joined(exportedLines({ ...(actions && { actions }), ...(requests && { requests }) })))
         return { status: 'saved', path: file }
       } catch (cause) {
         throw errors.FILE_SYSTEM_ERROR({ message: messageOf(cause), cause })
@@ -87,14 +87,15 @@ async function askWhere(system: Pick<System, 'chooseSavePath'> | undefined): Pro
 
 const LINES_AT_ONCE = 2000
 
-/** Yields the lines in pieces, so that years of them don't block the thread. */
-async function* inPieces(lines: Iterable<string>): AsyncGenerator<string> {
+/** Joins the lines in pieces, so that years of them don't block the thread. */
+async function joined(lines: Iterable<string>): Promise<Uint8Array> {
+  const pieces: Buffer[] = []
   let piece: string[] = []
   for (const line of lines) {
     if (piece.push(line) < LINES_AT_ONCE) continue
-    yield piece.join('')
+    pieces.push(Buffer.from(piece.join('')))
     piece = []
     await setImmediate()
   }
-  yield piece.join('')
+  return Buffer.concat([...pieces, Buffer.from(piece.join(''))])
 }

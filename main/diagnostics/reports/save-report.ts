@@ -1,9 +1,10 @@
-import { copyFile, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Report } from '../../../src/shared/problem-reports/reports.ts'
 import { logger } from '../../base/logger.ts'
+import { saveForPerson } from '../../permissions/places/persons-place.ts'
 import { getActiveLogFilePath } from '../logging/start-logging.ts'
 import { readEndOfFile } from './read-log-lines.ts'
 import { ReportError, type FeedbackImage } from './send-report.ts'
@@ -27,7 +28,7 @@ export async function saveReport(report: Report, images: readonly FeedbackImage[
   const file = await askWhere(system, `tesselwick-report-${today()}.${images.length ? 'zip' : 'json'}`)
   if (!file) return undefined
   const content = images.length ? await archive(text, images) : text
-  await writeFile(file, content).catch((cause: Error) => {
+  await saveForPerson(file, content).catch((cause: Error) => {
     throw new ReportError(cause.message, { cause })
   })
   return file
@@ -66,7 +67,7 @@ export async function saveLogCopy(system: AskWhere, log = getActiveLogFilePath()
   try {
     const file = await askWhere(system, `tesselwick-log-${today()}${path.extname(log)}`)
     if (!file) return { status: 'canceled' }
-    await copyFile(log, file)
+    await saveForPerson(file, await readFile(log))
     return { status: 'saved', path: file }
   } catch (error) {
     logger.warn('Could not save a copy of the log', error)

@@ -281,7 +281,9 @@ test('a finished download takes the place of no file that came there meanwhile, 
     const place = places[saved.length]
     await mkdir(folder, { recursive: true })
     await writeFile(place, '')
-    download.onProgress(({ state, filePath }) => void (state === 'completed' && saved.push(filePath)))
+    download.onProgress(({ state, filePath }) => {
+      if (state === 'completed') saved.push(filePath)
+    })
     setTimeout(() => void (saved.length ? rename(folder, `${folder} away`) : writeFile(place, 'Notes')), 200)
     return place
   })

@@ -65,7 +65,7 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
     const transcript = await ChatReads.transcript({ chatId, sessionId })
     if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
   }
-  const noted = found.map(await ownVersionsOf(chatId))
+  const noted = found.flatMap(await ownVersionsOf(chatId))
   const places = await currentPlacesOf(chatId, [...new Set(noted.flatMap(({ hostPath, real = hostPath }) => [hostPath, real]))])
   const records = noted.map(({ hostPath, real, ...record }) => ({
     ...record,
@@ -76,8 +76,11 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
   return numberInOrder(records.toSorted((one, other) => one.at.getTime() - other.at.getTime()))
 }
 
-/** Takes this computer's versions from its own notes. Ignores copies that don't lie among the chat's own. */
-async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered> {
+/**
+ * Takes this computer's versions from its own notes. Ignores copies that don't lie among the chat's own. A branch repeats the replies of
+ * another chat, which alone can undo them, so what those found isn't a version of the branch.
+ */
+async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered[]> {
   const [here, folders] = [thisDevice(), versionsFoldersIn(workDir(chatId))]
   const isOwnCopy = (copy: string) => path.resolve(copy) === copy && folders.includes(path.resolve(copy, '../..'))
   const keyOf = (reply: string, kind: string, { copy, hash, hostPath }: Pick<OwnVersion, 'copy' | 'hash' | 'hostPath'>) =>
@@ -87,13 +90,17 @@ async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Un
   return (record) => {
     const { copy, real: _real, ...told } = record
     const isHere = record.device === here
+    const isOthers = isHere && copy !== undefined && !isOwnCopy(copy)
+    if (isOthers && record.kind === 'original') return []
     const own = isHere ? noted.get(keyOf(record.messageId, record.kind, record)) : undefined
-    return {
-      ...told,
-      ...(copy !== undefined && (!isHere || isOwnCopy(copy)) && { copy }),
-      ...(own && { left: own.left }),
-      ...(own?.real !== undefined && { real: own.real }),
-    }
+    return [
+      {
+        ...told,
+        ...(copy !== undefined && !isOthers && { copy }),
+        ...(own && { left: own.left }),
+        ...(own?.real !== undefined && { real: own.real }),
+      },
+    ]
   }
 }
 

@@ -7,15 +7,20 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { saveMark } from '@tesselwick/workspace/lib/chats/marks.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
-import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { chatDir, thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { expect, test } from 'vitest'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { VERSIONS_FOLDER } from '../../file-versions/trim-versions.ts'
+import { versionRecords } from '../../file-versions/version-records.ts'
 import { branchChat } from './branch-chat.ts'
 
 test('a branch continues from a reply with everything that was said and sent before it', async () => {
   await openWorkspace()
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { workspaceMachineDir: newFolder() }))
   const { chatId, sessionId } = await newChat()
   const say = async (role: SessionMessage['role'], ...parts: object[]) => {
     const [id, createdAt] = [StoreId.newMessageId(), new Date()]
@@ -33,7 +38,10 @@ test('a branch continues from a reply with everything that was said and sent bef
   const picture = { type: 'tool-read_file', toolCallId: 'a', state: 'output-available', input: {}, output: { base64Data: 'AAEC' } }
   const reply = await say('assistant', picture, words('The small one'))
   await say('user', words('And the hotel?'))
-  const later = await say('assistant', words('By the lake'))
+  const copy = path.join(workDir(chatId), VERSIONS_FOLDER, 'hotels.txt/v1.txt')
+  const found = { copy, hash: 'a', hostPath: '/home/ann/hotels.txt', number: 1, path: 'hotels.txt', size: 1 }
+  const changed = { type: 'data-fileVersions', data: { device: thisDevice(), files: [found], kind: 'original' } }
+  const later = await say('assistant', words('By the lake'), changed)
   await saveMark(chatId, (row) => ({ ...row, title: 'Choir tour' }))
   await setChatProject(chatId, 'choir')
   unwrap(
@@ -59,6 +67,8 @@ test('a branch continues from a reply with everything that was said and sent bef
   // The chat itself doesn't change, and another branch gets its own name.
   expect(unwrap(await ChatReads.messageIds({ chatId, sessionId }))).toHaveLength(4)
   const second = await branchChat({ chatId, messageId: later })
+  // Only the chat whose agent changed a file can undo that.
+  expect(await versionRecords(second)).toEqual([])
   expect(await ChatReads.session({ chatId: second, sessionId: sessionOfChat(second)! })).toMatchObject({ value: { title: 'Choir tour 3' } })
 
   // If the chat can't be copied completely, nothing is left behind.

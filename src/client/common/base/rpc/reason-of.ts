@@ -6,7 +6,7 @@ const SYSTEM_WORDS = /^E[A-Z]+: /
 const REASONS: [RegExp, string][] = [
   [/\b(?:ENOSPC|EDQUOT): /, 'The disk is full.'],
   [/\bEROFS: /, 'The disk is read-only.'],
-  [/\bEACCES: /, 'Tesselwick isn’t allowed to change its files there.'],
+  [/\bEACCES: /, 'Tesselwick isn’t allowed to change files there.'],
   [/\bENODEV: /, 'Your Tesselwick folder isn’t where it was. If it’s on a disk, connect that.'],
 ]
 

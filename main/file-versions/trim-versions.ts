@@ -9,7 +9,9 @@ import { MAX_COPIED_BYTES } from './keep-version.ts'
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
 /** Until they are this old, they may take more, as large files do, but no more than what is still free on the disk. */
-const KEPT_SURELY_MS = 7 * 24 * 60 * 60_000
+const KEPT_IF_ROOM_MS = 7 * 24 * 60 * 60_000
+/** Whoever has just read a reply can undo it, even if that nearly fills the disk. */
+const KEPT_SURELY_MS = 60 * 60_000
 
 export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
 
@@ -20,8 +22,9 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
   const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const { file, folder, keptAt, size } of copies) {
-    const isOld = Date.now() - keptAt > KEPT_SURELY_MS
-    if (total <= most || (!isOld && total <= (freeBytes(folder) ?? 0))) return
+    const age = Date.now() - keptAt
+    const isRoom = age < KEPT_IF_ROOM_MS && total <= (freeBytes(folder) ?? 0)
+    if (total <= most || isRoom || age < KEPT_SURELY_MS) return
     await removeCopy(path.dirname(folder), file)
     total -= size
   }

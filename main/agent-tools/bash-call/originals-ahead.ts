@@ -1,4 +1,5 @@
-import { existsSync } from 'node:fs'
+import { constants, existsSync } from 'node:fs'
+import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -154,11 +155,14 @@ async function keepTargets(
   for (const file of files) {
     const stats = await lstatOrUndefined(file)
     if (!stats?.isFile() || stats.size > mostBytes || !watch.mayRead(file)) continue
-    const isLarge = stats.size > MAX_READ_BYTES
     const { fs, hostPath } = await toolFs(layout)
+    const findLarge = async () => {
+      const real = await hostPath(shellPath(file))
+      await access(real, constants.R_OK)
+      return { file: real }
+    }
     // If the command can't read it either, it says so itself.
-    const read = isLarge ? hostPath(shellPath(file)).then((real) => ({ file: real })) : fs.readFileBuffer(shellPath(file))
-    const content = await read.catch(() => undefined)
+    const content = await (stats.size > MAX_READ_BYTES ? findLarge() : fs.readFileBuffer(shellPath(file))).catch(() => undefined)
     if (!content) continue
     try {
       await keep(content, file, { mode: stats.mode, mustKeep: true, was: 'file' })

@@ -11,5 +11,5 @@ export function freeBytes(folder: string): number | undefined {
   }
 }
 
-/** Whether there is room for a copy that nobody has asked for. It may take half of what is free, so such copies never fill a disk. */
-export const hasRoomForCopy = (folder: string, bytes: number): boolean => bytes <= (freeBytes(folder) ?? Infinity) / 2
+/** Whether there is room for a copy that nobody has asked for. Some has to be left for everything else. */
+export const hasRoomForCopy = (folder: string, bytes: number): boolean => bytes <= (freeBytes(folder) ?? Infinity) * 0.9

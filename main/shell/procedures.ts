@@ -5,8 +5,8 @@ import { liveRead } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { MAX_RUNNING_AGE_MS } from './processes/background/background-processes.ts'
-import { readLogTail } from './processes/background/log-tail.ts'
-import { processesRevision } from './processes/background/registry.ts'
+import { readLatestOutput } from './processes/background/log-tail.ts'
+import { processesRevision, processRecord } from './processes/background/registry.ts'
 import { listChatBackgroundProcesses, stopRunningProcesses, type ChatBackgroundProcess } from './processes/background/session-processes.ts'
 
 const ofChat = z.object({ id: ChatIdSchema })
@@ -44,7 +44,8 @@ export const backgroundProcesses = {
   /** The end of a process's output so far. */
   output: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ input }) => {
     const process = [...processesOf(input, true), ...processesOf(input, false)].find(({ id }) => id === input.processId)
-    return { text: process ? await readLogTail(input.id, process.logFilePath) : '' }
+    const record = process && processRecord(process.sessionId, process.id)
+    return { text: record ? await readLatestOutput(record) : '' }
   }),
   stop: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ errors, input }) => {
     const uncertain = await stopEach(processesOf(input, true).filter(({ id }) => id === input.processId))

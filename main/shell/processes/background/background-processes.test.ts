@@ -256,6 +256,7 @@ test('a log keeps the beginning up to its limit and says what is missing, and a 
   log.close()
   await log.closed
   expect(readFileSync(file, 'utf8')).toBe('abcd\n[4 bytes omitted because this background log reached its size limit]\n')
+  expect(log.endOfMissing).toBe('€e')
 
   const full = new BoundedLogWriter(openSync('/dev/full', 'w'), 100)
   await full.write('a')
@@ -263,4 +264,5 @@ test('a log keeps the beginning up to its limit and says what is missing, and a 
   full.close()
   await full.closed
   expect(full.errorMessage).toBe('Could not write the background process log (ENOSPC).')
+  expect(full.endOfMissing).toBe('ab')
 })

@@ -2,13 +2,14 @@ import { symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openChat } from '../launch-program.fixture.ts'
-import { readLogTail } from './log-tail.ts'
+import { readLatestOutput } from './log-tail.ts'
 
 let chat: ReturnType<typeof openChat>
 beforeEach(() => void (chat = openChat()))
 afterEach(() => chat.close())
 
-const tail = (name: string) => readLogTail(chat.chatId, `${path.basename(chat.toolOutput)}/${name}`)
+const tail = (name: string, endOfMissing = '') =>
+  readLatestOutput({ chatId: chat.chatId, log: { endOfMissing }, logFilePath: `${path.basename(chat.toolOutput)}/${name}` })
 
 test('a reader gets the last complete lines of a long log, without colours and earlier states of progress bars, and nothing through a link', async () => {
   const lines = Array.from({ length: 5000 }, (_, line) => `\u001B[32mépreuve ${line}\u001B[0m\n`)
@@ -20,6 +21,9 @@ test('a reader gets the last complete lines of a long log, without colours and e
 
   writeFileSync(path.join(chat.toolOutput, 'bg_3.log'), `Fetching\n${'5%\r'.repeat(9000)}99%\r`)
   expect((await tail('bg_3.log')).trim()).toBe('99%')
+
+  // The log is full.
+  expect(await tail('bg_3.log', 'ne cut off\nnow\n')).toBe('now\n')
 
   symlinkSync('/etc/passwd', path.join(chat.toolOutput, 'bg_2.log'))
   await expect(tail('bg_2.log')).rejects.toThrow('link')

@@ -216,3 +216,13 @@ test.each([
   expect((await reply.undo()).refused).toEqual([])
   expect(state()).toEqual(was)
 })
+
+test.each([
+  ['the shell', 'mv plan.txt aside', 'mv aside plan.txt'],
+  ['a program', `python3 -c "import os; os.rename('plan.txt', 'aside')"`, `python3 -c "import os; os.replace('aside', 'plan.txt')"`],
+])('Undo leaves a file alone that %s has moved aside and back again', async (_, aside, back) => {
+  writeFileSync(path.join(folder, 'plan.txt'), 'the plan')
+  const reply = await turn(aside, 'echo other > plan.txt', back)
+  expect(all()).toEqual(['plan.txt 8'])
+  expect(reply.offer?.back ?? []).toEqual([])
+})

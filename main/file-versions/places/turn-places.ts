@@ -179,6 +179,7 @@ export class TurnPlacesNow {
     this.#fresh = carryAll(this.#fresh)
     this.#others = carryAll(this.#others)
     this.#noted = carryAll(this.#noted)
+    this.#again = new Set(carryAll(Array.from(this.#again, (place) => [place, place])).keys())
     const paths = files.flatMap((file) => {
       const place = placeOf(file)
       const now = carry(place)

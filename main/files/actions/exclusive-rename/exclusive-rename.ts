@@ -11,24 +11,23 @@ import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 export type ExclusiveRename = (from: string, to: string, kind?: Move['kind']) => Promise<void>
 type HeldRename = (from: Place, to: Place, kind?: Move['kind']) => Promise<void>
 
+type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
+
+const ofThisSystem: RenameServices = { renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce() }
+
 /** Like `renameExclusive`, for places that the caller holds and has judged. */
-export const renameHeld: HeldRename = createHeldRename({
-  renameAtOnce: process.platform === 'darwin' ? thisMac.renameExclusive : createRenameAtOnce(),
-})
+export const renameHeld: HeldRename = createHeldRename(ofThisSystem)
 
 /**
  * Gives a thing a name that nothing has, on the same disk. Rejects with EEXIST when the name is taken, also by an empty folder or by
  * what appeared a moment ago, and with EXDEV when the new place is on another disk. Tells everything that follows moves.
  */
-export const renameExclusive: ExclusiveRename = whereThePersonSees(renameHeld)
-
-type RenameServices = { renameAtOnce: RenameAtOnce; platform?: NodeJS.Platform }
-
-export const createExclusiveRename = (services: RenameServices): ExclusiveRename => whereThePersonSees(createHeldRename(services))
+export const renameExclusive: ExclusiveRename = createExclusiveRename(ofThisSystem)
 
 /** Both names are looked up in the very folders that the person sees there. */
-function whereThePersonSees(rename: HeldRename): ExclusiveRename {
-  return (given, wanted, kind) => atPersonsPlace(given, (from) => atPersonsPlace(wanted, (to) => rename(from, to, kind)))
+export function createExclusiveRename(services: RenameServices): ExclusiveRename {
+  const renameThere = createHeldRename(services)
+  return (given, wanted, kind) => atPersonsPlace(given, (from) => atPersonsPlace(wanted, (to) => renameThere(from, to, kind)))
 }
 
 function createHeldRename({ renameAtOnce, platform = process.platform }: RenameServices): HeldRename {

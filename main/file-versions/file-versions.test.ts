@@ -377,6 +377,11 @@ test('copies are numbered, reused and deleted, the oldest first', async () => {
   const size = ['a.txt/v1.txt', 'a.txt/v2.txt', 'a.txt/v3.txt'].reduce((sum, name) => sum + readFileSync(path.join(store, name)).length, 0)
   await trimVersions([store], size)
   expect(readdirSync(store)).toEqual(['a.txt'])
+  // Recent ones may take more, and those that are older than a week may not.
+  const aWeekAgo = Date.now() / 1000 - 8 * 86_400
+  utimesSync(path.join(store, 'a.txt/v1.txt'), aWeekAgo, aWeekAgo)
+  await trimVersions([store], 0)
+  expect(readdirSync(path.join(store, 'a.txt'))).toEqual(['v2.txt', 'v3.txt'])
   expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()
 })
 

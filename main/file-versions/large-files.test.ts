@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
@@ -16,6 +17,7 @@ import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
 import { restoreFileVersion } from './restore.ts'
 import { trashRemovedBy } from './trash-removed.ts'
+import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { fileVersionHistory } from './version-history.ts'
 import { giveVersionPaths } from './version-paths.fixture.ts'
@@ -79,6 +81,12 @@ test.each([
   expect(all()).toEqual(was)
   expect(await undoableReplies(turns.chatId)).toMatchObject([{ isUndone: true }])
   expect(readdirSync(path.join(getWorkspaceConfig().workspaceMachineDir, 'held-files'))).toEqual([])
+})
+
+test('no copy stays of a file that a command seemed to overwrite and left alone', async () => {
+  const { changed, was } = await undone('cp missing.mov old.mov; ffmpeg -i old.mov; echo new > 1.jpg')
+  expect(changed.filter(([name, hash]) => !was.some((each) => each[0] === name && each[1] === hash))).toHaveLength(1)
+  expect(readdirSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER))).toEqual(['1.jpg'])
 })
 
 test('a large file can be brought forward again after Undo', async () => {

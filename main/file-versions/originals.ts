@@ -15,7 +15,7 @@ import { currentHash, hashOfContent, keepVersion, rememberedHash, statHash, type
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
 import { foldersAround, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
-import { VERSIONS_FOLDER } from './trim-versions.ts'
+import { removeCopy, VERSIONS_FOLDER } from './trim-versions.ts'
 
 // Tracks how a running turn finds the files that it changes and how it leaves them. Undo needs both.
 
@@ -25,6 +25,8 @@ const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
 
 type TurnOriginals = {
   chatId: ChatId
+  /** The copies that were made for this turn. */
+  copies: Set<string>
   files: OwnVersion[]
   /** What the copies take up. What may be somebody else's doing leaves room for the turn's own. */
   held: { own: Held; unsure: Held }
@@ -68,6 +70,7 @@ export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: T
   turns.set(sessionId, {
     ...tracking,
     chatId,
+    copies: new Set(),
     files,
     held: { own: { bytes: 0, copies: 0 }, unsure: { bytes: 0, copies: 0 } },
     placeOf: placesOfChat({ chatId }),
@@ -99,10 +102,14 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   const turn = turns.get(sessionId)
   turns.delete(sessionId)
   if (!turn) return { originals: [], places: {}, wrote: new Set() }
-  const { files, places, unfollow, wrote } = turn
+  const { chatId, copies, files, places, unfollow, wrote } = turn
   unfollow()
   places.forgetGone()
-  return { originals: files.filter(({ hash, left }) => left !== hash), places: places.told(files), wrote }
+  const originals = files.filter(({ hash, left }) => left !== hash)
+  // A command may have left a file alone that it seemed to overwrite.
+  const needed = new Set(originals.map(({ copy }) => copy))
+  for (const copy of copies) if (!needed.has(copy)) await removeCopy(workDir(chatId), copy)
+  return { originals, places: places.told(files), wrote }
 }
 
 /**
@@ -363,7 +370,9 @@ async function noteFound(
     const own = turn.files.flatMap(({ copy, hash, hostPath: of, number, size }) =>
       of === hostPath && copy !== undefined && number !== undefined ? [{ copy, hash, number, size }] : [],
     )
-    return keepVersion({ file: hostPath, folder, held: content, mode, ...others, kept: [...known, ...own] })
+    const version = await keepVersion({ file: hostPath, folder, held: content, mode, ...others, kept: [...known, ...own] })
+    if (version?.copy !== undefined && !known.some(({ copy }) => copy === version.copy)) turn.copies.add(version.copy)
+    return version
   }
   const kept = isKept
     ? await keep().catch((error: unknown) => {

@@ -39,10 +39,11 @@ type Words = readonly (string | undefined)[]
 
 /** Programs that write to all files in their arguments. `sed` and `perl` do with `-i`. */
 const WRITES_ALL = new Set(['tee', 'truncate'])
-const PUTS_INTO_LAST = new Set(['convert', 'cp', 'ffmpeg', 'install', 'ln', 'magick', 'mv'])
+const PUTS_INTO_LAST = new Set(['cp', 'ffmpeg', 'install', 'ln', 'mv'])
 
 function namedBy(program: string | undefined, args: Words): Words {
-  const operands = args.filter((word) => !word?.startsWith('-'))
+  const isInput = (at: number) => program === 'ffmpeg' && args[at - 1] === '-i'
+  const operands = args.filter((word, at) => !word?.startsWith('-') && !isInput(at))
   const outputs = args.flatMap((word, at) =>
     word === '-o' || word === '-O' || word === '--output' ? [args[at + 1]] : (/^(?:--output=|of=)(.+)/s.exec(word ?? '')?.[1] ?? []),
   )

@@ -1,9 +1,9 @@
-import { Fragment, type Node } from '@milkdown/kit/prose/model'
+import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model'
 import type { Transaction } from '@milkdown/kit/prose/state'
 import { ReplaceStep } from '@milkdown/kit/prose/transform'
 import { keyOf, sameKeys, stripIds } from './block-keys.ts'
 import type { DiskState } from './disk-state.ts'
-import { type Contested, type MergeOp, planMerge } from './plan-merge.ts'
+import { type MergeOp, planMerge } from './plan-merge.ts'
 import type { SyncEditor } from './sync-editor.ts'
 
 /** A range of positions in the document. */
@@ -64,23 +64,41 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
     let left = plan.conflicts
     const steps: { from: number; to: number; run(): void }[] = [
       ...plan.ops.map((op) => ({ ...op, run: () => replace(ours, theirs, op, starts) })),
-      ...plan.contested
-        .filter((one) => isListThrice(base, ours, theirs, one))
-        .map((one) => ({
-          from: one.ours,
-          to: one.ours + 1,
-          run() {
-            left--
-            const [was, mine, new_] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
-            left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at: starts[one.ours] + 1 })
-          },
-        })),
+      ...plan.contested.map((one) => ({
+        from: one.ours,
+        to: one.ours + 1,
+        run() {
+          const [was, mine, new_] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
+          const at = starts[one.ours] + 1
+          if (isListThrice(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
+          else if (mergeText(was, mine, new_, at)) left--
+        },
+      })),
     ]
     steps
       .map((step, i) => ({ step, i }))
       .sort((one, other) => other.step.from - one.step.from || other.step.to - one.step.to || other.i - one.i)
       .forEach(({ step }) => step.run())
     return left
+  }
+
+  /**
+   * Merges the text of a block whose content starts at a position. Returns false if there is no unchanged word between both sides' changes, or
+   * in code no line break.
+   */
+  function mergeText(was: Node, mine: Node, now: Node, at: number): boolean {
+    const [bareWas, bareMine, bareNow] = [was, mine, now].map(stripIds)
+    if (!was.isTextblock || !bareWas.sameMarkup(bareMine) || !bareWas.sameMarkup(bareNow)) return false
+    const [own, other] = [changedPart(bareWas, bareMine), changedPart(bareWas, bareNow)]
+    if (!own || !other) return false
+    const isBehind = other.from > own.to
+    const [start, end] = isBehind ? [own.to, other.from] : [other.to, own.from]
+    const between = start < end ? was.textBetween(start, end, '\n', '\uFFFC') : ''
+    if (!(was.type.spec.code ? /\n/ : /\s\S+\s/).test(between)) return false
+    const from = at + other.from + (isBehind ? own.end - own.to : 0)
+    tr.replace(from, from + other.to - other.from, new Slice(now.content.cut(other.from, other.end), 0, 0))
+    changes.push({ from, to: from + other.end - other.from, steps: tr.steps.length })
+    return true
   }
 
   /** Replaces a run of blocks with the smallest possible change, so that a caret next to it stays in place. */
@@ -116,7 +134,14 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
  * Whether all three versions are the same kind of list or table. Each side may have changed different items, so their children can be
  * merged.
  */
-function isListThrice(base: readonly Node[], ours: Node, theirs: readonly Node[], one: Contested): boolean {
-  const [was, mine, now] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
-  return /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type
+const isListThrice = (was: Node, mine: Node, now: Node): boolean =>
+  /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type
+
+/** The part of a block's content that was changed, `from` to `to`, and where it now ends. */
+function changedPart({ content: before }: Node, { content: after }: Node): { from: number; to: number; end: number } | undefined {
+  const from = before.findDiffStart(after)
+  const ends = before.findDiffEnd(after)
+  if (from === null || !ends) return undefined
+  const overlap = Math.max(0, from - Math.min(ends.a, ends.b))
+  return { from, to: ends.a + overlap, end: ends.b + overlap }
 }

@@ -106,10 +106,10 @@ test('an agent’s text appears around the caret, is highlighted, and stays when
     .toBe(TOUR.replace('Day 1 is', 'Day one is').replace('* Bruges', '* Bruges by train').replace('Day 39 is', 'Day last is'))
 })
 
-test('in a paragraph that an agent changes too, the person’s text wins, and a notice says so', async () => {
+test('next to words that an agent changes too, the person’s text wins, and a notice says so', async () => {
   const { onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'Day 2 is', ' Two')
-  await replace('Day 2 is', 'Day two is')
+  await replace('Day 2 is a long one', 'Day 2 is a short one')
   await page.getByText('Kept your version').waitFor()
   await page.getByText('The agent edited a block you are also editing, so your version was kept.').waitFor()
   await expect.poll(onDisk).toContain('Day 2 is a long one. Two\n')

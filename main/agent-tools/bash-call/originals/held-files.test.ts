@@ -1,9 +1,10 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { createHeldFiles, seenAt, type Changes } from './held-files.ts'
+import { createLargeFiles } from './large-files.ts'
 
 const textOf = (content: OldContent) => String('file' in content ? readFileSync(content.file) : Buffer.from(content))
 
@@ -154,4 +155,21 @@ test('what the person puts in the place of a changed or removed file is kept bes
     ['gone.txt', 'mine', undefined],
     ['trashed.txt', 'new', undefined],
   ])
+})
+
+test('large files are held where no build can make them again, and for as long as the disk is fast', () => {
+  const { folder, write } = openFolder()
+  const large = ['build/app.o', 'cache/a.bin', 'film.mov', 'notes/build/1.mov', 'notes/build/2.mov', 'notes/build/3.mov']
+  for (const name of ['Makefile', 'cache/CACHEDIR.TAG', ...large]) write(name, name)
+  for (const name of large) truncateSync(path.join(folder, name), 11_000_000)
+  const heldOf = (places: readonly string[], clock?: () => number) => {
+    const held: string[] = []
+    const hold = (file: string) => void held.push(path.relative(folder, file))
+    createHeldFiles(clock, { ...createLargeFiles(), hold }).hold(1, places, folder)
+    return held.toSorted()
+  }
+  expect(heldOf([folder])).toEqual(large.slice(2))
+  let clock = 0
+  const named = large.slice(2).map((name) => path.join(folder, name))
+  expect(heldOf(named, () => (clock += 400))).toHaveLength(2)
 })

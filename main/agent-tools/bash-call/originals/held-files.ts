@@ -5,6 +5,7 @@ import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { FILES_PER_FOLDER } from '../touches/look.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
+import { createBuildOutputCheck } from './build-output.ts'
 import { createLargeFiles, type LargeFile } from './large-files.ts'
 
 // Remembers what files held before a command ran. It runs in a thread of its own, where reading files one by one is fastest and a disk that
@@ -60,11 +61,14 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
   /** What calls that have ended still need. */
   const ended = new Map<number, Held['large']>()
   let recent: Held['files'][] = []
+  const startLimit = () => {
+    const until = clock() + READ_WITHIN_MS
+    return () => clock() > until
+  }
   return {
     /** Reads the given files, and those in the given folders. Larger ones are kept only with a folder for their copies. */
     hold(call: number, places: readonly string[], folder?: string): void {
-      const until = clock() + READ_WITHIN_MS
-      const isLate = () => clock() > until
+      const isLate = startLimit()
       const look = lookAt(places, isLate)
       const files: Held['files'] = new Map()
       const unread: Look['files'] = []
@@ -83,8 +87,11 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       }
       recent = [files, ...recent].slice(0, REMEMBERED)
       const large = new Set<LargeFile>()
+      const isBuildOutput = createBuildOutputCheck()
+      const isTooLate = startLimit()
       for (const [file, seen] of unread.toSorted(([, one], [, other]) => other.size - one.size)) {
-        const held = folder === undefined ? undefined : largeFiles.hold(file, seen, folder)
+        if (folder === undefined || isTooLate()) break
+        const held = isBuildOutput(path.dirname(file)) ? undefined : largeFiles.hold(file, seen, folder)
         if (!held) continue
         large.add(held)
         files.set(file, { ...seen, large: held })
@@ -119,8 +126,7 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       const held = open.get(call)
       open.delete(call)
       if (!held) return NO_CHANGES
-      const until = clock() + READ_WITHIN_MS
-      const after = lookAt(held.places, () => clock() > until)
+      const after = lookAt(held.places, startLimit())
       const now = new Map(after.files)
       const byId = new Map(after.files.map(([, seen]) => [seen.id, seen]))
       const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { closeSync, constants, copyFileSync, fstatSync, openSync, realpathSync, rmSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { giveTimeOf } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import { NO_FOLLOW, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, NO_FOLLOW, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { hasRoomForCopy } from '../../../base/disks/free-bytes.ts'
 import { fileLeases, type FileLeases } from './file-leases.ts'
 
@@ -22,12 +22,17 @@ export type LargeFile = {
 type Held = { folder: string; real: string; users: number; was: Stats } & (Open | { copy: string })
 /** Programs can write to the file only once it is `free`. */
 type Open = { descriptor: number; copy?: string; state: 'leased' | 'copying' | 'free' }
+/** What disks answer that can't make copies which share data, or not with a file of another disk. */
+const CANNOT_CLONE = new Set(['EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOTTY', 'EOPNOTSUPP', 'EXDEV'])
+
 type Stamp = { changedAt: number; id: string; size: number }
 
 /** Programs that the app starts, and its other work, need descriptors too. */
 const MOST_FILES = 2000
 /** Linux lets a program write after 45 seconds in any case. */
 const COPIED_WITHIN_MS = 40_000
+/** Starting a process would take longer than copying these. */
+const COPIED_HERE_BYTES = 10 * 1024 * 1024
 
 export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) {
   /** Several commands can run at the same time. */
@@ -68,8 +73,9 @@ export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) 
       copyFileSync(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
       giveTimeOf(file, copy)
       return { copy, folder, real: realpathSync.native(file), users: 0, was }
-    } catch {
-      cannotClone.add(was.dev)
+    } catch (error) {
+      // Other errors are about this file.
+      if (CANNOT_CLONE.has(codeOf(error) ?? '')) cannotClone.add(was.dev)
       return undefined
     }
   }
@@ -88,6 +94,7 @@ export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) 
     }
     held.state = 'copying'
     if (!hasRoomForCopy(folder, was.size)) return end(false)
+    if (was.size <= COPIED_HERE_BYTES) return end(copyHere(descriptor, copy))
     // A process of its own, since a few programs that wait would hold up all of this one's work with files.
     spawn('/bin/cp', ['/dev/stdin', copy], { stdio: [descriptor, 'ignore', 'ignore'], timeout: COPIED_WITHIN_MS })
       .once('error', () => end(false))
@@ -137,6 +144,15 @@ export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) 
       for (const held of all.values())
         if ('descriptor' in held && held.state === 'leased' && leases?.isAsked(held.descriptor)) copyNow(held)
     },
+  }
+}
+
+function copyHere(descriptor: number, copy: string): boolean {
+  try {
+    copyFileSync(pathOf(descriptor), copy, constants.COPYFILE_FICLONE)
+    return true
+  } catch {
+    return false // The disk is full or broken. The program that waits may write anyway.
   }
 }
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { link, mkdir, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
-import { copyToNewFile, giveTimeOf } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { copyToNewFile, giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
@@ -211,11 +211,12 @@ async function copyFileTo(target: string, { file, isSpare }: Extract<OldContent,
       )
     : false
   if (!isTaken) {
-    if (!hasRoomForCopy(path.dirname(target), (await stat(file)).size)) throw withCode('ENOSPC', `there is no room for a copy of ${file}`)
+    const { mtimeMs, size } = await stat(file)
+    if (!hasRoomForCopy(path.dirname(target), size)) throw withCode('ENOSPC', `there is no room for a copy of ${file}`)
     await copyToNewFile(file, target, AbortSignal.timeout(COPIED_WITHIN_MS)).catch((error: unknown) => {
       throw error instanceof Error && error.name === 'TimeoutError' ? new Error('copying it takes too long', { cause: error }) : error
     })
-    giveTimeOf(file, target)
+    giveTime(target, mtimeMs)
   }
   if (mode !== undefined) await giveMode(target, mode)
 }

@@ -132,7 +132,9 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {
         const there = now.get(file) ?? seenAt(file)
         const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
-        return isOnlyMoved || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
+        // A large file's times and permissions aren't worth a copy.
+        const isUnwritten = there?.id === before.id && before.large?.isUnwritten()
+        return isOnlyMoved || isUnwritten || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
       })
       ended.set(call, held.large)
       return { changed: [...held.replaced, ...changed], ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { closeSync, constants, copyFileSync, fstatSync, openSync, realpathSync, rmSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
-import { giveTimeOf } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { hasRoomForCopy } from '../../../base/disks/free-bytes.ts'
 import { fileLeases, type FileLeases } from './file-leases.ts'
@@ -14,6 +14,8 @@ import { fileLeases, type FileLeases } from './file-leases.ts'
 export type LargeFile = {
   /** Its real path then. */
   real: string
+  /** Nobody can have written to it, whatever its times say. */
+  isUnwritten: () => boolean
   /** Where its content can be read. Undefined if a program has changed it and there is no copy. */
   find: () => string | undefined
   letGo: () => void
@@ -71,7 +73,7 @@ export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) 
     const copy = newCopy(folder)
     try {
       copyFileSync(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
-      giveTimeOf(file, copy)
+      giveTime(copy, was.mtimeMs)
       return { copy, folder, real: realpathSync.native(file), users: 0, was }
     } catch (error) {
       // Other errors are about this file.
@@ -85,8 +87,8 @@ export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) 
     const { descriptor, folder, was } = held
     const copy = newCopy(folder)
     const end = (isDone: boolean) => {
-      if (isDone && isUnwritten(held)) {
-        giveTimeOf(pathOf(descriptor), copy)
+      if (isDone) {
+        giveTime(copy, was.mtimeMs)
         held.copy = copy
       } else rmSync(copy, { force: true })
       free(held)
@@ -127,7 +129,8 @@ export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) 
       held.users++
       return {
         real: held.real,
-        find: () => held.copy ?? ('descriptor' in held && isUnwritten(held) ? pathOf(held.descriptor) : undefined),
+        isUnwritten: () => 'descriptor' in held && held.state === 'leased',
+        find: () => held.copy ?? ('descriptor' in held && isAsItWas(held) ? pathOf(held.descriptor) : undefined),
         letGo() {
           if (--held.users) return
           all.delete(key)
@@ -156,7 +159,7 @@ function copyHere(descriptor: number, copy: string): boolean {
   }
 }
 
-function isUnwritten({ descriptor, was }: Held & Open): boolean {
+function isAsItWas({ descriptor, was }: Held & Open): boolean {
   const now = fstatSync(descriptor)
   return now.mtimeMs === was.mtimeMs && now.size === was.size
 }

@@ -43,13 +43,12 @@ export async function copyToNewFile(from: string, to: string, signal?: AbortSign
 /** The difference between two neighbouring times of today, as Node.js sets them in seconds. */
 const TIME_STEP = 2 ** -22
 
-/** Gives a file exactly the time at which another one was written. Node.js sets times a little less finely than it reads them. */
-export function giveTimeOf(from: string, to: string): void {
-  const { mtimeMs } = statSync(from)
+/** Sets exactly the time at which a file was written. Node.js sets times a little less finely than it reads them. */
+export function giveTime(file: string, mtimeMs: number): void {
   for (const steps of [0, 1, -1, 2, -2]) {
-    if (statSync(to).mtimeMs === mtimeMs) return
+    if (statSync(file).mtimeMs === mtimeMs) return
     const time = mtimeMs / 1000 + steps * TIME_STEP
-    utimesSync(to, time, time)
+    utimesSync(file, time, time)
   }
 }
 

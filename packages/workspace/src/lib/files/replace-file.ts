@@ -1,9 +1,9 @@
 import { accessSync, closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
-import { link, open, rename, rm, type FileHandle } from 'node:fs/promises'
+import { link, open, rename, rm, stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
-import { copyToNewFile, giveTimeOf } from './copy-file.ts'
+import { copyToNewFile, giveTime } from './copy-file.ts'
 import { isDiskFull } from './disk-full.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
@@ -59,7 +59,7 @@ export async function replaceByCopy(file: string, copied: string, options: Repla
       if (!isDiskFull(error)) throw error
       return link(copied, temporary)
     })
-    giveTimeOf(copied, temporary)
+    giveTime(temporary, (await stat(copied)).mtimeMs)
     // Windows flushes only what is open for writing. Elsewhere, a read-only copy will do.
     return open(temporary, 'r+').catch(() => open(temporary))
   }

@@ -10,11 +10,14 @@ const REASONS: [RegExp, string][] = [
   [/\bENODEV: /, 'Your Tesselwick folder isn’t where it was. If it’s on a disk, connect that.'],
 ]
 
+/** Replaces a message of the system by what the person can do something about. Empty if there is nothing. */
+export const inPlainWords = (message: string): string =>
+  REASONS.find(([code]) => code.test(message))?.[1] ?? (SYSTEM_WORDS.test(message) ? '' : message)
+
 /** Returns the main process's message to the person about a failure. Empty for unexpected errors, whose text isn't meant for people. */
 export function reasonOf(cause: unknown): string {
-  // Errors of the windows' stores aren't declared by a procedure, but may have such a code.
-  const known = cause instanceof Error && REASONS.find(([code]) => code.test(cause.message))
-  if (known) return known[1]
-  if (!(cause instanceof ORPCError) || !cause.defined) return ''
-  return SYSTEM_WORDS.test(cause.message) ? '' : cause.message
+  if (!(cause instanceof Error)) return ''
+  const words = inPlainWords(cause.message)
+  // Errors of the windows' stores aren't declared by a procedure, but may be about the disk.
+  return words !== cause.message || (cause instanceof ORPCError && cause.defined) ? words : ''
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { cardTitle, elsewhereLine, folderPlace } from './ask-words.ts'
+import { cardTitle, elsewhereLine, failedLine, folderPlace } from './ask-words.ts'
 import { asksInTurn } from './asks-in-turn.ts'
 
 test.each([
@@ -12,6 +12,14 @@ test.each([
   ['app', 'open', 'Can Tesselwick use this app?'],
 ] as const)('the card of a %s that is %s', (kind, status, title) => {
   expect(cardTitle({ kind, status }, 'Music')).toBe(title)
+})
+
+test.each([
+  ['Allow it in Windows Security.', 'Allow it in Windows Security.'],
+  ["ENOSPC: no space left on device, open '/data/.~permissions.json.7.tmp'", 'Couldn’t save your answer. The disk is full.'],
+  ['EIO: i/o error, write', 'Couldn’t save your answer.'],
+])('an answer that failed with %j', (message, line) => {
+  expect(failedLine(message)).toBe(line)
 })
 
 test('a card for another computer says what is still needed there', () => {

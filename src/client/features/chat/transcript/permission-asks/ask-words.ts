@@ -1,4 +1,5 @@
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { inPlainWords } from '../../../../common/base/rpc/reason-of.ts'
 import { FOLDER_GIVES } from '../../../../common/files/folder-gives.ts'
 import { nameOf, relativeHostPath } from '../../../../../shared/host-path.ts'
 
@@ -40,6 +41,14 @@ export function systemLine(status: PermissionAsk['status']): string {
     case 'windows-blocked':
       return 'Its ransomware protection only lets programs it trusts change this folder.'
   }
+}
+
+export const NOT_SAVED = 'Couldn’t save your answer'
+
+/** Why an answer wasn't carried out. `message` is that of the error. */
+export function failedLine(message: string): string {
+  const words = inPlainWords(message)
+  return words === message ? message : `${NOT_SAVED}. ${words}`.trim()
 }
 
 /** What a card says on a computer that can't answer its ask. */

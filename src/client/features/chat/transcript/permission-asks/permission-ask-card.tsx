@@ -16,7 +16,7 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useTaskTitlesOf } from '../../../../common/chats/tasks-query.ts'
 import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
 import { AnswerButton } from './answer-button.tsx'
-import { askingTasks, cardTitle, elsewhereLine, folderPlace, reachLine, systemLine } from './ask-words.ts'
+import { askingTasks, cardTitle, elsewhereLine, failedLine, folderPlace, NOT_SAVED, reachLine, systemLine } from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
@@ -38,7 +38,6 @@ const PAGE_ANSWERS: Answer[] = [
 const NUMBERED =
   "[counter-reset:answer] [&>button]:[counter-increment:answer] group-focus-within/ask:[&>button]:before:mr-0.5 group-focus-within/ask:[&>button]:before:text-xs group-focus-within/ask:[&>button]:before:opacity-70 group-focus-within/ask:[&>button]:before:content-[counter(answer)_/_'']"
 
-const NOT_SAVED = 'Couldn’t save your answer'
 /** The ask was already answered elsewhere. Its card disappears, and can't show an error itself. */
 const isAnswered = (error: Error) => error instanceof ORPCError && (error.code === 'NOT_FOUND' || error.code === 'CONFLICT')
 
@@ -50,7 +49,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const answering = useMutation(rpcClient.workspace.asks.answerPermission.mutationOptions({ onError }))
   const looking = useMutation(rpcClient.workspace.asks.lookAgain.mutationOptions({ onError }))
   const refused = [answering.error, looking.error].find((error) => error && !isAnswered(error))
-  const trouble = failed?.message ?? (refused && (reasonOf(refused) || `${NOT_SAVED}.`))
+  const trouble = failed ? failedLine(failed.message) : refused && (reasonOf(refused) || `${NOT_SAVED}.`)
   // Until the answer has been carried out, show which one was given. Then the card disappears, or says what the system does or what failed.
   const given =
     answering.isPending || (answering.isSuccess && status === 'open' && !ask.answered && !failed)

@@ -8,7 +8,7 @@ export interface MergeOp {
 }
 
 /** A block that both sides changed, by its index in the base and on both sides. */
-export interface Contested {
+interface Contested {
   base: number
   ours: number
   theirs: number

@@ -226,3 +226,11 @@ test.each([
   expect(all()).toEqual(['plan.txt 8'])
   expect(reply.offer?.back ?? []).toEqual([])
 })
+
+test('a file that a program rewrote without naming it, and that was then replaced, gets back what it held at first', async () => {
+  for (const name of ['plan.txt', 'other.txt']) writeFileSync(path.join(folder, name), `the ${name}`)
+  const was = all()
+  const reply = await turn(`python3 -c "open('pl' + 'an.txt', 'w').write('30')"`, 'mv other.txt plan.txt')
+  await reply.undo(true)
+  expect(all()).toEqual(was)
+})

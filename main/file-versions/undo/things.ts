@@ -174,9 +174,11 @@ export class Things {
       thing.at = at
       arrived.set(to, thing)
     }
+    const last = new Map(changed.map(({ thing, version }) => [thing, version]))
     for (const { thing, version } of changed) {
       const { hash, hostPath, isMade, isUnsure = false, left = '', real = hostPath } = version
-      const isReplaced = (arrived.get(real) ?? thing) !== thing || !this.#isReached(thing)
+      // Only what the turn did last to a thing can have been that.
+      const isReplaced = last.get(thing) === version && ((arrived.get(real) ?? thing) !== thing || !this.#isReached(thing))
       if (isMade) thing.contents.push({ note, found: null, left: hash, isUnsure: !isUnsure })
       thing.contents.push({ note, found: hash, left: isReplaced ? null : left, isUnsure, version })
       thing.isThere = !isReplaced && left !== null

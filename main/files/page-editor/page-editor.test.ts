@@ -26,7 +26,7 @@ async function openEditor({ readBundle = async () => 'bundle' } = {}) {
   const guest = capabilities.guests.of('tab')!
   // The page navigates to another address.
   guest.onCommand((_method, params) => {
-    const found = /^location\.replace\((.*)\)$/.exec((params as { expression?: string }).expression ?? '')
+    const found = / && location\.replace\((.*)\)$/.exec((params as { expression?: string }).expression ?? '')
     if (found) void guest.go(`file://${JSON.parse(found[1])}`)
     return {}
   })
@@ -105,6 +105,15 @@ test('only the page of the file itself can be edited, whatever address its scrip
   expect(guest.state().address).toBe(`file://${other}`)
   await guest.load(address)
   await editor.loadEditablePage(guest, { path: file })
+})
+
+test('a page can be edited that is only on its way to the file', async () => {
+  const { address, editor, file, folder, guest } = await openEditor()
+  await guest.load(`file://${folder}/before.html`)
+  const editing = editor.loadEditablePage(guest, { path: file })
+  await guest.load(address)
+  await editing
+  expect(guest.state().address).toContain(PAGE_EDIT_PARAM)
 })
 
 test('an agent cannot type or click where the person is editing', async () => {

@@ -3,6 +3,7 @@ import { lstat, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition, RunningGuestScript } from '@tesselwick/desktop/types/partitions.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -54,6 +55,7 @@ type EditorNews = { guest: Guest; generation: number; message: EditorMessage }
 export class PageEditError extends Error {
   override readonly name = 'PageEditError'
 }
+const ARRIVES_WITHIN_MS = 3000
 const TOO_LARGE = 'This page is too large to edit here'
 
 export type PageEditor = ReturnType<typeof createPageEditor>
@@ -175,10 +177,11 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
     },
 
     async loadEditablePage(guest: Guest, { path: file, shownAt = file, since, state = null, text }: LoadInput): Promise<number> {
+      const isShown = () => showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), shownAt)
       const checkShown = () => {
-        if (!showsFile(guests.documentOf(guest.targetId), pageEdits.of(guest), shownAt))
-          throw new PageEditError('That page is not showing this file')
+        if (!isShown()) throw new PageEditError('That page is not showing this file')
       }
+      if (!isShown()) await arrival(guest, isShown)
       checkShown()
       const at = await reach(file, textServices())
       const bytes = await readFileBytes(at).catch((error: unknown) => {
@@ -223,6 +226,14 @@ export function createPageEditor({ addPicture, logger, readBundle, text: textSer
       })
     },
   }
+}
+
+/** Waits for a page that is still on its way: the person may have opened its file only a moment ago. */
+async function arrival(guest: Guest, isThere: () => boolean): Promise<void> {
+  const arrived = Promise.withResolvers<void>()
+  const stop = guest.on('document', () => isThere() && arrived.resolve())
+  await withinTimeout(arrived.promise, ARRIVES_WITHIN_MS)
+  stop()
 }
 
 async function isThere({ content, folder, name }: { folder: string; name: string; content: Uint8Array }): Promise<boolean> {

@@ -1,6 +1,6 @@
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { useAtomValue, useStore } from 'jotai'
-import { useEffect, useEffectEvent, useMemo } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { type BrowserTargetId, browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { hostGroupOf } from '../../../../shared/tab-groups.ts'
@@ -107,21 +107,26 @@ type HostedPage = {
 /** Tells a tab when the page drawn in it leaves the tab's file. */
 function useHostedPageNavigation({ fileUrl, onStep, target }: HostedPage): void {
   const guest = useGuest(target)
+  const shown = useRef<string>(undefined)
   const navigated = useEffectEvent(() => {
     if (!guest || fileUrl === undefined) return
     const address = guest.url()
+    const before = shown.current
+    shown.current = address
     if (hostLoads.has(guest.targetId)) {
       // The page's history starts at this file. Earlier entries are files that the tab has already left.
       if (tookHostLoad(guest.targetId, address)) guest.clearHistory()
       return
     }
     const step = hostedPageStep(address, fileUrl)
-    if (!step) return
+    // A page that only loads again goes nowhere, even if its tab is about to lead it to another file.
+    if (!step || (before !== undefined && !hostedPageStep(address, before))) return
     // The steps before a site belong to the tab's own history.
     if (step.kind === 'site') guest.clearHistory()
     onStep(step)
   })
   useEffect(() => {
+    shown.current = guest?.url()
     // The load may have finished before anybody listened.
     if (guest) tookHostLoad(guest.targetId, guest.url())
     return guest?.on('did-navigate', () => navigated())

@@ -11,6 +11,8 @@ function createStage(path: string, { isReady = true } = {}) {
   let generation = 0
   let last = 0
   const disk = { text: 'one', version: 1, isFull: false, isGone: false }
+  /** Resolved when the page is left. It then gives no answers, but may still say something. */
+  const left = { ...Promise.withResolvers<void>(), says: undefined as (() => void) | undefined }
   const told: unknown[] = []
   const loads: unknown[] = []
   const places: unknown[] = []
@@ -48,10 +50,12 @@ function createStage(path: string, { isReady = true } = {}) {
       end: () => {},
     },
     stop: async (of) => void told.push(`stopped ${of}`),
+    gone: () => left.promise,
     async tell(_generation, message) {
       if (message.type === 'answer') return answers.get(message.id)?.(message)
       if (message.type !== 'request') return
       const request = message.request as SessionAsk
+      if (left.says) return left.says()
       if (request.ask !== 'type') told.push(request.ask)
       if (request.ask === 'take') taken.push(request.content)
       if (request.ask === 'finish' && disk.isFull) say({ type: 'answer', id: message.id, error: 'No space left' })
@@ -72,7 +76,7 @@ function createStage(path: string, { isReady = true } = {}) {
       answers.set(++last, (answer) => resolve(answer.type === 'answer' && (answer.error ?? answer.result)))
       say({ type: 'request', id: last, request })
     })
-  return { ask, disk, kept, loads, places, say, services, session: createEditSession(services), taken, told }
+  return { ask, disk, kept, left, loads, places, say, services, session: createEditSession(services), taken, told }
 }
 
 test('saves are based on the version on disk, and the file’s changes reach the editor', async () => {
@@ -199,6 +203,15 @@ test('if the file moves, its editor hands over to one that is loaded from the ne
   expect(session.place()).toEqual({ path: '/old site/page.html', shownAt: '/old site/page.html' })
   expect(told.filter((what) => what === 'follow')).toHaveLength(1)
   await session.end()
+})
+
+test('the end of an edit doesn’t wait for the answer of a page that was left, but for what it still saves', async () => {
+  const { ask, disk, left, session } = createStage('/left.html')
+  await session.begin()
+  left.resolve()
+  left.says = () => void ask({ ask: 'save', text: 'last words', baseVersion: '1', state: null })
+  expect(await session.end()).toBeUndefined()
+  expect(disk.text).toBe('last words')
 })
 
 test('nothing waits for an editor that has not started', async () => {

@@ -29,6 +29,8 @@ export type EditSessionServices = {
   /** Loads the page for editing, from where its file is now. Returns the number of this load. */
   load: (held: Held | undefined, place: { path: string; shownAt: string }) => Promise<number>
   stop: (generation: number) => Promise<void>
+  /** Resolves once the guest shows something else than the page that was loaded from there. */
+  gone: (shownAt: string) => Promise<void>
   tell: (generation: number, message: EditorMessage) => Promise<void>
   /** Listens to the page's editors until `signal` is aborted. */
   hear: (listener: (heard: Heard) => void, signal: AbortSignal) => void
@@ -56,6 +58,8 @@ followMovedFiles((moved) => {
   }
 })
 const CRASHES_APART_MS = 30_000
+/** What a page says while it closes may arrive this much later. */
+const LAST_WORDS_WITHIN_MS = 1000
 
 /** What a closed page couldn't save. The next edit starts with it, unless `forget` is called because its file has it by then. */
 export type UnsavedPage = { path: string; text: string; forget: () => void }
@@ -216,6 +220,17 @@ export function createEditSession(services: EditSessionServices) {
 
   const flush = (): Promise<unknown> => requests.request({ ask: 'saveAgain' })
 
+  /** Makes the editor save everything. Rejects if that fails. */
+  async function finish(): Promise<void> {
+    const finished = requests.request({ ask: 'finish' }).then(() => true)
+    if (await Promise.race([finished, services.gone(shownAt).then(() => false)])) return
+    // A page that was left never answers, and the next one waits for the end of this edit. It may still have given its text to save.
+    requests.abandon('The page was left')
+    await new Promise((resolve) => setTimeout(resolve, LAST_WORDS_WITHIN_MS))
+    await queue.run(async () => {})
+    if (unwritten.has(writer.path())) throw new Error('The page was left with unsaved changes')
+  }
+
   return {
     async begin(): Promise<void> {
       hear(take, over.signal)
@@ -263,7 +278,7 @@ export function createEditSession(services: EditSessionServices) {
       const [last, held] = [generation, starting?.held]
       if (held) unwritten.set(writer.path(), held)
       try {
-        if (last !== undefined && (held || !starting)) await requests.request({ ask: 'finish' })
+        if (last !== undefined && (held || !starting)) await finish()
       } catch {
         const left = unwritten.get(writer.path())
         const forget = () => {

@@ -1,3 +1,4 @@
+import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { z } from 'zod'
@@ -106,6 +107,15 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         edited.until = Date.now()
         return inPlace(() => pageEditor.stopEditingPage.call({ targetId: target, generation }))
       },
+      gone: (shownAt) =>
+        new Promise((resolve) => {
+          const guest = getGuest(target)
+          // A page whose tab is closed may still be saving.
+          if (!guest) return
+          const look = () => hostPathOfFileUrl(guest.url()) !== shownAt && resolve()
+          guest.on('did-navigate', look)
+          look()
+        }),
       tell: (generation, message) => pageEditor.tell.call({ targetId: target, generation, message }),
       hear: (listener, signal) =>
         void followStream({

@@ -86,7 +86,7 @@ export function OpenFile(props: OpenFileProps) {
               <FileViewer
                 editable
                 actionsInto={isUnder ? null : actionsInto}
-                actionsLead={isPage && <EditFilePageControl />}
+                actionsLead={isPage && <EditFilePageControl hostPath={hostPath} />}
                 className="flex-1"
                 file={{ filename: nameOf(hostPath), hostPath, url }}
                 key={hostPath}

@@ -26,11 +26,15 @@ import { releasePoint } from '../comments/release-point.ts'
 /** The framework keeps the letters of only this many pages. Selecting all of a longer document doesn't go through the framework. */
 const MAX_SELECTED_PAGES = 50
 
-type PdfDocumentViewProps = { documentId: string; placeRef: RefObject<ReadingPlace | undefined> }
+type PdfDocumentViewProps = {
+  documentId: string
+  isRailOpen: boolean
+  onRailToggle: () => void
+  placeRef: RefObject<ReadingPlace | undefined>
+}
 
 /** An open document: its toolbar, its thumbnails and its pages. */
-export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) {
-  const [isRailOpen, setRailOpen] = useState(false)
+export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, placeRef }: PdfDocumentViewProps) {
   const [pages, setPages] = useState<HTMLElement | null>(null)
   const { state: scroll } = useScroll(documentId)
   const { provides: zoom, state: zoomState } = useZoom(documentId)
@@ -68,7 +72,7 @@ export function PdfDocumentView({ documentId, placeRef }: PdfDocumentViewProps) 
   return (
     <div className="flex size-full flex-col">
       <ViewerToolbar>
-        <ViewerRailToggle onToggle={() => setRailOpen(!isRailOpen)} open={isRailOpen} />
+        <ViewerRailToggle onToggle={onRailToggle} open={isRailOpen} />
         <ViewerPageControl count={scroll.totalPages} page={scroll.currentPage} />
         <ViewerToolbarSpacer />
         <ViewerZoomControl

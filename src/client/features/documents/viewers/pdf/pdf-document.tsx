@@ -55,6 +55,7 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   const [failure, setFailure] = useState<{ error: TaskError<PdfErrorReason>; url: string }>()
   const { activeDocumentId } = useActiveDocument()
   const placeRef = useRef<ReadingPlace>(undefined)
+  const [isRailOpen, setRailOpen] = useState(false)
   const state = useDocumentState(activeDocumentId ?? '')
 
   useEffect(() => {
@@ -88,7 +89,12 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   if (state.document?.pageCount === 0) throw pdfOpenError({ code: PdfErrorCode.WrongFormat, message: 'It has no pages' })
   return (
     <HeldView key={activeDocumentId}>
-      <PdfDocumentView documentId={activeDocumentId} placeRef={placeRef} />
+      <PdfDocumentView
+        documentId={activeDocumentId}
+        isRailOpen={isRailOpen}
+        onRailToggle={() => setRailOpen(!isRailOpen)}
+        placeRef={placeRef}
+      />
     </HeldView>
   )
 }

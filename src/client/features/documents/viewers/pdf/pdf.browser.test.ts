@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../../tests/browser/open-scene.ts'
 import { pdfOf, UNCOPYABLE_PDF } from './pdf-file.fixture.ts'
 
-test('a PDF is drawn and searched with only the app’s own files, and its next version opens on the same page', async () => {
+test('a PDF is drawn and searched with only the app’s own files, and its next version opens on the same page at the same zoom', async () => {
   const page = await openScene(import.meta.url, 'Pdfs')
   const outside: string[] = []
   page.on('request', (request) => {
@@ -37,9 +37,15 @@ test('a PDF is drawn and searched with only the app’s own files, and its next 
     })
     .toEqual(lines)
 
+  await page.getByRole('button', { name: 'Show thumbnails' }).click()
+  const readout = () => page.getByRole('button', { name: /^Zoom level/ }).getAttribute('aria-label')
+  for (let steps = 0; steps < 3; steps++) await page.getByRole('button', { name: 'Zoom out' }).click()
+  const zoom = await readout()
   lines.pop()
   await open('two.pdf')
   await page.getByText('Page 41 of 59').waitFor()
+  await page.getByRole('button', { name: 'Hide thumbnails' }).waitFor()
+  expect(await readout()).toBe(zoom)
   expect(new Set(outside)).toEqual(new Set(['files.test']))
 })
 

@@ -26,6 +26,7 @@ setBashWorkerFactory(startBashWorker)
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
+const heldFiles = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'held-files')
 
 beforeEach(async () => {
   const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it' }, turns) })
@@ -42,6 +43,9 @@ beforeEach(async () => {
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
+  // A copy of an earlier run of the app.
+  mkdirSync(heldFiles(), { recursive: true })
+  writeFileSync(path.join(heldFiles(), 'left'), 'old')
   await addGrant(turns.chatId, { path: folder, source: 'card' })
   for (const given of [keepOriginal.from(keepOriginalOf), trashRemoved.from(trashRemovedBy)]) onTestFinished(given.give())
 })
@@ -80,7 +84,7 @@ test.each([
   expect(changed).not.toEqual(was)
   expect(all()).toEqual(was)
   expect(await undoableReplies(turns.chatId)).toMatchObject([{ isUndone: true }])
-  expect(readdirSync(path.join(getWorkspaceConfig().workspaceMachineDir, 'held-files'))).toEqual([])
+  expect(readdirSync(heldFiles())).toEqual([])
 })
 
 test('no copy stays of a file that a command seemed to overwrite and left alone', async () => {

@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { captureFor } from '../../../base/capture-exception.ts'
 import { followMoves } from '../../../base/files/moves.ts'
 import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -81,15 +82,28 @@ function startFileHolder(): Holder {
   return holder
 }
 
-let emptied: string | undefined
+let emptied: { folder: string; done: Promise<void> } | undefined
 
-/** Copies that the app has left there when it was killed are of no use any more. */
-function copiesFolder(): string {
+/** Removes the copies of large files that the app has left when it was killed. Returns their folder. */
+export async function removeLeftCopies(): Promise<string> {
   const folder = path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles)
-  if (emptied !== folder) rmSync(folder, { recursive: true, force: true })
-  emptied = folder
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  // Later, commands that run need what is there.
+  if (emptied?.folder !== folder)
+    emptied = { folder, done: rm(folder, { recursive: true, force: true }).catch(captureFor('file-versions')) }
+  await emptied.done
   return folder
+}
+
+/** Without such a folder, as on a full disk, commands still run. */
+async function copiesFolder(): Promise<string | undefined> {
+  try {
+    const folder = await removeLeftCopies()
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    return folder
+  } catch (error) {
+    captureFor('file-versions')(error)
+    return undefined
+  }
 }
 
 type HeldFiles = {
@@ -101,10 +115,11 @@ type HeldFiles = {
 
 /** Remembers the contents of files before a command runs. */
 export async function holdFiles(places: readonly string[]): Promise<HeldFiles> {
+  const folder = await copiesFolder()
   const holder = startFileHolder()
   const call = ++lastCall
   holder.open.add(call)
-  await ask(holder, { call, places, folder: copiesFolder() })
+  await ask(holder, { call, places, ...(folder !== undefined && { folder }) })
   return {
     changes: () => ask(holder, { call }),
     letGo() {

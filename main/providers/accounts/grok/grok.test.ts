@@ -31,7 +31,7 @@ test('the code is shown while the person enters it, and the account has its plan
   let asked = 0
   const whenEntered = issuer.tokenAnswer
   issuer.answer('/xai/token', async (request) => {
-    if (++asked < 3) return pending('authorization_pending')
+    if (++asked < 3) return asked === 1 ? pending('authorization_pending') : { status: 429, body: 'Too many requests' }
     await entered
     return whenEntered(request)
   })

@@ -150,4 +150,4 @@ async function approvedTokens(device: Device, { clientId, issuer }: GrokSignInSe
 const isPassing = (error: unknown) =>
   error instanceof TypeError ||
   (error instanceof DOMException && error.name === 'TimeoutError') ||
-  (error instanceof TokenError && error.status >= 500)
+  (error instanceof TokenError && (error.status >= 500 || error.status === 429))

@@ -427,6 +427,26 @@ test('simultaneous keys for two guests reach the right ones, and a busy guest do
   await pressed
 })
 
+test('while a busy page handles Tab late, what the person writes in an editor keeps its order', async () => {
+  const { window, guest } = await openGuest(`${site.address}/field`)
+  await window.run(`(() => {
+    const editor = Object.assign(document.createElement('div'), { id: 'editor', contentEditable: 'true', textContent: 'first second' })
+    document.body.append(editor)
+    editor.focus()
+    getSelection().collapse(editor.firstChild, 5)
+  })()`)
+  await valueOf(guest, 'field.focus(); onkeydown = () => { for (const end = Date.now() + 2500; Date.now() < end;); }')
+  const focused = () => window.run('document.activeElement.id')
+  const pressed = guest.pressKey('Tab')
+  await vi.waitFor(async () => expect(await focused()).not.toBe('editor'))
+  await vi.waitFor(async () => expect(await focused()).toBe('editor'))
+  const type = (text: string) => byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
+  await type('a')
+  await pressed
+  await type('b')
+  await vi.waitFor(async () => expect(await window.run('editor.textContent')).toBe('firstab second'))
+})
+
 test('text reaches a field in a frame of another site', async () => {
   const { guest } = await openGuest(`${site.address}/field`)
   const frames = new Set<string>()

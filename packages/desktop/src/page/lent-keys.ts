@@ -9,6 +9,8 @@ type Keeper = HTMLElement & {
   lender?: Element | null
   /** The caret in an editor that had the focus. It is lost when Tab leads the focus on through the window. */
   caret?: [Node, number, Node, number] | undefined
+  /** Ends following where the person writes. */
+  following?: AbortController
   hold?: (event: KeyboardEvent) => void
   held?: StrayKey[]
   /** Kept keys that the app is pressing again. Other keys pressed meanwhile come after them. */
@@ -74,11 +76,25 @@ export function hasLettersWaiting({ again, due, held = [], isSettling, since = 0
 /** If the app presses Tab, that may lead out of the guest, and no key of the person's may go there. */
 export function takeFocus(guest: Keeper | null, isForTab: boolean): void {
   if (!guest) return
-  guest.lender = document.activeElement
   guest.isSettling = isForTab
-  const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {}
-  const isInEditor = guest.lender instanceof HTMLElement && guest.lender.isContentEditable && anchorNode && focusNode
-  guest.caret = isInEditor ? [anchorNode, anchorOffset, focusNode, focusOffset] : undefined
+  const note = () => {
+    guest.lender = document.activeElement
+    const { anchorNode, anchorOffset = 0, focusNode, focusOffset = 0 } = getSelection() ?? {}
+    const isInEditor = guest.lender instanceof HTMLElement && guest.lender.isContentEditable && anchorNode && focusNode
+    guest.caret = isInEditor ? [anchorNode, anchorOffset, focusNode, focusOffset] : undefined
+  }
+  note()
+  guest.following?.abort()
+  if (isForTab) {
+    // A busy page handles Tab later, and the person writes on until it leads the focus away.
+    guest.following = new AbortController()
+    const follow = (event: Event) => {
+      if (!event.isTrusted || (event instanceof KeyboardEvent && event.key === 'Tab')) return
+      const hasClicked = event.type === 'pointerup' && document.activeElement !== guest
+      if (hasClicked || document.activeElement === guest.lender) note()
+    }
+    for (const type of ['input', 'keyup', 'pointerup']) addEventListener(type, follow, { capture: true, signal: guest.following.signal })
+  }
   // The guest's own `focus` may be overridden, to keep the focus from a guest that the person doesn't see.
   ;(Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
 }
@@ -111,8 +127,12 @@ export function lenderOf(keeper: Keeper | null): string | undefined {
   return keeper?.lender instanceof HTMLElement ? keeper.lender.dataset.guest : undefined
 }
 
-/** Returns the focus to the element that had it, unless the person has moved on. */
-export function returnFocus(guest: Keeper | null, isForTab: boolean, focusNothing: () => void): boolean {
+/**
+ * Returns the focus to the element that had it, unless the person has moved on. `isHandled` is false while the page may still handle what
+ * was pressed.
+ */
+export function returnFocus(guest: Keeper | null, isForTab: boolean, isHandled: boolean, focusNothing: () => void): boolean {
+  if (isHandled) guest?.following?.abort()
   if (!guest?.hold || (document.activeElement !== guest && !isForTab)) return false
   guest.isSettling = true
   addEventListener('keydown', guest.hold, true)

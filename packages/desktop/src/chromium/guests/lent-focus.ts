@@ -119,7 +119,7 @@ function lend<Value>(one: HeldGuest, window: OwnWindow, act: Act, keys: OwnKey[]
       setLoan(loan)
       try {
         if (!isForeign) await sendOwnKeys(one)
-        else if ((await giveBack(one, window, isForTab)) && act === 'press') isTaken = true
+        else if ((await giveBack(one, window, { isForTab, isHandled: isTaken })) && act === 'press') isTaken = true
       } finally {
         setLoan(undefined)
         handOver(window)
@@ -144,15 +144,17 @@ async function pauseInTyping(window: OwnWindow) {
   }
 }
 
+type Pressed = { isForTab: boolean; isHandled: boolean }
+
 /** Gives the focus back, and passes on the person's keys to whatever had it. Returns whether the page had it. */
-async function giveBack(one: HeldGuest, window: OwnWindow, isForTab: boolean): Promise<boolean> {
+async function giveBack(one: HeldGuest, window: OwnWindow, pressed: Pressed): Promise<boolean> {
   const from = await runInWindow(window, lenderOf, one)
   const theirs = Array.from(typingIn(window).guests).find(({ id }) => id !== undefined && id === from)
-  if (!theirs || theirs === one) return returnKeys(one, window, isForTab)
+  if (!theirs || theirs === one) return returnKeys(one, window, pressed)
   // The person writes in another guest. Their next key would overtake those that are still on their way there, so it waits with them.
   await sendOwnKeys(theirs, [], true)
   try {
-    const wasThere = await returnKeys(one, window, isForTab)
+    const wasThere = await returnKeys(one, window, pressed)
     const { strays } = typingIn(window)
     for (let round = 0; strays.length && round < MOST_ROUNDS; round++) {
       const keys = strays.splice(0)
@@ -166,8 +168,8 @@ async function giveBack(one: HeldGuest, window: OwnWindow, isForTab: boolean): P
   }
 }
 
-async function returnKeys(one: HeldGuest, window: OwnWindow, isForTab: boolean): Promise<boolean> {
-  const wasThere = await runInWindow(window, returnFocus, one, isForTab, focusNothing)
+async function returnKeys(one: HeldGuest, window: OwnWindow, { isForTab, isHandled }: Pressed): Promise<boolean> {
+  const wasThere = await runInWindow(window, returnFocus, one, isForTab, isHandled, focusNothing)
   const typing = typingIn(window)
   // When this answers, the page has reported all keys of the person that it received.
   await sendOwnKeys(one, [], true, wasThere ? SETTLED_WITHIN_MS : 0)

@@ -1,8 +1,9 @@
-import { writeFile } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { NO_FOLLOW, NO_WAIT, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -13,14 +14,15 @@ import { placesInArgs } from './server-reach.ts'
 // kept with the chat, where Undo would find it. It goes to the trash instead.
 
 const MOST_FILES = 20
-const MOST_BYTES = 64 * 1024 * 1024
+/** Of all files together, because they are in memory during the call. */
+const MOST_BYTES = 128 * 1024 * 1024
 const MOST_TEXTS = 500
 const LONGEST_PATH = 1024
 
 /** How the servers' calls have left files, by real path. What a server wrote itself needn't be kept. */
 const leftByServers = new Map<string, string>()
 
-type Held = { bytes: Buffer; file: string; real: string; stamp: string }
+type Held = { bytes: Buffer; file: string; mode: number; real: string; stamp: string }
 /** Without a trash, the copy is beside the file. */
 type Kept = { file: string; copy: string; isTrashed: boolean }
 
@@ -41,13 +43,23 @@ export async function keepReplaced<Answer>(of: ServerCall, call: () => Promise<A
     .filter((text) => text !== '' && text.length < LONGEST_PATH && !/[\n\0]/.test(text))
     .flatMap((text) => (path.isAbsolute(text) ? [text] : places.map((place) => path.join(place, text))))
   const files = [...new Set([...places, ...named])]
-  const all = await Promise.all(files.map((file) => hold(file, judge)))
-  const held = all.filter((each) => each !== undefined && !of.isKept(each.real)) as Held[]
+  const held = new Map<string, Held>()
+  let bytesLeft = MOST_BYTES
+  for (const file of files) {
+    const found = await hold(file, { bytesLeft, judge, isKept: (real) => held.has(real) || of.isKept(real) })
+    if (!found) continue
+    held.set(found.real, found)
+    bytesLeft -= found.bytes.length
+  }
   const kept: Kept[] = []
   try {
     return { answer: await call(), kept }
   } finally {
-    for (const each of held.slice(0, MOST_FILES)) {
+    // Includes files that the call has only moved.
+    const unchanged = new Set(await Promise.all(files.map(stampAt)))
+    for (const each of held.values()) {
+      if (unchanged.has(each.stamp)) continue
+      if (kept.length === MOST_FILES) break
       const copy = await putAside(each, judge).catch(captureFor('apps'))
       if (copy) kept.push(copy)
     }
@@ -56,14 +68,19 @@ export async function keepReplaced<Answer>(of: ServerCall, call: () => Promise<A
 
 type Judge = (real: string) => void
 
-/** Reads a file before the call. Undefined if there is none, or only what a server wrote. */
-async function hold(file: string, judge: Judge): Promise<Held | undefined> {
+type Holding = { bytesLeft: number; judge: Judge; isKept: (real: string) => boolean }
+
+/** Reads a file before the call. Undefined if there is none, if it is kept already, or if a server wrote it. */
+async function hold(file: string, { bytesLeft, isKept, judge }: Holding): Promise<Held | undefined> {
   try {
     return await atPlace(file, { follow: true, judge }, async ({ at, real }) => {
-      const handle = await openToRead(at, READ_FLAGS | NO_FOLLOW, MOST_BYTES)
+      if (isKept(real)) return undefined
+      const handle = await openToRead(at, READ_FLAGS | NO_FOLLOW, bytesLeft)
       try {
-        const stamp = stampOf(await handle.stat())
-        return leftByServers.get(real) === stamp ? undefined : { bytes: await handle.readFile(), file, real, stamp }
+        const stats = await handle.stat()
+        const stamp = stampOf(stats)
+        if (leftByServers.get(real) === stamp) return undefined
+        return { bytes: await handle.readFile(), file, mode: stats.mode & 0o777, real, stamp }
       } finally {
         await handle.close()
       }
@@ -75,14 +92,21 @@ async function hold(file: string, judge: Judge): Promise<Held | undefined> {
 }
 
 /** Puts a copy of what the file held into the trash if the call has changed it. */
-async function putAside({ bytes, file, real, stamp }: Held, judge: Judge): Promise<Kept | undefined> {
+async function putAside({ bytes, file, mode, real, stamp }: Held, judge: Judge): Promise<Kept | undefined> {
   return atPlace(file, { follow: true, judge }, async ({ at, found }) => {
     const now = found && stampOf(found)
     if (now === stamp) return undefined
     if (now) leftByServers.set(real, now)
     const folder = path.dirname(at)
     const copy = await availableFilename(folder, path.basename(real))
-    await writeFile(path.join(folder, copy), bytes)
+    // The server may have put a link there meanwhile, which could lead anywhere.
+    const handle = await open(path.join(folder, copy), constants.O_WRONLY | NO_FOLLOW | NO_WAIT)
+    try {
+      await handle.chmod(mode)
+      await handle.writeFile(bytes)
+    } finally {
+      await handle.close()
+    }
     const { trashItem } = getWorkspaceConfig()
     const isTrashed = await trashItem?.(path.join(folder, copy)).then(
       () => true,
@@ -93,6 +117,8 @@ async function putAside({ bytes, file, real, stamp }: Held, judge: Judge): Promi
 }
 
 const stampOf = ({ ino, mtimeMs, size }: { ino: number; mtimeMs: number; size: number }) => [ino, mtimeMs, size].join()
+
+const stampAt = (file: string) => stat(file).then(stampOf, () => undefined)
 
 function textsIn(value: unknown): string[] {
   const texts: string[] = []

@@ -7,7 +7,7 @@ import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
-import { reachOf } from '../../permissions/rules/reach.ts'
+import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { toolFs } from '../../shell/file-system/tool-fs.ts'
@@ -86,7 +86,8 @@ export async function holdOriginals(
   const named = reached(texts.flatMap(namedIn))
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
   const held = [...named, ...folders, ...guessed]
-  const { changes, letGo } = await holdFiles(held)
+  const closed = held.flatMap((place) => heldBelow(layout.rules, place).map(({ at }) => at))
+  const { changes, letGo } = await holdFiles(held, closed)
   try {
     const { replaced, written } = await writtenTargets(command)
     await keepTargets(reached(placesNamed(written)), { keep, layout, watch })

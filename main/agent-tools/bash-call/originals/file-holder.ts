@@ -7,14 +7,14 @@ import { followMoves } from '../../../base/files/moves.ts'
 import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { LEASE_SIGNAL } from './file-leases.ts'
-import { type Changes, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
+import { type Changes, type HoldsLarge, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
 /**
- * With `places`, holds the files there for a call, and large ones if there is a folder for their copies. `copied` is a large file to which
- * programs may write now. Without any of these, asks what became of the held files.
+ * With `places`, holds the files there for a call, and large ones if it says how. `copied` is a large file to which programs may write now.
+ * Without any of these, asks what became of the held files.
  */
 export type HoldAsked =
-  | { call: number; places?: readonly string[]; folder?: string; copied?: string; isLetGo?: boolean }
+  | { call: number; places?: readonly string[]; large?: HoldsLarge; copied?: string; isLetGo?: boolean }
   | { call: number; movedTo: readonly string[] }
   | { persons: PersonsDoing }
   | 'look'
@@ -113,13 +113,13 @@ type HeldFiles = {
   letGo: () => Promise<unknown>
 }
 
-/** Remembers the contents of files before a command runs. */
-export async function holdFiles(places: readonly string[]): Promise<HeldFiles> {
+/** Remembers the contents of files before a command runs. See `HoldsLarge` for `closed`. */
+export async function holdFiles(places: readonly string[], closed: readonly string[]): Promise<HeldFiles> {
   const folder = await copiesFolder()
   const holder = startFileHolder()
   const call = ++lastCall
   holder.open.add(call)
-  await ask(holder, { call, places, ...(folder !== undefined && { folder }) })
+  await ask(holder, { call, places, ...(folder !== undefined && { large: { closed, folder } }) })
   return {
     changes: () => ask(holder, { call }),
     letGo() {

@@ -157,19 +157,27 @@ test('what the person puts in the place of a changed or removed file is kept bes
   ])
 })
 
-test('large files are held where no build can make them again, and for as long as the disk is fast', () => {
+test('large files are held where the command may write and no build can make them again, for as long as the disk is fast', () => {
   const { folder, write } = openFolder()
-  const large = ['build/app.o', 'cache/a.bin', 'film.mov', 'notes/build/1.mov', 'notes/build/2.mov', 'notes/build/3.mov']
+  const large = [
+    'build/app.o',
+    'cache/a.bin',
+    'closed/chat.jsonl',
+    'film.mov',
+    'notes/build/1.mov',
+    'notes/build/2.mov',
+    'notes/build/3.mov',
+  ]
   for (const name of ['Makefile', 'cache/CACHEDIR.TAG', ...large]) write(name, name)
   for (const name of large) truncateSync(path.join(folder, name), 11_000_000)
   const heldOf = (places: readonly string[], clock?: () => number) => {
     const held: string[] = []
     const hold = (file: string) => void held.push(path.relative(folder, file))
-    createHeldFiles(clock, { ...createLargeFiles(), hold }).hold(1, places, folder)
+    createHeldFiles(clock, { ...createLargeFiles(), hold }).hold(1, places, { closed: [path.join(folder, 'closed')], folder })
     return held.toSorted()
   }
-  expect(heldOf([folder])).toEqual(large.slice(2))
+  expect(heldOf([folder])).toEqual(large.slice(3))
   let clock = 0
-  const named = large.slice(2).map((name) => path.join(folder, name))
+  const named = large.slice(3).map((name) => path.join(folder, name))
   expect(heldOf(named, () => (clock += 400))).toHaveLength(2)
 })

@@ -54,6 +54,11 @@ export type Changes = {
 export type PersonsDoing =
   | { from: string; to: string; isTrashed?: boolean }
   | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
+/**
+ * `folder` is for copies. Nothing is held in places that are `closed` to the command: the app keeps its own files there, and mustn't wait when
+ * it writes to them.
+ */
+export type HoldsLarge = { closed: readonly string[]; folder: string }
 export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
 export function createHeldFiles(clock = () => performance.now(), largeFiles = createLargeFiles()) {
@@ -66,8 +71,8 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
     return () => clock() > until
   }
   return {
-    /** Reads the given files, and those in the given folders. Larger ones are kept only with a folder for their copies. */
-    hold(call: number, places: readonly string[], folder?: string): void {
+    /** Reads the given files, and those in the given folders. Larger ones are kept only if it is said how. */
+    hold(call: number, places: readonly string[], holdsLarge?: HoldsLarge): void {
       const isLate = startLimit()
       const look = lookAt(places, isLate)
       const files: Held['files'] = new Map()
@@ -90,8 +95,10 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       const isBuildOutput = createBuildOutputCheck()
       const isTooLate = startLimit()
       for (const [file, seen] of unread.toSorted(([, one], [, other]) => other.size - one.size)) {
-        if (folder === undefined || isTooLate()) break
-        const held = isBuildOutput(path.dirname(file)) ? undefined : largeFiles.hold(file, seen, folder)
+        if (!holdsLarge || isTooLate()) break
+        const { closed, folder } = holdsLarge
+        const isLeftOut = closed.some((place) => isAtOrIn(place, file)) || isBuildOutput(path.dirname(file))
+        const held = isLeftOut ? undefined : largeFiles.hold(file, seen, folder)
         if (!held) continue
         large.add(held)
         files.set(file, { ...seen, large: held })

@@ -18,8 +18,8 @@ port.on('message', (asked: HoldAsked) => {
     const changes = { ...NO_CHANGES, moved: files.movedTo(asked.movedTo) }
     return port.postMessage({ call: asked.call, changes } satisfies HolderMessage)
   }
-  const { call, copied, folder, isLetGo, places } = asked
-  if (places) files.hold(call, places, folder)
+  const { call, copied, isLetGo, large, places } = asked
+  if (places) files.hold(call, places, large)
   if (copied !== undefined) largeFiles.release(copied)
   if (isLetGo) files.letGo(call)
   const isTold = places || copied !== undefined || isLetGo

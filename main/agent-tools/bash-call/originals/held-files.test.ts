@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { createHeldFiles, seenAt, type Changes } from './held-files.ts'
 import { createLargeFiles } from './large-files.ts'
@@ -180,4 +180,21 @@ test('large files are held where the command may write and no build can make the
   let clock = 0
   const named = large.slice(3).map((name) => path.join(folder, name))
   expect(heldOf(named, () => (clock += 400))).toHaveLength(2)
+})
+
+test('a large file that goes to the trash while a command runs is let go, so that emptying the trash frees space', () => {
+  const { folder, write } = openFolder()
+  const at = (name: string) => path.join(folder, name)
+  write('film.mov', 'film')
+  truncateSync(at('film.mov'), 11_000_000)
+  const letGo = vi.fn()
+  const hold = (real: string) => ({ real, find: () => real, isUnwritten: () => true, letGo })
+  const files = createHeldFiles(undefined, { ...createLargeFiles(), hold })
+  files.hold(1, [folder], { closed: [], folder })
+  mkdirSync(at('.trash'))
+  renameSync(at('film.mov'), at('.trash/film.mov'))
+  files.take({ from: at('film.mov'), to: at('.trash/film.mov'), isTrashed: true })
+  expect(letGo).toHaveBeenCalledTimes(1)
+  files.letGo(1)
+  expect(letGo).toHaveBeenCalledTimes(1)
 })

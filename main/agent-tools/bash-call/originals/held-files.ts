@@ -153,7 +153,7 @@ const placesById = ({ files, folders }: Held) => [...Array.from(files, ([file, {
 
 /** Returns the new paths of the held files that were moved. */
 function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { from: string }>): Set<string> {
-  const { files, folders } = held
+  const { files, folders, large } = held
   const moved = new Map<string, HeldFile>()
   for (const [file, seen] of Array.from(files)) {
     if (!isAtOrIn(from, file)) continue
@@ -165,6 +165,11 @@ function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { f
     if (isTrashed && !isUntouched) continue
     files.delete(file)
     if (!isTrashed) moved.set(place, isUntouched ? { ...seen, ...now } : seen)
+    else if (seen.large) {
+      // It comes back from the trash. As long as it is held, emptying the trash frees no space.
+      seen.large.letGo()
+      large.delete(seen.large)
+    }
   }
   for (const [file, seen] of moved) putHeld(held, file, seen)
   for (const [id, folder] of folders) if (isAtOrIn(from, folder)) folders.set(id, to + folder.slice(from.length))

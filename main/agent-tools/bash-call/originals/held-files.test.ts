@@ -163,12 +163,13 @@ test('large files are held where the command may write and no build can make the
     'build/app.o',
     'cache/a.bin',
     'closed/chat.jsonl',
+    'env/lib/torch.so',
     'film.mov',
     'notes/build/1.mov',
     'notes/build/2.mov',
     'notes/build/3.mov',
   ]
-  for (const name of ['Makefile', 'cache/CACHEDIR.TAG', ...large]) write(name, name)
+  for (const name of ['Makefile', 'cache/CACHEDIR.TAG', 'env/pyvenv.cfg', ...large]) write(name, name)
   for (const name of large) truncateSync(path.join(folder, name), 11_000_000)
   const heldOf = (places: readonly string[], clock?: () => number) => {
     const held: string[] = []
@@ -176,9 +177,9 @@ test('large files are held where the command may write and no build can make the
     createHeldFiles(clock, { ...createLargeFiles(), hold }).hold(1, places, { closed: [path.join(folder, 'closed')], folder })
     return held.toSorted()
   }
-  expect(heldOf([folder])).toEqual(large.slice(3))
+  expect(heldOf([folder])).toEqual(large.slice(4))
   let clock = 0
-  const named = large.slice(3).map((name) => path.join(folder, name))
+  const named = large.slice(4).map((name) => path.join(folder, name))
   expect(heldOf(named, () => (clock += 400))).toHaveLength(2)
 })
 
@@ -187,7 +188,7 @@ test('a large file that goes to the trash while a command runs is let go, so tha
   const at = (name: string) => path.join(folder, name)
   write('film.mov', 'film')
   truncateSync(at('film.mov'), 11_000_000)
-  const letGo = vi.fn()
+  const letGo = vi.fn<() => void>()
   const hold = (real: string) => ({ real, find: () => real, isUnwritten: () => true, letGo })
   const files = createHeldFiles(undefined, { ...createLargeFiles(), hold })
   files.hold(1, [folder], { closed: [], folder })

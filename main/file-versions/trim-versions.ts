@@ -18,8 +18,11 @@ export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
 export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLDERS.map((name) => path.join(workFolder, name))
 
 /** Removes the oldest copies until the rest fits. Records may still name removed copies, so their readers check whether a copy exists. */
-export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
-  const copies = (await Promise.all(folders.map(filesIn))).flat().toSorted((one, other) => one.keptAt - other.keptAt)
+export const trimVersions = async (folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> =>
+  trim((await Promise.all(folders.map(filesIn))).flat(), most)
+
+async function trim(found: readonly Copy[], most: number): Promise<void> {
+  const copies = found.toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const { file, folder, keptAt, size } of copies) {
     const age = Date.now() - keptAt
@@ -33,8 +36,15 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 /** Does this for all chats, also those that rest. */
 export async function trimAllVersions(): Promise<void> {
   const { workFoldersDir } = getWorkspaceConfig()
+  const large: Copy[] = []
   // The folder doesn't exist before the first chat.
-  for (const name of await readdir(workFoldersDir).catch(() => [])) await trimVersions(versionsFoldersIn(path.join(workFoldersDir, name)))
+  for (const name of await readdir(workFoldersDir).catch(() => [])) {
+    const folders = versionsFoldersIn(path.join(workFoldersDir, name))
+    await trimVersions(folders)
+    large.push(...(await Promise.all(folders.map(filesIn))).flat().filter(({ size }) => size > MAX_COPIED_BYTES))
+  }
+  // Those of one chat may leave enough room on the disk, and those of all chats together fill it.
+  await trim(large, MOST_KEPT_BYTES)
 }
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */
@@ -50,7 +60,9 @@ export async function removeCopy(work: string, file: string): Promise<void> {
   }
 }
 
-async function filesIn(folder: string): Promise<{ file: string; folder: string; keptAt: number; size: number }[]> {
+type Copy = { file: string; folder: string; keptAt: number; size: number }
+
+async function filesIn(folder: string): Promise<Copy[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   const files = entries.filter((entry) => entry.isFile()).map(({ name, parentPath }) => path.join(parentPath, name))
   const found = await Promise.all(

@@ -28,7 +28,7 @@ import { isOpenQuestion, isPermission, PermissionAsksFoot, useOpenAsks } from '.
 import { NextStepsContext } from '../transcript/reply-footer/next-steps.tsx'
 import { useConversationSends } from '../transcript/sending/use-conversation-sends.ts'
 import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
-import { SoughtWords } from '../../../kit/find/sought-words.ts'
+import { LatestSearch } from '../../../kit/find/sought-words.ts'
 import {
   ArchivedFoot,
   FailedMessages,
@@ -141,7 +141,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   useRunningReply(conversation, canStop ? () => stop({ sessionId }) : undefined)
   // Wait a moment: a card that closes calls this while the box is still being drawn.
   const focusReplyBox = useCallback(() => queueMicrotask(() => composer.current?.focus()), [])
-  const { column, findRow, folds, sought, view, viewport, wantedTurns } = useTranscriptFind({
+  const { column, findRow, folds, search, view, viewport, wantedTurns } = useTranscriptFind({
     anchor: conversation,
     chatId,
     isUp,
@@ -166,7 +166,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     return (
       <NextStepsContext value={nextSteps}>
         <FoldsOpenedByFind value={folds}>
-          <SoughtWords value={sought}>
+          <LatestSearch value={search}>
             <TranscriptStream
               chatId={chatId}
               hasCard={hasCard}
@@ -186,7 +186,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               slideToSentRef={slideToSentRef}
               wantedTurns={wantedTurns}
             />
-          </SoughtWords>
+          </LatestSearch>
         </FoldsOpenedByFind>
         {elsewhere && !isRunning && (
           <ElsewhereNote

@@ -139,8 +139,13 @@ test('long code opens for a match in its hidden part, stays open when find close
   await page.keyboard.press('Escape')
   await page.waitForTimeout(300)
   expect(await page.getByText('the giraffe').isVisible()).toBe(true)
+  // The same words are found again after the person has folded the code.
+  await page.getByRole('button', { name: 'Show less' }).click()
+  await expect.poll(() => page.getByText('the giraffe').count()).toBe(0)
+  await find(page, 'the giraffe', '1 of 1')
+  await expect.poll(() => matchInView(page)).toContain('the giraffe')
   await find(page, 'that was all', '1 of 1')
-  expect(await page.getByText('the giraffe').count()).toBe(0)
+  await expect.poll(() => page.getByText('the giraffe').count()).toBe(0)
   // Lines 8 and 80 to 89.
   await find(page, 'line 8', ' of 11')
   await expect.poll(() => matchInView(page)).toContain('line 8')

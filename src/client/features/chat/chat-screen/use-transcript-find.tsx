@@ -4,6 +4,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { useFindTarget } from '../../../kit/find/find-target.ts'
+import { NO_SEARCH } from '../../../kit/find/sought-words.ts'
 import { late } from '../../../kit/ui/late.tsx'
 import type { ChatFindHandle } from '../transcript/find/chat-find.tsx'
 import { TRANSCRIPT_COLUMN } from './around-transcript.tsx'
@@ -31,7 +32,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
   const find = useRef<ChatFindHandle>(null)
   const [isFinding, setFinding] = useStillFinding(viewport, content)
   const [folds, setFolds] = useState(NO_FOLDS)
-  const [sought, setSought] = useState('')
+  const [search, setSearch] = useState(NO_SEARCH)
   const [wantedTurns, setWantedTurns] = useState<readonly string[]>()
   useFindTarget({
     anchor,
@@ -49,7 +50,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
           onClosed(viewport)
         }}
         onFolds={setFolds}
-        onSearch={setSought}
+        onSearch={setSearch}
         onTurns={setWantedTurns}
         ref={find}
         viewport={viewport}
@@ -64,7 +65,7 @@ export function useTranscriptFind({ anchor, isUp, onClosed, ...searched }: Trans
     },
     findRow,
     folds,
-    sought,
+    search,
     view: { className: cn(TRANSCRIPT_COLUMN, isFinding && 'scroll-pt-14'), ref: viewportRef },
     viewport,
     wantedTurns,

@@ -22,7 +22,7 @@ import {
 } from '../transcript/message-scroller/index.ts'
 import { Transcript } from '../transcript/turn/transcript.tsx'
 import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
-import { SoughtWords } from '../../../kit/find/sought-words.ts'
+import { LatestSearch } from '../../../kit/find/sought-words.ts'
 import { useWindow, WindowContext } from '../../../common/tabs/context.ts'
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
 import { StoppedLine } from './stopped-line.tsx'
@@ -108,7 +108,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
   const isRunning = isAgentRunning || isAgentAlive
   const isSettling = useTurnSettleWindow(isAgentAlive)
   const { data, error, isError, isLoadingOlder, isPending, loadOlder, loadOlderThrough, refetch } = feed
-  const { column, findRow, folds, sought, view, wantedTurns } = useTranscriptFind({
+  const { column, findRow, folds, search, view, wantedTurns } = useTranscriptFind({
     anchor: surface,
     chatId: chat,
     loadOlderThrough,
@@ -150,7 +150,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
           <MessageScrollerViewport {...view}>
             <MessageScrollerContent {...column}>
               <FoldsOpenedByFind value={folds}>
-                <SoughtWords value={sought}>{rows()}</SoughtWords>
+                <LatestSearch value={search}>{rows()}</LatestSearch>
               </FoldsOpenedByFind>
             </MessageScrollerContent>
             <ChatNotes chatId={chat} sessionId={sessionId} />

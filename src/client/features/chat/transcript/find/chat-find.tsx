@@ -4,6 +4,7 @@ import { flushSync } from 'react-dom'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { findRanges, liveRange, useFindHighlights } from '../../../../kit/find/find-highlights.ts'
+import type { Search } from '../../../../kit/find/sought-words.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { useMessageScroller } from '../message-scroller/index.ts'
 import { drawnTurnIds, firstTurnInView, turnAround } from '../turn/turn-rows.ts'
@@ -31,8 +32,8 @@ type ChatFindProps = {
   onClose: () => void
   /** Called with the turns whose folds contain matches and should open. */
   onFolds: (turns: ReadonlySet<string>) => void
-  /** Called with the words, in lower case. Long blocks that hold them must then show all of their text. */
-  onSearch: (words: string) => void
+  /** Called with each search. Long blocks that hold its words must then show all of their text. */
+  onSearch: (search: Search) => void
   /** Called with the turns that must be drawn: the one with the current match, and the one that a step is heading for. */
   onTurns: (turns: readonly string[]) => void
   ref?: Ref<ChatFindHandle>
@@ -106,7 +107,7 @@ export function ChatFind(props: ChatFindProps) {
   const search = useEffectEvent((query: string) => {
     const height = content?.offsetHeight
     // Without words, the blocks of the last search stay as they are, so that the text doesn't move when the row opens or closes.
-    if (query) flushSync(() => onSearch(query.toLowerCase()))
+    if (query) flushSync(() => onSearch({ words: query.toLowerCase() }))
     const hasChanged = content?.offsetHeight !== height
     hiddenOpenUntil.current = hasChanged ? performance.now() + DRAWN_WITHIN_MS : 0
     setSearched(query)

@@ -3,11 +3,13 @@ import path from 'node:path'
 import { call } from '@orpc/server'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
+import { messageOf, metadataOf } from '@tesselwick/workspace/lib/records/write/records.fixture.ts'
 import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { chats } from './chats.ts'
@@ -61,6 +63,16 @@ test('programs that a chat has running end when it loses its project’s folders
   await call(chats.setProject, { id, project: project.id }, { context })
   expect(running()).toBe(1)
   await call(chats.setProject, { id, project: null }, { context })
+  expect(running()).toBe(0)
+  // An agent has put the chat there, and the person undoes that.
+  const message = messageOf(sessionId, [], 'assistant')
+  const metadata = metadataOf(sessionId, message.id)
+  const changes = [{ chat: id, field: 'project' as const, before: null, after: project.id }]
+  unwrap(await ChatWrites.saveSession({ id: sessionId, createdAt: new Date(), updatedAt: new Date(), title: 'Sums' }, id))
+  unwrap(await ChatWrites.saveMessageWithParts({ ...message, parts: [{ type: 'data-chatChanges', data: { changes }, metadata }] }, id))
+  const card = { cardOf: 'chat' as const, id, messageId: message.id, partId: metadata.id, sessionId }
+  await start()
+  expect(await call(chats.undoChanges, card, { context })).toEqual({ undone: 1, skipped: 0 })
   expect(running()).toBe(0)
   await start()
   await call(procedures.delete, { id: project.id }, { context })

@@ -114,7 +114,7 @@ export const chats = {
   undoChanges: procedure
     .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory', 'instructions']) }))
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
-      undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change)),
+      endingWhatLosesFolders(() => undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change))),
     ),
   /** Creates a new chat from this conversation up to a reply. Returns the new chat. */
   branch: procedure

@@ -275,7 +275,7 @@ test('a summary is requested only once, even if the cut that needs it cannot be 
   for (let index = 0; index < 12; index++) await step(of, `Note ${index} ${'x'.repeat(20_000)}`, { model: large })
   const summarize = vi.fn<Summarize>(async () => ({ summary: 'All is read.', usage: { inputTokens: 9 } }))
 
-  const save = vi.spyOn(ChatWrites, 'saveSession').mockResolvedValue({ ok: false, error: new Error('Full') as never })
+  const save = vi.spyOn(ChatWrites, 'rollover').mockResolvedValue({ ok: false, error: new Error('Full') as never })
   expect(spelled((await request(of, { summarize })).messages).join('\n')).toContain('Note 3 ')
   save.mockRestore()
   const cut = spelled((await request(of, { summarize })).messages).join('\n')

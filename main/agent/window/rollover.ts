@@ -1,4 +1,3 @@
-import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -41,12 +40,13 @@ export async function withRolloverDecision({
   session: SessionRow | undefined
   usable: number | undefined
 }): Promise<SessionRow | undefined> {
-  if (!session?.rolledOverAfterMessageId || (session.rolloverWindows && Object.hasOwn(session.rolloverWindows, model))) return session
-  const verdict = verdictFor(session.rolledOverUnderUsableTokens, usable)
+  const { rolledOverAfterMessageId: after, rolledOverUnderUsableTokens: usableTokens, rolloverWindows } = session ?? {}
+  if (!session || !after || (rolloverWindows && Object.hasOwn(rolloverWindows, model))) return session
+  const verdict = verdictFor(usableTokens, usable)
   if (!verdict || readOnly) return session
-  const decided = { ...session, rolloverWindows: { ...session.rolloverWindows, [model]: verdict } }
-  const saved = await ChatWrites.saveSession(decided, chatId)
-  return saved.ok ? decided : session
+  const windows = { ...rolloverWindows, [model]: verdict }
+  const saved = await ChatWrites.rollover(chatId, session.id, { after, usableTokens, windows })
+  return saved.ok ? { ...session, rolloverWindows: windows } : session
 }
 
 /** The largest share of a small window that the person's words from before a cut may take. With more, the next cut would soon be due. */
@@ -98,20 +98,10 @@ export async function recordRollover({
   }
   const mark = () => ChatWrites.savePart(marker, chatId)
   if (summary && !(await mark()).ok) return undefined
-  const session = await ChatReads.session({ chatId, sessionId })
-  if (!session.ok) return undefined
-  const { rolledOverUnderUsableTokens: _, rolloverWindows: __, ...row } = session.value
-  const saved = await ChatWrites.saveSession(
-    {
-      ...row,
-      rolledOverAfterMessageId: newest.id,
-      ...(usable !== undefined && {
-        rolledOverUnderUsableTokens: usable,
-        rolloverWindows: { [model]: { lifted: false, usableTokens: usable } },
-      }),
-    },
-    chatId,
-  )
+  const saved = await ChatWrites.rollover(chatId, sessionId, {
+    after: newest.id,
+    ...(usable !== undefined && { usableTokens: usable, windows: { [model]: { lifted: false, usableTokens: usable } } }),
+  })
   if (!saved.ok) return undefined
   if (!summary) await mark()
   return { boundary: newest.id, narrowed }

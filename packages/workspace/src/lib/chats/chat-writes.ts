@@ -1,7 +1,7 @@
 import type { Result } from '@tesselwick/shared/result.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import type { MessageId, SessionId } from '../ids/store-id.ts'
-import type { Stop } from '../records/fold/folded-chat.ts'
+import type { Rollover, Stop } from '../records/fold/folded-chat.ts'
 import { isArriving } from '../records/format/arriving-parts.ts'
 import type { PartIds } from '../records/write/current-part.ts'
 import type { SessionRow, SettingChange } from '../records/write/session-row.ts'
@@ -36,6 +36,8 @@ export type ChatWrites = {
   /** Replaces the list of hosts that the session's browser has visited. */
   sites(chatId: ChatId, sessionId: SessionId, visited: readonly string[]): Written
   setting(chatId: ChatId, sessionId: SessionId, change: SettingChange): Written
+  /** Records where the context window was reset. */
+  rollover(chatId: ChatId, sessionId: SessionId, rollover: Rollover): Written
   /** `asked` is the time at which somebody asked to stop, if that was earlier. */
   stopped(chatId: ChatId, sessionId: SessionId, by: Stop['by'], asked?: Date): Written
   /** Deletes messages for good. */
@@ -62,6 +64,8 @@ export const ChatWrites: ChatWrites = {
   updatePart: ({ chatId, ...ids }, change) => withChatRecords(chatId, (records) => records.updatePart(chatId, ids, change)),
   sites: (chatId, sessionId, visited) => withChatRecords(chatId, (records) => records.sites(chatId, sessionId, visited)),
   setting: (chatId, sessionId, change) => withChatRecords(chatId, (records) => records.setting(chatId, sessionId, change)),
+  rollover: (chatId, sessionId, { after, usableTokens, windows }) =>
+    withChatRecords(chatId, (records) => records.rollover(chatId, sessionId, after, usableTokens, windows)),
   stopped: (chatId, sessionId, by, asked) => withChatRecords(chatId, (records) => records.stopped(chatId, sessionId, by, asked)),
   retract: (chatId, sessionId, messageIds) => withChatRecords(chatId, (records) => records.retract(chatId, sessionId, messageIds)),
   landed: async (chatId) => writingChatRecords()?.landed(chatId),

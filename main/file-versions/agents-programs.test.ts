@@ -12,6 +12,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
+import { commandsOfTurns } from '../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
@@ -30,13 +31,16 @@ setBashWorkerFactory(startBashWorker)
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
 let trash: string
+/** Commands that take longer go on in the background. */
+let yieldMs: number
 
 beforeEach(async () => {
+  yieldMs = 30_000
   giveVersionPaths(folder)
-  const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it' }, turns) })
+  const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, turns) })
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [fileVersionsOfTurns] },
+    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   const dataHome = path.join(turns.root, 'data')
@@ -233,4 +237,17 @@ test('a file that a program rewrote without naming it, and that was then replace
   const reply = await turn(`python3 -c "open('pl' + 'an.txt', 'w').write('30')"`, 'mv other.txt plan.txt')
   await reply.undo(true)
   expect(all()).toEqual(was)
+})
+
+test('what a command has moved until its turn ends comes back with Undo, even if the command goes on', async () => {
+  yieldMs = 2000
+  const names = ['1.txt', '2.txt', '3.txt']
+  for (const name of names) writeFileSync(path.join(folder, name), name)
+  await pause(50)
+  const was = all()
+  const reply = await turn('mkdir sub; for f in *.txt; do mv "$f" "sub/$f"; done; while [ ! -e stop ]; do sleep 0.1; done')
+  expect(all()).toEqual(names.map((name) => `sub/${name} 5`))
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual(was)
+  writeFileSync(path.join(folder, 'stop'), '')
 })

@@ -8,6 +8,7 @@ import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
+import { commandsOfTurns } from '../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
@@ -32,7 +33,7 @@ beforeEach(async () => {
   const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it' }, turns) })
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [fileVersionsOfTurns] },
+    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   giveVersionPaths(folder)

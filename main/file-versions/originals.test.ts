@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { deletedForGood, keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
+import { commandsOfTurns } from '../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
@@ -40,7 +41,7 @@ beforeEach(async () => {
   }
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: run } },
-    stages: { hooks: [fileVersionsOfTurns] },
+    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   giveVersionPaths(folder)
@@ -155,7 +156,8 @@ test('keeps a copy of what a command removes after its turn has ended, which Und
   await vi.waitFor(async () =>
     expect(await fileVersionHistory({ chatId: turns.chatId, path: at('a.txt') })).toMatchObject({ versions: [{ kind: 'original' }] }),
   )
-  expect(await undoableReplies(turns.chatId)).toEqual([])
+  const [{ back, meanwhile }] = await undoableReplies(turns.chatId)
+  expect([...back, ...meanwhile]).toEqual([{ file: at('started'), to: null }])
 })
 
 test('the agent is told which files it deleted for good, once, and of none that have a copy', async () => {

@@ -3,7 +3,6 @@ import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { publisher } from '../../base/publisher.ts'
 import { CHAT, createChatDisk, SESSION } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
@@ -11,6 +10,7 @@ import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { keepOriginal } from './bash-services.ts'
 import { BashTool } from './bash-tool.ts'
+import { commandsOfTurns } from './originals-ahead.ts'
 
 setBashWorkerFactory(startBashWorker)
 
@@ -139,11 +139,11 @@ const RUNNING = '{ sleep 2; touch "$TESSELWICK_WORK/done"; }'
 
 test.each([
   ['a server is running', `${RUNNING} &`, () => {}],
-  ['a command has outlived its turn', RUNNING, () => publisher.publish('session.done', { id: CHAT, sessionId: SESSION })],
+  ['a command has outlived its turn', RUNNING, () => commandsOfTurns.ends?.({ chatId: CHAT, messages: [], sessionId: SESSION })],
 ])('the person’s changes while %s do not count as the agent’s', async (_, command, meanwhile) => {
   const { files, kept, run, savePart } = openFolder()
   expect(await run(command, { yieldMs: 1000 })).toMatchObject({ output: { processId: expect.any(String) } })
-  meanwhile()
+  await meanwhile()
   writeFileSync(files[0], 'by the person')
   await vi.waitFor(() => expect(savePart).toHaveBeenCalled())
   expect(kept.size).toBe(0)

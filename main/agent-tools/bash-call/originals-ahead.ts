@@ -6,13 +6,13 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { publisher } from '../../base/publisher.ts'
+import type { TurnHook } from '../../base/turns/turn-hook.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { toolFs } from '../../shell/file-system/tool-fs.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { holdFiles, readAhead, releaseFile } from './originals/file-holder.ts'
+import { holdFiles, type HeldFiles, readAhead, releaseFile } from './originals/file-holder.ts'
 import { keepOriginal, type OfCall } from './bash-services.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
@@ -34,7 +34,7 @@ type OriginalsAhead = {
   isNamed: (place: string) => boolean
   /**
    * Hands over the files that the command has changed. `made` lists files that it seems to have created, which counts only where none were
-   * held. Only the first call does anything.
+   * held. Only the first call does anything. If the turn ends before, what the command has done until then is handed over.
    */
   settle: (made: readonly string[]) => Promise<void>
 }
@@ -66,6 +66,27 @@ export function originalsKeeper(call: OfCall): KeepOriginal | undefined {
   }
 }
 
+/** What to do before a session's turn ends, for each of its commands that still run. */
+const beforeEnds = new Map<SessionId, Set<() => Promise<void>>>()
+
+function beforeTurnEnds(sessionId: SessionId, act: () => Promise<void>): () => void {
+  const acts = beforeEnds.get(sessionId) ?? new Set()
+  beforeEnds.set(sessionId, acts.add(act))
+  return () => {
+    acts.delete(act)
+    if (!acts.size && beforeEnds.get(sessionId) === acts) beforeEnds.delete(sessionId)
+  }
+}
+
+/** Lets a reply undo what its commands have done, even if they go on after it. Must come before the hook that saves the turn's originals. */
+export const commandsOfTurns: TurnHook = {
+  async ends({ sessionId }) {
+    const acts = [...(beforeEnds.get(sessionId) ?? [])]
+    beforeEnds.delete(sessionId)
+    await Promise.all(acts.map((act) => act().catch(captureFor('file-versions'))))
+  },
+}
+
 /** A stopped turn waits one second for its calls. Programs that have to be killed take longer than that. */
 const ENDS_AFTER_STOP_MS = 400
 
@@ -87,39 +108,27 @@ export async function holdOriginals(
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
   const held = [...named, ...folders, ...guessed]
   const closed = held.flatMap((place) => heldBelow(layout.rules, place).map(({ at }) => at))
-  const { changes, letGo } = await holdFiles(held, closed)
+  const hold = () => holdFiles(held, closed)
+  let holding = await hold()
   try {
     const { replaced, written } = await writtenTargets(command)
     await keepTargets(reached(placesNamed(written)), { keep, layout, watch })
     // Larger ones go to the trash when they are replaced.
     await keepTargets(reached(placesNamed(replaced)), { keep, layout, mostBytes: MAX_READ_BYTES, watch })
   } catch (error) {
-    await letGo()
+    await holding.letGo()
     throw error
   }
   const isIn = (places: readonly string[], file: string) => places.some((place) => isAtOrIn(place, file))
   let isLong = false
   const isItsDoing = (file: string) => !isLong || isIn([...named, ...folders], file)
-  let isOver = false
-  const end = () => {
-    isOver = true
-    unfollow()
-    signal.removeEventListener('abort', stopped)
-    return changes()
-  }
-  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them.
-  let isLate = false
-  const unfollow = publisher.subscribe('session.done', (ended) => {
-    if (ended.sessionId === sessionId) isLate = true
-  })
   const isNamed = namesOfTexts(texts)
   const since = watch.startedAt
   const namedThings = named.filter((place) => !folders.includes(place))
   /** What the command names, or what is gone, is kept even if somebody else may have changed it. */
   const isKeptAnyway = (file: string) => isIn(namedThings, file) || !existsSync(file)
-  const settle = (made: readonly string[]) => (isOver ? Promise.resolve() : tell(made).finally(letGo))
-  const tell = async (made: readonly string[]) => {
-    const { changed, made: found, moved, partly } = await end()
+  const tell = async ({ changes }: HeldFiles, made: readonly string[], isLate: boolean) => {
+    const { changed, made: found, moved, partly } = await changes()
     for (const { content, file, left, mode, real = file } of changed) {
       const isUnclaimed = isLate || !isItsDoing(file)
       if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
@@ -136,6 +145,32 @@ export async function holdOriginals(
       await keep(undefined, file, { isUnsure: !isNamed(file), since, was: 'nothing' })
     for (const folder of partly) await keep(undefined, folder, { was: 'part' })
   }
+  const tellFrom = (from: HeldFiles, made: readonly string[] = []) =>
+    tell(from, made, isLate).finally(() => {
+      unfollow()
+      return from.letGo()
+    })
+  // A command can outlive its turn. Changes from then on may be the person's own, and no later turn may claim them.
+  let isLate = false
+  let isOver = false
+  let told = Promise.resolve()
+  const settle = (made: readonly string[]) => {
+    if (isOver) return told
+    isOver = true
+    signal.removeEventListener('abort', stopped)
+    return (told = tellFrom(holding, made))
+  }
+  const unfollow = beforeTurnEnds(sessionId, async () => {
+    if (isOver) return told
+    const untilNow = holding
+    const fromNow = await hold()
+    // The command may have ended meanwhile.
+    if (isOver) return fromNow.letGo().then(() => told)
+    holding = fromNow
+    const telling = tellFrom(untilNow)
+    isLate = true
+    return telling
+  })
   const stopped = () => void setTimeout(() => void settle([]).catch(captureFor('file-versions')), ENDS_AFTER_STOP_MS).unref()
   signal.addEventListener('abort', stopped, { once: true })
   return {

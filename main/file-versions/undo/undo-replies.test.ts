@@ -20,6 +20,7 @@ import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
+import { commandsOfTurns } from '../../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
@@ -68,7 +69,7 @@ beforeEach(async () => {
   }
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [fileVersionsOfTurns] },
+    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   trashed = []

@@ -106,7 +106,7 @@ async function copiesFolder(): Promise<string | undefined> {
   }
 }
 
-type HeldFiles = {
+export type HeldFiles = {
   /** Returns what became of the files, once. */
   changes: () => Promise<Changes>
   /** Always call this at the end. Until then, earlier contents of large files can be read. */

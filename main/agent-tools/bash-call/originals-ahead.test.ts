@@ -138,7 +138,7 @@ test('keeps what a stopped command overwrote before its program has ended', asyn
 const RUNNING = '{ sleep 2; touch "$TESSELWICK_WORK/done"; }'
 
 test.each([
-  ['a server is running', `${RUNNING} &`, () => {}],
+  ['a server is running', `${RUNNING} &`, () => Promise.resolve()],
   ['a command has outlived its turn', RUNNING, () => commandsOfTurns.ends?.({ chatId: CHAT, messages: [], sessionId: SESSION })],
 ])('the person’s changes while %s do not count as the agent’s', async (_, command, meanwhile) => {
   const { files, kept, run, savePart } = openFolder()

@@ -18,19 +18,22 @@ export const [VERSIONS_FOLDER] = VERSIONS_FOLDERS
 export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLDERS.map((name) => path.join(workFolder, name))
 
 /** Removes the oldest copies until the rest fits. Records may still name removed copies, so their readers check whether a copy exists. */
-export const trimVersions = async (folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> =>
-  trim((await Promise.all(folders.map(filesIn))).flat(), most)
+export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
+  await trim(await copiesIn(folders), most)
+}
 
-async function trim(found: readonly Copy[], most: number): Promise<void> {
+/** Returns the copies that are left. */
+async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
   const copies = found.toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
-  for (const { file, folder, keptAt, size } of copies) {
+  for (const [at, { file, folder, keptAt, size }] of copies.entries()) {
     const age = Date.now() - keptAt
     const isRoom = age < KEPT_IF_ROOM_MS && total <= (freeBytes(folder) ?? 0)
-    if (total <= most || isRoom || age < KEPT_SURELY_MS) return
+    if (total <= most || isRoom || age < KEPT_SURELY_MS) return copies.slice(at)
     await removeCopy(path.dirname(folder), file)
     total -= size
   }
+  return []
 }
 
 /** Does this for all chats, also those that rest. */
@@ -39,9 +42,8 @@ export async function trimAllVersions(): Promise<void> {
   const large: Copy[] = []
   // The folder doesn't exist before the first chat.
   for (const name of await readdir(workFoldersDir).catch(() => [])) {
-    const folders = versionsFoldersIn(path.join(workFoldersDir, name))
-    await trimVersions(folders)
-    large.push(...(await Promise.all(folders.map(filesIn))).flat().filter(({ size }) => size > MAX_COPIED_BYTES))
+    const left = await trim(await copiesIn(versionsFoldersIn(path.join(workFoldersDir, name))), MOST_KEPT_BYTES)
+    large.push(...left.filter(({ size }) => size > MAX_COPIED_BYTES))
   }
   // Those of one chat may leave enough room on the disk, and those of all chats together fill it.
   await trim(large, MOST_KEPT_BYTES)
@@ -61,6 +63,8 @@ export async function removeCopy(work: string, file: string): Promise<void> {
 }
 
 type Copy = { file: string; folder: string; keptAt: number; size: number }
+
+const copiesIn = async (folders: readonly string[]): Promise<Copy[]> => (await Promise.all(folders.map(filesIn))).flat()
 
 async function filesIn(folder: string): Promise<Copy[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])

@@ -1,10 +1,11 @@
-import { constants, readFileSync, renameSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { constants, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
+import { freeBytes } from '../../base/disks/free-bytes.ts'
 import { whileNoted } from '../../base/files/unfinished-writes.ts'
 
 /** More than this isn't kept in memory. */
@@ -30,9 +31,7 @@ export function createPastedData() {
     const temporary = temporaryFileFor(file)
     try {
       makeFolderInDataSync(path.dirname(file))
-      const { bavail, blocks, bsize } = statfsSync(path.dirname(file))
-      // Some network drives don't say how much room they have.
-      if (blocks > 0 && bavail * bsize < sizeOf(chunks) + LEFT_FREE_BYTES) return
+      if ((freeBytes(path.dirname(file)) ?? Infinity) < sizeOf(chunks) + LEFT_FREE_BYTES) return
       writeFileSync(temporary, Buffer.concat(chunks), { mode: 0o600 })
       renameSync(temporary, file)
       waiting.delete(file)

@@ -1,9 +1,10 @@
 import { constants } from 'node:fs'
-import { copyFile, open, realpath, rm, statfs } from 'node:fs/promises'
+import { copyFile, open, realpath, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { freeBytes } from '../../base/disks/free-bytes.ts'
 import { closedFolder, closedFolders } from '../../base/files/closed-folder.ts'
 import { HEADER_BYTES, readHeader } from './database-header.ts'
 import type { AskedFile } from './database-jobs.ts'
@@ -76,8 +77,7 @@ export function createStillCopies({ mostBytes = MOST_BYTES, keptMs = KEPT_MS } =
     const folder = await closedFolder()
     const copy: StillCopy = { folder, file: path.join(folder, 'copy.db'), version: version + journal, readers: 0 }
     try {
-      const { bavail, bsize } = await statfs(folder)
-      if (bavail * bsize < size + SPARE_BYTES) return undefined
+      if ((freeBytes(folder) ?? Infinity) < size + SPARE_BYTES) return undefined
       await copyFile(file, copy.file, constants.COPYFILE_FICLONE)
       if (journal) await copyFile(`${file}-journal`, `${copy.file}-journal`, constants.COPYFILE_FICLONE)
       // Compared in this order, since a write begins with the journal and ends with it.

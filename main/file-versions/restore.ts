@@ -3,6 +3,7 @@ import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceByCopy, replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -39,7 +40,7 @@ const OWNER_WRITES = 0o200
 export async function refusalFor(error: unknown, file: string): Promise<RestoreRefusal | undefined> {
   const code = codeOf(error)
   if (code === 'EBUSY') return new RestoreRefusal(BUSY)
-  if (code === 'ENOSPC' || code === 'EDQUOT') return new RestoreRefusal(FULL)
+  if (isDiskFull(error)) return new RestoreRefusal(FULL)
   if (code !== 'EPERM' && code !== 'EACCES') return undefined
   const stats = await stat(file).catch(() => undefined)
   return new RestoreRefusal(stats && !(stats.mode & OWNER_WRITES) ? READ_ONLY : CLOSED)

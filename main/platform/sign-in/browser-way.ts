@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { z } from 'zod'
 import { platformServices } from '../services.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'
@@ -47,7 +47,7 @@ export function signInProblem(error: unknown, provider: string): string {
   if (error instanceof Error && error.message === 'Sign-in timed out') return error.message
   const isUnreachable = error instanceof TypeError || (error instanceof DOMException && error.name === 'TimeoutError')
   if (isUnreachable) return `${provider} can’t be reached right now. Check your connection and try again.`
-  if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full, so your sign-in couldn’t be kept.'
+  if (isDiskFull(error)) return 'The disk is full, so your sign-in couldn’t be kept.'
   if (error instanceof z.ZodError) return `${provider} sent an answer that Tesselwick doesn’t understand.`
   return messageOf(error)
 }

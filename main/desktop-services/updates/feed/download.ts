@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { open, rename, rm, stat, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { hashFile } from '../hash-file.ts'
 
 /** A download that breaks off continues from where it stopped. */
@@ -132,7 +133,7 @@ const DISK_CALLS: readonly (string | undefined)[] = ['open', 'write', 'ftruncate
  */
 export function diskFailure(error: unknown): DownloadError | undefined {
   const { code, syscall } = error as NodeJS.ErrnoException
-  if (code === 'ENOSPC' || code === 'EDQUOT') return noSpace(error)
+  if (isDiskFull(error)) return noSpace(error)
   return DISK_CALLS.includes(syscall)
     ? new DownloadError(`The update could not be kept on the disk (${code}).`, { cause: error })
     : undefined

@@ -9,7 +9,7 @@ import {
   type AIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
 import { logger } from '../../../base/logger.ts'
@@ -194,7 +194,7 @@ async function installRelease(): Promise<void> {
 
 function whyNotInstalled(error: unknown): string {
   if (isExpectedNetworkError(error)) return 'The download failed. Check your connection and try again.'
-  if (['EDQUOT', 'ENOSPC'].includes(codeOf(error) ?? '')) return 'The disk is full.'
+  if (isDiskFull(error)) return 'The disk is full.'
   return messageOf(error)
 }
 

@@ -40,7 +40,9 @@ test('a person signs in to their plan in the browser, uses it until it is exhaus
   const secrets = provider.requests.map(({ headers }) => headers.authorization?.replace('Bearer ', ''))
   expect(new Set(secrets).size).toBe(1)
 
-  provider.answer({ status: 429, body: { error: { type: 'usage_limit_reached', message: 'Spent', resets_in_seconds: 90_000 } } })
+  const tomorrowNoon = new Date().setHours(36, 0, 0, 0)
+  const resetsIn = Math.round((tomorrowNoon - Date.now()) / 1000)
+  provider.answer({ status: 429, body: { error: { type: 'usage_limit_reached', message: 'Spent', resets_in_seconds: resetsIn } } })
   await say(window, 'And who stays?')
   await messages.getByText(/^I had to stop here\. Your ChatGPT plan is out of usage until tomorrow at/).waitFor()
   await window.locator('[data-slot=plan-account-note]').getByText('Your ChatGPT plan is out of usage until tomorrow').waitFor()

@@ -1,10 +1,7 @@
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from './actions/identity.ts'
+import { findByIdentity } from '../base/files/found-by-identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../base/files/identity.ts'
 
-/** With more folders than this beside the old place, the search is given up. */
-const MOST_BESIDE = 5000
 /** How many files to remember. Those opened last are kept. */
 const MOST_KNOWN = 2000
 
@@ -34,11 +31,7 @@ export function createRenamedFolders() {
     for (const from of [...foldersAbove(at), at]) {
       const identity = known.get(from)
       if (!identity || isSameFileIdentity(await identityOf(from), identity)) continue
-      const holder = path.dirname(from)
-      const beside = (await readdir(holder, { withFileTypes: true })).filter((entry) => entry.isDirectory()).slice(0, MOST_BESIDE)
-      const places = beside.map(({ name }) => path.join(holder, name))
-      const identities = await fewAtOnce(places, 16, (place) => identityOf(place).catch(() => null))
-      const to = places.find((_, index) => isSameFileIdentity(identities[index], identity))
+      const to = await findByIdentity(identity, { was: from })
       return to === undefined ? null : { from, to }
     }
     return null

@@ -1,6 +1,6 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { fileVersionOf } from '../../src/shared/app-files.ts'
-import { isMissing } from './actions/identity.ts'
+import { isMissing } from '../base/files/identity.ts'
 import { hasUnreadableName, whyFailed } from './actions/why-failed.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
 

@@ -6,7 +6,7 @@ import { followPlaces } from '../../base/files/moves.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import type { Measure } from '../finder-placing/trees.ts'
-import { followReplaced, isSameFileIdentity, type FileIdentity } from './identity.ts'
+import { followReplaced, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 
 /** A thing that an action made, with what an undo needs to find it again. `holds` tells whether somebody has worked on it since. */
 export type MadeThing = { path: string; identity: FileIdentity; holds: Measure }

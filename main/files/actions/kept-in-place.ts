@@ -7,7 +7,7 @@ import { keptInPlaceReason, tesselwickFolderReason } from '../../../src/shared/k
 import { readRefusalOf } from '../disk/refusals.ts'
 import { isBeingFilled } from '../finder-placing/leftovers.ts'
 import { isRefusedByName } from '../view-rule.ts'
-import { isMissing } from './identity.ts'
+import { isMissing } from '../../base/files/identity.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 
 type KeepServices = Pick<

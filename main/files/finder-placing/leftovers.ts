@@ -4,7 +4,7 @@ import { processMark, runningPid } from '@tesselwick/shared/processes/running-pr
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameFileIdentity } from '../actions/identity.ts'
+import { identityOf, isSameFileIdentity } from '../../base/files/identity.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
 import { numberedName, splitName } from './names.ts'
 import { workOnTree } from './tree-work.ts'

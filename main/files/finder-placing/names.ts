@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { osOf } from '../../../src/shared/os-conventions.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 
 /** How a disk compares names. */
 export type NameRules = { caseSensitive: boolean; unicodeSensitive: boolean }

@@ -1,4 +1,4 @@
-import type { FileIdentity } from '../actions/identity.ts'
+import type { FileIdentity } from '../../base/files/identity.ts'
 import type { NameRules } from './names.ts'
 
 export type PlaceOp = 'copy' | 'move'

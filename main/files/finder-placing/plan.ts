@@ -1,5 +1,5 @@
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
-import { isSameFileIdentity, type FileIdentity } from '../actions/identity.ts'
+import { isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
 import { nameKey, splitName } from './names.ts'
 import type { PlaceEntry, PlaceRequest, PlaceSource, ThingKind } from './place-request.ts'

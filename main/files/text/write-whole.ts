@@ -10,7 +10,7 @@ import { readRefusalOf } from '../disk/refusals.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
-import { keepingTrack } from '../actions/identity.ts'
+import { keepingTrack } from '../../base/files/identity.ts'
 import { overwriteFile } from './cut-off-writes.ts'
 import { whileNoted } from '../../base/files/unfinished-writes.ts'
 

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { procedure, toProcedureError } from '../../base/procedures.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { FileIdentitySchema } from '../../files/actions/identity.ts'
+import { FileIdentitySchema } from '../../base/files/identity.ts'
 import { findBrokenSkills } from './check/broken-skills.ts'
 import { deleteSkill, putSkillBack } from './delete-skill.ts'
 import { lookForSkills } from './discovery/find-skills.ts'

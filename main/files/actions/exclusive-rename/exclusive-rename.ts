@@ -4,7 +4,7 @@ import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { moving, type Move } from '../../../base/files/moves.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
 import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 

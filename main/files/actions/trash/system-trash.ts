@@ -2,7 +2,7 @@ import os from 'node:os'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import type { FileIdentity } from '../identity.ts'
+import type { FileIdentity } from '../../../base/files/identity.ts'
 import { trashThing } from './trash-thing.ts'
 import { findTrashed, putTrashedBack } from './trashed.ts'
 

@@ -1,6 +1,6 @@
 import { lstat, readdir, realpath } from 'node:fs/promises'
 import path from 'node:path'
-import type { FileIdentity } from '../identity.ts'
+import type { FileIdentity } from '../../../base/files/identity.ts'
 import { isSameWrittenPlace, trashedOf, trashRecordOf } from './trash-records.ts'
 
 export type TrashAsked = {

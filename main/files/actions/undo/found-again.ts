@@ -1,7 +1,7 @@
 import type { Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { diskOf } from '../../../base/disks/mounts.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from '../identity.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
 import { withIdentities, type JournalEntry } from '../journal.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameFileIdentity } from '../identity.ts'
+import { identityOf, isSameFileIdentity } from '../../../base/files/identity.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
 import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
 import { isRefusal } from '../why-failed.ts'

@@ -196,6 +196,12 @@ test('a program cannot reach any of the person’s other programs', async () => 
     expect(run(`touch ${disk.root}/tmp/tmux-$(id -u)/default`)).toMatch(/Read-only/)
     const calls = `python3 -c 'import ctypes; c = ctypes.CDLL(None, use_errno=True); print(c.syscall(${process.arch === 'x64' ? 250 : 219}, 0, -3, 1), ctypes.get_errno())'`
     expect(run(calls)).toBe('-1 38\n')
+    // A lease would keep the app from writing to a file, even to one that the program may only read.
+    disk.write(path.join(disk.work, 'own.txt'), 'text')
+    const control = (call: string) =>
+      run(`python3 -c 'import fcntl, os; fcntl.fcntl(os.open("own.txt", os.O_RDONLY), ${call}); print("done")'`)
+    expect(control('1024, fcntl.F_RDLCK')).toMatch(/Invalid argument/)
+    expect(control('fcntl.F_GETFL')).toBe('done\n')
     // Writes the values back unchanged. The first one names the program that runs after a crash.
     for (const setting of ['kernel/core_pattern', 'vm/swappiness'])
       expect(run(`cat /proc/sys/${setting} > setting; cat setting > /proc/sys/${setting}`)).toMatch(/denied|Read-only/)

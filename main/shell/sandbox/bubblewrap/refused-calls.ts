@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 
-// There are two ways out of a sandbox that have no path, and so can't be closed by a mount. Instead, a filter refuses the system calls that
+// There are ways out of a sandbox that have no path, and so can't be closed by a mount. Instead, a filter refuses the system calls that
 // lead there.
 //
 // The first is the kernel's key storage, which is open to everything in the person's session: Kerberos tickets, passwords of disks, keys of
@@ -10,23 +10,37 @@ import { readFileSync } from 'node:fs'
 // runs as the person. A program could type into a terminal, or make another program start anything. A filter can't see the name of such a
 // socket, but it sees the exact length of its address. Programs then try the screen's socket that has a file. The person's is closed, while
 // one that belongs to the agent is not.
+//
+// The third is a lease on a file. Whoever holds one keeps all others from writing to the file for up to 45 seconds, and being allowed to read
+// it is enough. A program could so keep the app from saving the chats.
 
 const [LOAD, AND, EQUALS, ANSWER] = [0x20, 0x54, 0x15, 0x06]
 const ALLOWED = 0x7fff0000
 const NO_SUCH_CALL = 0x00050000 | 38
 const NOBODY_LISTENS = 0x00050000 | 111
+/** What the system says of disks that have no leases. */
+const NO_LEASES = 0x00050000 | 22
 const [CALL_NUMBER, ARCHITECTURE] = [0, 4]
 const argumentAt = (index: number) => 16 + 8 * index
 /** x86 has a second set of 64-bit calls. They have the same numbers plus this bit. */
 const WITHOUT_X32 = 0xbfffffff
 
 /**
- * The numbers of `add_key`, `request_key`, `keyctl` and `connect`, keyed by the kernel's code for the architecture of the calling program.
+ * The numbers of `add_key`, `request_key` and `keyctl`, of `fcntl` and `fcntl64`, and of `connect`, keyed by the kernel's code for the
+ * architecture of the calling program.
  */
-const CALLS: Record<string, Record<string, { keys: number[]; connect: number; socketCall?: number }>> = {
-  x64: { 0xc000003e: { keys: [248, 249, 250], connect: 42 }, 0x40000003: { keys: [286, 287, 288], connect: 362, socketCall: 102 } },
-  arm64: { 0xc00000b7: { keys: [217, 218, 219], connect: 203 }, 0x40000028: { keys: [309, 310, 311], connect: 283 } },
+const CALLS: Record<string, Record<string, { keys: number[]; control: number[]; connect: number; socketCall?: number }>> = {
+  x64: {
+    0xc000003e: { keys: [248, 249, 250], control: [72], connect: 42 },
+    0x40000003: { keys: [286, 287, 288], control: [55, 221], connect: 362, socketCall: 102 },
+  },
+  arm64: {
+    0xc00000b7: { keys: [217, 218, 219], control: [25], connect: 203 },
+    0x40000028: { keys: [309, 310, 311], control: [55, 221], connect: 283 },
+  },
 }
+/** `F_SETLEASE`, and `F_SETDELEG`, which does the same for folders. */
+const TAKING_A_LEASE = [1024, 1040]
 /** Could connect without being seen by the filter. Has the same number on all processors. */
 const IO_URING_SETUP = 425
 /** Old 32-bit programs connect through this call, which doesn't show the length. */
@@ -39,13 +53,14 @@ export function refusedCalls(environment: NodeJS.ProcessEnv, processor: string =
   const kinds = CALLS[processor]
   if (!kinds) return undefined
   const lengths = addressLengths(environment)
-  const steps = Object.entries(kinds).flatMap(([architecture, { connect, keys, socketCall }]): Step[] => {
+  const steps = Object.entries(kinds).flatMap(([architecture, { connect, control, keys, socketCall }]): Step[] => {
     const body: Step[] = [
       [LOAD, 0, 0, CALL_NUMBER],
       [AND, 0, 0, WITHOUT_X32],
       ...keys.flatMap((call) => refusing(call)),
-      ...(lengths.length === 0 ? [] : [...refusing(IO_URING_SETUP), ...refusingWith(connect, 2, lengths)]),
-      ...(lengths.length === 0 || socketCall === undefined ? [] : refusingWith(socketCall, 0, [SOCKET_CALL_CONNECT])),
+      ...control.flatMap((call) => refusingWith(call, 1, TAKING_A_LEASE, NO_LEASES)),
+      ...(lengths.length === 0 ? [] : [...refusing(IO_URING_SETUP), ...refusingWith(connect, 2, lengths, NOBODY_LISTENS)]),
+      ...(lengths.length === 0 || socketCall === undefined ? [] : refusingWith(socketCall, 0, [SOCKET_CALL_CONNECT], NOBODY_LISTENS)),
       [ANSWER, 0, 0, ALLOWED],
     ]
     return [[LOAD, 0, 0, ARCHITECTURE], [EQUALS, 0, body.length, Number(architecture)], ...body]
@@ -58,12 +73,12 @@ const refusing = (call: number): Step[] => [
   [ANSWER, 0, 0, NO_SUCH_CALL],
 ]
 
-const refusingWith = (call: number, argument: number, values: readonly number[]): Step[] => [
+const refusingWith = (call: number, argument: number, values: readonly number[], answer: number): Step[] => [
   [EQUALS, 0, 2 + 2 * values.length, call],
   [LOAD, 0, 0, argumentAt(argument)],
   ...values.flatMap((value): Step[] => [
     [EQUALS, 0, 1, value],
-    [ANSWER, 0, 0, NOBODY_LISTENS],
+    [ANSWER, 0, 0, answer],
   ]),
   [ANSWER, 0, 0, ALLOWED],
 ]

@@ -11,7 +11,7 @@ import { runProgram } from '../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../base/workspace-config.ts'
 import { sentence } from './actions/file-actions.ts'
 import { thisDisk } from './disk/disk.ts'
-import { followFullDisks } from './disk/full-disks.ts'
+import { followRefusingDisks } from './disk/refusing-disks.ts'
 import { followComputerFolder } from './folders/follow-folder.ts'
 import { readComputerFolder } from './folders/read-folder.ts'
 import { folderServices } from './folders/services.ts'
@@ -45,7 +45,7 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
       }
     }),
     live: {
-      fullDisks: procedure.handler(({ signal }) => followFullDisks({ platform: process.platform, drives: computerDrives }, signal)),
+      refusingDisks: procedure.handler(({ signal }) => followRefusingDisks({ platform: process.platform, drives: computerDrives }, signal)),
       /** Sends the folder first, and then its changes. */
       list: procedure.input(folderAsked).handler(async function* ({ errors, input: { id, path }, signal = new AbortController().signal }) {
         try {

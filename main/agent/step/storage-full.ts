@@ -1,4 +1,4 @@
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 
 const MAX_CAUSES = 8
 /** SQLite's error codes for a full disk. Code 14 is included because SQLite then can't open its journal. */

@@ -1,4 +1,4 @@
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { z } from 'zod'
 import { liveRead } from '../../base/live-read.ts'
 import {

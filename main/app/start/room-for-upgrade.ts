@@ -4,7 +4,7 @@ import { lackingDisk, type LackingRoom } from '../../../src/shared/upgrade-progr
 import { logger } from '../../base/logger.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
-import { nameOfDisk } from '../../files/disk/full-disks.ts'
+import { nameOfDisk } from '../../files/disk/refusing-disks.ts'
 import { createComputerPlaces } from '../../files/places/places.ts'
 import type { RoomNeeded } from '../../upgrades/room-needed.ts'
 import { bytesLacking, isOtherDisk } from '../workspaces/folder-checks/free-space.ts'

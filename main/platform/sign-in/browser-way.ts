@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { z } from 'zod'
 import { platformServices } from '../services.ts'
 import { canSaveKeys, keyProtector, KeysNotSavableError } from '../../base/keys/key-protector.ts'

@@ -4,7 +4,7 @@ import { open, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 
 /** Long enough for several hundred megabytes on a slow connection. */
 const DOWNLOAD_TIMEOUT_MS = 60 * 60_000

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { open, rename, rm, stat, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { hashFile } from '../hash-file.ts'
 
 /** A download that breaks off continues from where it stopped. */

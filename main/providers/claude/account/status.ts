@@ -9,8 +9,8 @@ import {
   type AIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-full.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
@@ -138,7 +138,7 @@ async function withLossNoted(read: SignInReading, isAsked: boolean): Promise<Sig
   if (read.kind === 'signed-in' && existsSync(accountDir())) {
     // A full disk, for example, must not affect the account.
     const unwritten = (error: unknown) => logger.warn('The Claude sign-in could not be noted', error)
-    await replaceFile(file, read.email ?? '', { flush: false }).catch(unwritten)
+    await replaceOwnFile(file, read.email ?? '', { flush: false }).catch(unwritten)
   } else if (read.kind === 'not-a-plan' || isAsked) await rm(file, { force: true })
   const label = read.kind === 'signed-out' ? await readFile(file, 'utf8').catch(() => undefined) : undefined
   const isLost = lostClaudeSignIn({ isAsked, read, wasSignedIn: label !== undefined })

@@ -11,7 +11,7 @@ import { Button } from '../../kit/ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../kit/ui/popover.tsx'
 import { Toaster, toast } from '../../kit/ui/toast/index.ts'
 import { useWindow } from '../../common/tabs/context.ts'
-import { useFullDiskNotice } from './full-disk-notice.tsx'
+import { useRefusingDiskNotice } from './refusing-disk-notice.tsx'
 import { BELL_TOASTER, useToastLoudNotices } from './loud-notices.tsx'
 import { BellRow, formatWhen, handKeyboardOn, noticeLook } from './notice-row.tsx'
 import { placeTheRest } from './place-the-rest.ts'
@@ -31,7 +31,7 @@ export function NotificationsBell() {
   const [seenProblems, setSeenProblems] = useState(NO_PROBLEMS)
   const act = useNoticeAction()
   useToastLoudNotices(notices, act)
-  useFullDiskNotice()
+  useRefusingDiskNotice()
   const unseen = notices.filter(({ seen }) => !seen)
   const news = unseen.length + problems.filter((problem) => !seenProblems.some((seen) => isSame(seen, problem))).length
   const isUrgent = notices.some(({ severity }) => severity === 'critical')

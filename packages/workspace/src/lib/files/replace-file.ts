@@ -4,7 +4,7 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
 import { copyToNewFile, giveTime } from './copy-file.ts'
-import { isDiskFull } from './disk-full.ts'
+import { isDiskFull } from './disk-refusal.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
 

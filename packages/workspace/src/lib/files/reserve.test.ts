@@ -7,8 +7,9 @@ import { headerOf, message } from '../records/chat-records.fixture.ts'
 import { openLog } from '../records/write/open-log.ts'
 import { applySyncedOps } from '../synced/synced-files.ts'
 import { openSyncedStore } from '../synced/synced-store.ts'
-import { replaceFile } from './replace-file.ts'
-import { fullDisks, keepReserve, withReserve, withReserveSync } from './reserve.ts'
+import { replaceOwnFile } from './replace-file.ts'
+import { refusingDisks } from './refusing-disks.ts'
+import { keepReserve, withReserve, withReserveSync } from './reserve.ts'
 
 let disk: string
 
@@ -56,18 +57,18 @@ test(
     }
     withReserveSync(draft(), write)
     await withReserve(draft(), async () => write())
-    expect([readFileSync(draft(), 'utf8') === words, fullDisks.get()]).toEqual([true, []])
+    expect([readFileSync(draft(), 'utf8') === words, refusingDisks.get()]).toEqual([true, []])
 
     const told = vi.fn<() => void>()
-    onTestFinished(fullDisks.follow(told))
+    onTestFinished(refusingDisks.follow(told))
     expect(() => {
       for (; count < 100; count++) withReserveSync(draft(), write)
     }).toThrow('ENOSPC')
     expect(count).toBeGreaterThan(30)
-    expect([told.mock.calls.length, fullDisks.get()]).toEqual([1, [{ folder: disk }]])
+    expect([told.mock.calls.length, refusingDisks.get()]).toEqual([1, [{ folder: disk, why: 'full' }]])
 
     rmSync(path.join(disk, 'film'))
-    await vi.waitFor(() => expect([fullDisks.get(), pieces()]).toEqual([[], 32]), { timeout: 10_000 })
+    await vi.waitFor(() => expect([refusingDisks.get(), pieces()]).toEqual([[], 32]), { timeout: 10_000 })
     withReserveSync(draft(), write)
   },
 )
@@ -78,17 +79,17 @@ test(
   async () => {
     fill()
     const reserve = keepReserve([disk])
-    await vi.waitFor(() => expect(fullDisks.get()).toEqual([{ folder: disk }]))
+    await vi.waitFor(() => expect(refusingDisks.get()).toEqual([{ folder: disk, why: 'full' }]))
     reserve.end()
     rmSync(path.join(disk, 'film'))
-    await vi.waitFor(() => expect(fullDisks.get()).toEqual([]), { timeout: 10_000 })
+    await vi.waitFor(() => expect(refusingDisks.get()).toEqual([]), { timeout: 10_000 })
 
     fill()
     const file = path.join(disk, 'plan.md')
-    await expect(replaceFile(file, 'words')).rejects.toThrow('ENOSPC')
-    expect(fullDisks.get()).toEqual([{ folder: disk }])
+    await expect(replaceOwnFile(file, 'words')).rejects.toThrow('ENOSPC')
+    expect(refusingDisks.get()).toEqual([{ folder: disk, why: 'full' }])
     rmSync(path.join(disk, 'film'))
-    await vi.waitFor(() => expect(fullDisks.get()).toEqual([]), { timeout: 10_000 })
+    await vi.waitFor(() => expect(refusingDisks.get()).toEqual([]), { timeout: 10_000 })
   },
 )
 

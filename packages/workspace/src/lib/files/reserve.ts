@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import { readdirSync, realpathSync, statSync, unlinkSync } from 'node:fs'
-import { mkdir, rm, stat, statfs, writeFile } from 'node:fs/promises'
+import { mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isDiskFull } from './disk-full.ts'
+import { isDiskFull } from './disk-refusal.ts'
 import { codeOf } from './own-file.ts'
+import { hasRoom, tellRefusal } from './refusing-disks.ts'
 
 // Keeps a few megabytes on each disk to which the app must be able to write, even if everything else has filled it. The room is held by
 // small files of random bytes, because zeros take no room on some disks. Deleting one lets an urgent write through.
@@ -12,25 +13,14 @@ import { codeOf } from './own-file.ts'
 const FOLDER_NAME = '.~reserve'
 const PIECES = Array.from({ length: 32 }, (_, number) => `.~${number}`)
 const PIECE_BYTES = 128 * 1024
-/** Left free when pieces are made, so that the app doesn't take the last room itself. */
-const LEFT_FREE_BYTES = 1024 * 1024
 const LOOK_AGAIN_MS = 3000
 
 /** Larger content would use up the reserve without fitting into it, or leave nothing for other writes. */
 export const MAX_RESERVED_BYTES = 1024 * 1024
 
-/** A disk on which the app can't write what the person can't do without. */
-type FullDisk = {
-  /** A folder on the disk. */
-  folder: string
-}
-
 type Kept = { folder: string }
 /** In the order in which they were given. On each disk, only the first folder holds a reserve. */
 const kept = new Set<Kept>()
-/** By the number of the disk. */
-const full = new Map<number, FullDisk>()
-const followers = new Set<() => void>()
 let looking: Promise<void> | undefined
 let isStale = false
 let nextLook: NodeJS.Timeout | undefined
@@ -50,6 +40,9 @@ export function keepReserve(folders: readonly string[]): { end(): void } {
     },
   }
 }
+
+/** The folders that hold what the person can't do without. */
+export const keptFolders = (): string[] => Array.from(kept, ({ folder }) => folder)
 
 /**
  * Runs a small write that must not fail, such as a draft's. When the disk is full, gives up a piece of the reserve and repeats the write at
@@ -76,17 +69,6 @@ export function withReserveSync<T>(at: string, write: () => T): T {
   }
 }
 
-/** The disks on which even the reserve is used up. A disk leaves the list by itself once it has room again. */
-export const fullDisks = {
-  get: (): readonly FullDisk[] => Array.from(full.values()),
-  /** Calls back after each change. Returns a function that ends this. */
-  follow: (follower: () => void): (() => void) => {
-    const own = () => follower()
-    followers.add(own)
-    return () => void followers.delete(own)
-  },
-}
-
 /**
  * Returns whether there was a piece on the disk. Synchronous, so that nothing else in this process can take its room before the write. The
  * disk has just answered.
@@ -94,12 +76,12 @@ export const fullDisks = {
 function giveUpPiece(at: string): boolean {
   const disk = diskOf(at)
   if (!disk) return false
-  const places = Array.from(kept, ({ folder }) => folder).filter((folder) => diskOf(folder)?.dev === disk.dev)
+  const places = keptFolders().filter((folder) => diskOf(folder)?.dev === disk.dev)
   const pieces = places.flatMap(piecesIn)
   // Other processes take pieces too. One that is already gone doesn't count.
   const taken = pieces.findIndex(isDeleted)
   // `at` may name an open folder, whose path is soon gone.
-  if (taken < 0 || taken === pieces.length - 1) setFull(disk.dev, { folder: places[0] ?? realpathSync.native(disk.folder) })
+  if (taken < 0 || taken === pieces.length - 1) tellRefusal(places[0] ?? realpathSync.native(disk.folder), 'full')
   lookLater()
   return taken >= 0
 }
@@ -136,13 +118,6 @@ function isDeleted(file: string): boolean {
   }
 }
 
-function setFull(dev: number, disk: FullDisk | undefined) {
-  if (full.has(dev) === (disk !== undefined)) return
-  if (disk) full.set(dev, disk)
-  else full.delete(dev)
-  for (const follower of Array.from(followers)) follower()
-}
-
 function lookLater() {
   nextLook ??= setTimeout(lookSoon, LOOK_AGAIN_MS).unref()
 }
@@ -165,13 +140,8 @@ async function lookAtDisks() {
       if (dev === undefined || seen.has(dev)) continue
       seen.add(dev)
       const reserve = await fillUp(folder)
-      setFull(dev, reserve === 'none' ? { folder } : undefined)
+      if (reserve === 'none') tellRefusal(folder, 'full')
       isShort ||= reserve !== 'whole'
-    }
-    for (const [dev, { folder }] of Array.from(full)) {
-      if (seen.has(dev)) continue
-      if ((await numberOf(folder)) !== dev || (await hasRoom(folder))) setFull(dev, undefined)
-      else isShort = true
     }
     if (isShort) lookLater()
   }
@@ -195,7 +165,7 @@ async function fillUp(folder: string): Promise<'whole' | 'part' | 'none'> {
     for (const name of PIECES) {
       const file = path.join(place, name)
       if (await isWhole(file)) count++
-      else if (await hasRoom(folder)) {
+      else if (await hasRoom(folder, PIECE_BYTES)) {
         await makePiece(file)
         count++
       }
@@ -222,10 +192,4 @@ async function makePiece(file: string) {
     await rm(file, { force: true })
     throw error
   }
-}
-
-/** Some network drives don't say how much room they have. Then only writing can tell. */
-async function hasRoom(folder: string): Promise<boolean> {
-  const { bavail, blocks, bsize } = await statfs(folder)
-  return blocks === 0 || bavail * bsize >= LEFT_FREE_BYTES + PIECE_BYTES
 }

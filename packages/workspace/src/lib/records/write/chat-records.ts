@@ -8,8 +8,8 @@ import { momentAmongIds } from '../../ids/mint.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
-import { isDiskFull } from '../../files/disk-full.ts'
-import { fullDisks } from '../../files/reserve.ts'
+import { isDiskFull } from '../../files/disk-refusal.ts'
+import { refusingDisks } from '../../files/refusing-disks.ts'
 import { isCommitMessage, isCommitPart, isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedChat, Rollover, Stop } from '../fold/folded-chat.ts'
 import { isArriving } from '../format/arriving-parts.ts'
@@ -114,7 +114,7 @@ export class ChatRecords {
    * every reader sees it, until there is room.
    */
   readonly #unwritten = new Map<MessageId, { chatId: ChatId; sessionId: SessionId }>()
-  readonly #stopFollowing = fullDisks.follow(() => void this.#writeAgain())
+  readonly #stopFollowing = refusingDisks.follow(() => void this.#writeAgain())
   #uses = 0
   #lastAnswer = 0
   #isDisposed = false

@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { nameOfDisk } from './full-disks.ts'
+import { nameOfDisk } from './refusing-disks.ts'
 
 test('a disk has the name that the system’s file manager shows', async () => {
   const macDrives = [

@@ -143,7 +143,7 @@ export const workspaces = {
   /** If this launch couldn't open its workspace, tells which one and what can be opened instead. Otherwise null. */
   lost: procedure.handler(readLostFolder),
   /** Checks whether that workspace's folder is available again. `place` then opens it. */
-  reachLost: procedure.handler(reachLostFolder),
+  reachLost: procedure.input(z.object({ anyway: z.boolean() }).default({ anyway: false })).handler(({ input }) => reachLostFolder(input)),
   /** Adds a workspace in the app's own folder to the list again. */
   register: procedure.input(ofPath).handler(({ errors, input }) => {
     if (!registerStray({ dir: input.path, resolved: resolved(), userDataDir: getUserDataDir() }))

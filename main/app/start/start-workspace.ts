@@ -25,8 +25,9 @@ import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
 import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
+import { keepIdentityCopy } from '../workspaces/damaged-identity.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
-import { markRunStarted, type StartedRun } from '../workspaces/run.ts'
+import { getResolvedWorkspace, markRunStarted, type StartedRun } from '../workspaces/run.ts'
 import { askedDraftServices } from './asked-draft-services.ts'
 import { startSendingAskedDrafts } from './asked-drafts.ts'
 import { askMacRegion } from '../windows/page/system-region.ts'
@@ -105,6 +106,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       const deviceId = await timeBootStep('chooseDeviceId', () => made?.deviceId ?? chooseLaunchDeviceId())
       void describeLaunchDevice(deviceId)
       if (!made) await timeBootStep('upgradeWorkspace', () => upgradeOpenedWorkspace(deviceId))
+      keepIdentityCopy(getResolvedWorkspace())
       // Comes before anything that can fail, so that people can write even if the rest doesn't start.
       await timeBootStep('openDrafts', () => openDrafts(deviceId))
       const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))

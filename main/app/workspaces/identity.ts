@@ -28,7 +28,7 @@ const IdentitySchema = z.looseObject({
 })
 export type WorkspaceIdentity = z.infer<typeof IdentitySchema> & { name: string }
 
-const identityFile = (workspacePath: string) => path.join(workspaceLayout(workspacePath).dataDir, 'workspace.json')
+export const identityFile = (workspacePath: string) => path.join(workspaceLayout(workspacePath).dataDir, 'workspace.json')
 
 export const hasWorkspaceIdentity = (workspacePath: string): boolean =>
   !isOnSilentDisk(workspacePath) && readJsonRecordSync(identityFile(workspacePath)).kind !== 'missing'

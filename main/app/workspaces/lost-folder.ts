@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isFull } from './folder-checks/free-space.ts'
+import { mayMendIdentity, mendIdentity } from './damaged-identity.ts'
 import { hearWorkspaces } from './hear-workspaces.ts'
 import { hasWorkspaceIdentity, readWorkspaceIdentity } from './identity.ts'
 import { problemWith } from './opening/launch-verdict.ts'
@@ -11,7 +12,13 @@ import { getWorkspaceRun, hasWorkspaceRun } from './run.ts'
 
 type OtherWorkspace = { id: string; name: string; path: string }
 /** `others` are workspaces that can be opened instead, the most recently used first. */
-type LostWorkspace = LostFolder & { id: string; name: string; others: OtherWorkspace[] }
+type LostWorkspace = LostFolder & {
+  id: string
+  name: string
+  others: OtherWorkspace[]
+  /** Its identity is damaged, and only its id is known. The person may open it nevertheless. */
+  opensAnyway: boolean
+}
 
 function lostHere(): { id: string; lost: LostFolder } | undefined {
   const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
@@ -29,24 +36,28 @@ export function readLostFolder(): LostWorkspace | null {
     ...lost,
     id,
     name: path.basename(lost.path),
+    opensAnyway: problemWith(lost.path)?.reason === 'damaged' && mayMendIdentity(damagedHere(found)),
     others: others.map((entry) => ({ id: entry.id, name: readWorkspaceIdentity(entry.path).name, path: entry.path })),
   }
 }
 
 /**
  * Checks whether the lost folder can be opened again. Unplugging a disk may leave an empty folder behind, where a new workspace would be
- * created, so the lost workspace must really be there.
+ * created, so the lost workspace must really be there. With `anyway`, only its id has to be known.
  */
-export async function reachLostFolder(): Promise<{ kind: 'ready' } | { kind: 'lost'; reason: LostReason }> {
+export async function reachLostFolder({ anyway }: { anyway: boolean }): Promise<{ kind: 'ready' } | { kind: 'lost'; reason: LostReason }> {
   const found = lostHere()
   const folder = found?.lost.path ?? ''
   const reached = await reachWorkspaceRecord(folder)
   if (reached.kind === 'lost') return reached
   // It may have been silent when the app started.
   await hearWorkspaces(getUserDataDir())
+  if (found && problemWith(folder)?.reason === 'damaged') mendIdentity(damagedHere(found), anyway)
   const reason = problemWith(folder)?.reason ?? whyNotOpen(folder, found?.id)
   return reason ? { kind: 'lost', reason } : { kind: 'ready' }
 }
+
+const damagedHere = ({ id, lost }: { id: string; lost: LostFolder }) => ({ folder: lost.path, id, userDataDir: getUserDataDir() })
 
 function whyNotOpen(folder: string, id: string | undefined): LostReason | undefined {
   const wanted = readRegistry(getUserDataDir()).workspaces.find((entry) => entry.id === id)?.workspaceId

@@ -3,12 +3,14 @@ import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { isTakenOver } from '../../../permissions/taken-over.ts'
 import { firstShut, describeShutFolder, type ShutPlace } from '../folder-checks/shut-place.ts'
-import { FORMAT_VERSION, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
+import { mendIdentity } from '../damaged-identity.ts'
+import { FORMAT_VERSION, identityFile, populateWorkspace, readWorkspaceIdentityToChange } from '../identity.ts'
 import { claimUnplacedMachineDir, isStillOwner, workspaceMachineDirOf } from '../machine-folder.ts'
 import { readRegistry, type RegistryEntry } from '../registry/registry.ts'
 import type { PlacedRun, UnplacedRun } from '../run.ts'
@@ -50,7 +52,7 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
 
   const { id, isDefault, path: folder, pinned } = workspace
   const wasKnown = known.find((entry) => entry.id === id)?.workspaceId !== undefined
-  const problem = problemWith(folder)
+  const problem = problemAfterMending({ folder, id, log, userDataDir })
   if (problem && pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: problem.message } }
   const refused = (refusal: LaunchRefusal): LaunchVerdict => ({
     kind: 'refused',
@@ -93,6 +95,19 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     const message = `The workspace’s folders can’t be written (${String(error)}).`
     if (pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: message } }
     return refused({ path: folder, reason: 'unwritable', message })
+  }
+}
+
+function problemAfterMending({ folder, id, log, userDataDir }: { folder: string; id: string; log: Logger; userDataDir: string }) {
+  const problem = problemWith(folder)
+  if (problem?.reason !== 'damaged') return problem
+  try {
+    if (!mendIdentity({ folder, id, userDataDir })) return problem
+    log.warn(`The damaged identity of ${folder} was written again from its copy`)
+    return problemWith(folder)
+  } catch (error) {
+    log.warn(`The damaged identity of ${folder} can't be replaced`, error)
+    return problem
   }
 }
 
@@ -149,9 +164,11 @@ export function problemWith(folder: string): LaunchRefusal | undefined {
     if (formatVersion <= FORMAT_VERSION) return undefined
     return because('newer', 'A newer version of Tesselwick has used this folder. Update Tesselwick to open it.')
   } catch (error) {
-    const file = path.join(layout.dataDir, 'workspace.json')
+    const file = identityFile(folder)
     const shutFile = firstShut([file])
     if (shutFile) return becauseShut(shutFile)
+    const code = error instanceof Error ? codeOf(error.cause) : undefined
+    if (code !== undefined) return because(lostFor(code), `${file} can’t be read (${code}).`)
     const cause = error instanceof Error && error.cause instanceof Error ? ` (${error.cause.message})` : ''
     return because(
       'damaged',

@@ -49,6 +49,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   currentChats: 'current-chats.json',
   leftBehind: 'left-behind.json',
   earlyDrafts: 'early-drafts',
+  identityCopy: 'workspace.json',
 } as const
 
 /**

@@ -26,7 +26,8 @@ type Progress = { kind: 'idle' | 'busy' } | { kind: 'told'; words: string }
 
 /** Shown instead of a workspace that couldn't be opened. Says what is wrong, and offers every way to continue. */
 export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFolderPageProps) {
-  const others = useQuery(rpcClient.workspaces.lost.queryOptions()).data?.others ?? []
+  const { data, refetch } = useQuery(rpcClient.workspaces.lost.queryOptions())
+  const { opensAnyway = false, others = [] } = data ?? {}
   const [reason, setReason] = useState(lost.reason)
   const [progress, setProgress] = useState<Progress>({ kind: 'idle' })
   const isBusy = progress.kind === 'busy'
@@ -43,13 +44,14 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
     })
     setProgress(words ? { kind: 'told', words } : { kind: 'idle' })
   }
-  async function tryAgain() {
-    const found = await rpcClient.workspaces.reachLost.call()
+  async function tryAgain(anyway = false) {
+    const found = await rpcClient.workspaces.reachLost.call({ anyway })
     if (found.kind === 'ready') {
       await onOpen()
       return undefined
     }
     setReason(found.reason)
+    void refetch()
     return LOST_WORDS[found.reason].still
   }
 
@@ -61,7 +63,7 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
           <Button className="-ml-3.5" onClick={() => void rpcClient.appCommands.quit.call()} type="button" variant="ghost">
             Quit
           </Button>
-          <Button data-way-on onClick={() => void go(tryAgain)} type="button" variant="brand">
+          <Button data-way-on onClick={() => void go(() => tryAgain())} type="button" variant="brand">
             Try again
           </Button>
         </SetupFooterRow>
@@ -81,6 +83,14 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
       </p>
       <h2 className="mt-4 mb-1.5 px-4 text-xs font-medium text-muted-foreground">Or continue with</h2>
       <div className="overflow-hidden rounded-2xl bg-card p-1.5 shadow-sm">
+        {opensAnyway && (
+          <Way
+            icon={<Folder />}
+            line="Tesselwick writes the damaged file anew. Your chats stay."
+            name="Open anyway"
+            onPick={() => void go(() => tryAgain(true))}
+          />
+        )}
         {others.map(({ id, name, path }) => (
           <Way icon={<Folder />} key={id} line={shown(path)} name={name} onPick={() => void go(() => open(id))} />
         ))}

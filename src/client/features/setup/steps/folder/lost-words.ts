@@ -34,8 +34,8 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
   },
   damaged: {
     title: 'Couldn’t open your Tesselwick folder',
-    line: 'Its file “.tesselwick/workspace.json” is damaged or hasn’t fully synced. If the folder is still syncing, wait for it to finish. If not, restore an earlier copy of the file.',
-    still: 'The file still can’t be read.',
+    line: 'Its file “.tesselwick/workspace.json” is damaged or hasn’t fully synced. If the folder is still syncing, wait for it to finish, then try again. If that doesn’t help, restore an earlier copy of the file.',
+    still: 'The file is still damaged. If the folder has only just changed, wait a minute and try again.',
   },
   unreadable: {
     title: 'Couldn’t open your Tesselwick folder',

@@ -2,9 +2,10 @@ import { createHash } from 'node:crypto'
 import { link, mkdir, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Stats } from 'node:fs'
-import { copyToNewFile, giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdWithin, placeInHeldFolder, type JudgedFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
 import type { OldContent } from '../shell/file-system/original-keeping-fs.ts'
@@ -173,7 +174,7 @@ async function folderFor({ file, folder, kept = [], taken = new Set() }: Known &
   })
 }
 
-async function inFolder<Answer>(root: string, folder: string, work: (held: HeldFolder) => Promise<Answer>): Promise<Answer> {
+async function inFolder<Answer>(root: string, folder: string, work: (held: JudgedFolder) => Promise<Answer>): Promise<Answer> {
   await mkdir(root, { recursive: true })
   using held = holdWithin(root, folder, { make: true })
   return await work(held)
@@ -183,10 +184,10 @@ async function inFolder<Answer>(root: string, folder: string, work: (held: HeldF
 async function copyAs(content: OldContent, folder: string, number: number, ending: string, mode: number | undefined) {
   const name = `v${number}${ending}`
   // The root is the work folder, two levels up. No agent can write to the folder around it.
-  return inFolder(path.dirname(path.dirname(folder)), folder, async ({ at }) => {
-    const target = at(name)
+  return inFolder(path.dirname(path.dirname(folder)), folder, async (held) => {
+    const target = held.at(name)
     try {
-      await ('file' in content ? copyFileTo(target, content, mode) : writeCopy(target, content, mode))
+      await ('file' in content ? copyFileTo(placeInHeldFolder(held, name), content, mode) : writeCopy(target, content, mode))
     } catch (error) {
       if (codeOf(error) === 'EEXIST') return undefined
       // A full disk may leave the beginning of the copy.
@@ -200,7 +201,8 @@ async function copyAs(content: OldContent, folder: string, number: number, endin
 /** An agent's command waits for the copy, and somebody for the command. */
 const COPIED_WITHIN_MS = 45_000
 
-async function copyFileTo(target: string, { file, isSpare }: Extract<OldContent, { file: string }>, mode: number | undefined) {
+async function copyFileTo(to: Place, { file, isSpare }: Extract<OldContent, { file: string }>, mode: number | undefined) {
+  const target = to.at
   const isTaken = isSpare
     ? await link(file, target).then(
         () => true,
@@ -211,12 +213,11 @@ async function copyFileTo(target: string, { file, isSpare }: Extract<OldContent,
       )
     : false
   if (!isTaken) {
-    const { mtimeMs, size } = await stat(file)
-    if (!hasRoomForCopy(path.dirname(target), size)) throw withCode('ENOSPC', `there is no room for a copy of ${file}`)
-    await copyToNewFile(file, target, AbortSignal.timeout(COPIED_WITHIN_MS)).catch((error: unknown) => {
+    await using source = await openJudged(file, { judge: () => {} })
+    if (!hasRoomForCopy(path.dirname(target), source.stats.size)) throw withCode('ENOSPC', `there is no room for a copy of ${file}`)
+    await copyToNewFile(source, to, { keepTime: true, signal: AbortSignal.timeout(COPIED_WITHIN_MS) }).catch((error: unknown) => {
       throw error instanceof Error && error.name === 'TimeoutError' ? new Error('copying it takes too long', { cause: error }) : error
     })
-    giveTime(target, mtimeMs)
   }
   if (mode !== undefined) await giveMode(target, mode)
 }

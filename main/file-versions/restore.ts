@@ -2,7 +2,8 @@ import { constants, existsSync, statSync } from 'node:fs'
 import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, atPlaceWithin, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
@@ -134,13 +135,14 @@ type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'>
 /** With `isOverLink`, a link in the file's place was put there by the chat, and goes to the trash. */
 export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
   await makeFolder(chat, version)
-  return atFile(chat, version, async (at) => {
+  return atFile(chat, version, async (at, place) => {
     if (version.isOverLink && (await lstat(at).catch(() => undefined))?.isSymbolicLink()) await getWorkspaceConfig().trashItem?.(at)
-    return putBackAt(at, chat, version)
+    return putBackAt(place, chat, version)
   })
 }
 
-async function putBackAt(at: string, { chatId, mayRead, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {
+async function putBackAt(place: Place, { chatId, mayRead, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {
+  const { at } = place
   const { copy = '', file, real } = version
   const before = await lstat(at).catch(() => undefined)
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
@@ -162,7 +164,7 @@ async function putBackAt(at: string, { chatId, mayRead, read, records }: OpenCha
     if (before && !replaced) trashed = await trashCopy(at, file)
     else if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
-    await putOver(at, { copy, hash: version.hash }, replaced)
+    await putOver(place, { copy, hash: version.hash }, replaced)
     isPut = true
     const { ctimeMs, mtimeMs, size } = await stat(at)
     const facts = { modifiedAt: mtimeMs, version: fileVersionOf({ changedAt: ctimeMs, modifiedAt: mtimeMs, size }) }
@@ -171,7 +173,7 @@ async function putBackAt(at: string, { chatId, mayRead, read, records }: OpenCha
     const entry = restored && { ...entryOf({ file, real }, restored), from: version.number }
     return { file, real, isNew, facts, replaced, restored: entry ? [entry] : [], trashed }
   } catch (error) {
-    if (isPut) await takeBack(at, { isNew, replaced, trashed })
+    if (isPut) await takeBack(place, { isNew, replaced, trashed })
     else await dropUnneeded(at, { isNew, replaced })
     throw (await refusalFor(error, at)) ?? error
   }
@@ -229,15 +231,16 @@ export async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promis
       { files: put.flatMap(({ restored }) => restored), kind: 'restored' },
     ])
   } catch (error) {
-    for (const each of put) await atFile(chat, each, (at) => takeBack(at, each))
+    for (const each of put) await atFile(chat, each, (_at, place) => takeBack(place, each))
     throw (await refusalFor(error, put[0]?.file ?? '')) ?? error
   }
 }
 
 /** Puts back what the file held. If even that fails, the copy of it stays. */
-async function takeBack(at: string, { isNew, replaced, trashed }: Replaced): Promise<void> {
-  if (trashed) await replaceFile(at, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
-  else if (replaced?.copy) await putOver(at, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
+async function takeBack(place: Place, { isNew, replaced, trashed }: Replaced): Promise<void> {
+  const { at } = place
+  if (trashed) await replaceFile(place, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
+  else if (replaced?.copy) await putOver(place, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
   else await rm(at, { force: true })
   await dropUnneeded(at, { isNew, replaced })
 }
@@ -258,7 +261,8 @@ async function refuseUnwritable(file: string): Promise<void> {
 }
 
 /** With `expected`, refuses if the file was written since its copy was kept, so that no edit is lost. */
-async function putOver(file: string, version: Copy, expected?: KeptVersion): Promise<void> {
+async function putOver(place: Place, version: Copy, expected?: KeptVersion): Promise<void> {
+  const file = place.at
   const [before, { mode, size }] = await Promise.all([stat(file).catch(() => undefined), stat(version.copy)])
   const bytes = size > MAX_COPIED_BYTES ? undefined : await readCopy(version)
   if (!bytes && (await currentHash(version.copy)) !== version.hash) throw new RestoreRefusal(UNKNOWN)
@@ -267,6 +271,12 @@ async function putOver(file: string, version: Copy, expected?: KeptVersion): Pro
   const like = before ?? { mode }
   const mayReplace = () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs
   const options = { like, mayReplace, temporary: temporaryFileFor(file, 'restore-') }
-  const isPut = await keepingTrack(file, () => (bytes ? replaceFile(file, bytes, options) : replaceByCopy(file, version.copy, options)))
+  const isPut = await keepingTrack(file, () => (bytes ? replaceFile(place, bytes, options) : replaceByKept(place, version.copy, options)))
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }
+
+const replaceByKept = (place: Place, copy: string, options: Parameters<typeof replaceByCopy>[2]) =>
+  atPlaceWithin(path.resolve(copy, '../../../..'), copy, async (kept) => {
+    await using copied = await openFileAt(kept)
+    return await replaceByCopy(place, copied, options)
+  })

@@ -5,7 +5,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { findSecrets } from '@tesselwick/shared/secrets.ts'
 import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { z } from 'zod'
 import { entryExists, readDirs, readFiles } from './entries.ts'
@@ -140,5 +140,5 @@ async function nameAnew(file: string, { from, to }: Renaming): Promise<void> {
   let at = bytes.indexOf(from)
   if (at === -1) return
   for (; at !== -1; at = bytes.indexOf(from, at + from.length)) bytes.write(to, at, 'latin1')
-  await replaceFile(file, bytes, { like: lstatSync(file) })
+  await replaceOwnFile(file, bytes, { like: lstatSync(file) })
 }

@@ -1,7 +1,7 @@
 import { mkdir, readdir, readlink, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { copyOwnFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { makeFolderInData } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { chatAttachmentsDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { CHAT_FOLDER_NAMES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -85,7 +85,7 @@ export async function takeAlong(
       }
       const copy = await copied(file.filename, async (to) => {
         // Never overwrite anything, nor follow a link that was created meanwhile.
-        if ('path' in file) await copyToNewFile(file.path, to, signal)
+        if ('path' in file) await copyOwnFile(file.path, to, { signal })
         else await writeFile(to, Buffer.from(file.content, 'base64'), { flag: 'wx' })
       })
       const filename = path.basename(copy)
@@ -121,7 +121,7 @@ async function copyFolder(from: string, to: string, signal: AbortSignal | undefi
     try {
       if (entry.isDirectory()) await copyFolder(source, copy, signal)
       else if (entry.isSymbolicLink()) await symlink(await readlink(source), copy)
-      else await copyToNewFile(source, copy, signal)
+      else await copyOwnFile(source, copy, { signal })
     } catch (error) {
       // The file may be a temporary one of a program that has finished saving by now.
       if (codeOf(error) !== 'ENOENT') throw error

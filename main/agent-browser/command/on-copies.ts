@@ -4,11 +4,12 @@ import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:f
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { atPlace, atPlaceWithin, placeBeside } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Layout, ShellFileSystem } from '../../shell/contracts.ts'
-import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { linkTargetMapper } from '../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { chosenTempFolders, shellPath } from '../../shell/paths/spelling.ts'
@@ -129,16 +130,20 @@ async function moveInPlace(
     const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'write')
     if (refused !== undefined) throw new Error(refused)
   }
-  await atPlace(hostPath, { follow: false, judge, meant: linkTargetMapper(layout) }, async ({ at }) => {
+  await atPlace(hostPath, { follow: false, judge, meant: linkTargetMapper(layout) }, async (place) => {
+    const { at } = place
     try {
       await rename(copy, at)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
       // What is there now stays if the disk has no room.
-      const beside = path.join(path.dirname(at), `.${randomUUID()}.part`)
-      await copyToNewFile(copy, beside)
-      await rename(beside, at).catch(async (failure: unknown) => {
-        await rm(beside, { force: true })
+      const beside = placeBeside(place, `.${randomUUID()}.part`)
+      await atPlaceWithin(path.dirname(copy), copy, async (source) => {
+        await using file = await openFileAt(source)
+        await copyToNewFile(file, beside)
+      })
+      await rename(beside.at, at).catch(async (failure: unknown) => {
+        await rm(beside.at, { force: true })
         throw failure
       })
     }

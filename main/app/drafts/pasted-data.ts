@@ -3,10 +3,13 @@ import { open, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
 import { freeBytes } from '../../base/disks/free-bytes.ts'
 import { whileNoted } from '../../base/files/unfinished-writes.ts'
+import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 
 /** More than this isn't kept in memory. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
@@ -80,7 +83,9 @@ export function createPastedData() {
         // Left by an earlier run.
         rmSync(temporary, { force: true })
         await whileNoted(temporary, async () => {
-          await copyToNewFile(from, temporary)
+          // An agent may have swapped the file for a link since the person picked it.
+          await using picked = await atPersonsPlace(from, openFileAt, { follow: true })
+          await atPlaceWithin(path.dirname(temporary), temporary, (to) => copyToNewFile(picked, to))
           renameSync(temporary, file)
         })
       } catch (error) {

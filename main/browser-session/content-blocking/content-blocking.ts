@@ -12,7 +12,7 @@ import {
 } from '@tesselwick/desktop/types/partitions.ts'
 import { z } from 'zod'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
 import type { BlockingState } from '../../base/browser-view-manager.ts'
 import { guests } from '../../guests/registry.ts'
@@ -165,7 +165,7 @@ function createEngineLoader(services: EngineServices, onEngine: (engine: Blockin
     const built = await build(texts.join('\n'))
     onEngine(openEngine(built))
     fetchedAt = now()
-    await replaceFile(file(), built).catch((error) => logger.warn('could not keep the block lists', error))
+    await replaceOwnFile(file(), built).catch((error) => logger.warn('could not keep the block lists', error))
   }
   return () => {
     if (now() - triedAt < RETRY_MS || (fetchedAt !== undefined && now() - fetchedAt < MAX_AGE_MS)) return

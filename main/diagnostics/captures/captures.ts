@@ -4,7 +4,7 @@ import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { Capture, CaptureContext, CaptureMeta } from '../../../src/shared/captures.ts'
 import { capturePath, capturesDir, checkedName, nameFor, originalsDir, readCapture, readMeta, trashedDir } from './capture-files.ts'
@@ -92,12 +92,12 @@ export function saveCaptureEdit(name: string, png: Uint8Array): Promise<Capture>
     const original = path.join(originalsDir(), name)
     if (!(await isThere(original))) {
       await mkdir(originalsDir(), { recursive: true })
-      await replaceFile(original, await readFile(file))
+      await replaceOwnFile(original, await readFile(file))
     }
     // After an edit, elements are no longer where they were, and whatever was cropped away must not be mentioned.
     const meta: CaptureMeta | undefined = before && { ...before, elements: [], edited: true }
     // The temporary file is in a folder that the sweep cleans, in case of a crash.
-    await replaceFile(file, meta ? withCaptureText(png, meta) : png, { temporary: path.join(originalsDir(), '.new') })
+    await replaceOwnFile(file, meta ? withCaptureText(png, meta) : png, { temporary: path.join(originalsDir(), '.new') })
     return readCapture(name)
   })
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { access, mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { fileVersionOf } from '../../../src/shared/app-files.ts'
@@ -109,7 +109,7 @@ export function createStoryboards(services: StoryboardServices) {
     return { ...plan, version }
   }
 
-  const keep = (name: string, content: string | Uint8Array) => replaceFile(path.join(dir(), name), content)
+  const keep = (name: string, content: string | Uint8Array) => replaceOwnFile(path.join(dir(), name), content)
 
   /** The frames in order, with gaps for those that couldn't be read. */
   async function framesOf(hostPath: string, { atOnce, ffmpeg, plan, signal }: ToDraw) {

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { APP_PROTOCOL, FILE_OPEN_ICON_HOST } from '../../../src/shared/app-files.ts'
 import { IMMUTABLE_CACHE_SECONDS } from '../computer-file-host.ts'
@@ -19,7 +19,7 @@ export async function storeIcon(picture: Uint8Array, extension: keyof typeof TYP
     await inTurn(file, async () => {
       if (existsSync(file)) return
       await mkdir(iconDirectory, { recursive: true })
-      await replaceFile(file, picture, { flush: false })
+      await replaceOwnFile(file, picture, { flush: false })
     })
     return `${APP_PROTOCOL}://${FILE_OPEN_ICON_HOST}/${name}`
   } catch {

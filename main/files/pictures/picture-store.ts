@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { pruneThumbnails } from './prune-thumbnails.ts'
 import type { Picture } from './scaling/picture-jobs.ts'
 
@@ -17,7 +17,7 @@ export function createPictureStore(dir: () => string) {
   // Not flushed to disk: that would take longer than drawing the picture.
   const write = async (name: string, bytes: Uint8Array) => {
     await mkdir(dir(), { recursive: true, mode: 0o700 })
-    await replaceFile(path.join(dir(), name), bytes, { flush: false })
+    await replaceOwnFile(path.join(dir(), name), bytes, { flush: false })
   }
   const read = (name: string) => readFile(path.join(dir(), name)).catch(() => undefined)
 

@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { SVG_TYPE, type Icon } from './fetch-icon.ts'
@@ -133,5 +133,5 @@ async function readIfThere(file: string): Promise<Buffer | undefined> {
 const writeWhole = (file: string, content: string | Uint8Array) =>
   inTurn(file, async () => {
     await mkdir(path.dirname(file), { recursive: true })
-    await replaceFile(file, content, { flush: false })
+    await replaceOwnFile(file, content, { flush: false })
   })

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { realpath, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { refuseNoName } from '../actions/file-actions.ts'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
@@ -21,26 +23,26 @@ export async function addFile(added: AddedFile, services: AddServices): Promise<
   const folder = await reach(added.folder, services)
   if ('name' in added) {
     refuseNoName(added.name, services.platform)
-    return place(folder, added.name, (staging) => writeFile(staging, added.content, { flag: 'wx' }), services)
+    return place(folder, added.name, ({ at }) => writeFile(at, added.content, { flag: 'wx' }), services)
   }
   const from = await reach(added.from, services)
-  // Opening a pipe would block until somebody writes to it.
   if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
   if ((await realpath(path.dirname(from))) === (await realpath(folder))) return { path: from }
-  return place(folder, path.basename(from), (staging) => copyToNewFile(from, staging), services)
+  await using file = await atPersonsPlace(from, openFileAt, { follow: true })
+  return await place(folder, path.basename(from), (staging) => copyToNewFile(file, staging), services)
 }
 
 /** Writes the file under a temporary name, so that nobody finds it before it is complete. */
 async function place(
   folder: string,
   name: string,
-  fill: (staging: string) => Promise<void>,
+  fill: (staging: Place) => Promise<void>,
   { leftovers }: AddServices,
 ): Promise<{ path: string }> {
   const staging = path.join(folder, PLACING_PREFIX + randomUUID())
   leftovers.add({ identity: null, kind: 'staging', path: staging })
   try {
-    await atPersonsPlace(staging, ({ at }) => fill(at))
+    await atPersonsPlace(staging, fill)
     return { path: await placeUnderFreeName(staging, folder, name) }
   } finally {
     // If the file got its name, nothing is left here.

@@ -43,7 +43,8 @@ export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): 
   return atPersonsPlace(given, write, { follow: true })
 }
 
-async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
+async function writeAt(place: Place, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
+  const { at: target, real } = place
   const before = await stat(target).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return undefined
     throw error
@@ -59,7 +60,7 @@ async function writeAt({ at: target, real }: Place, bytes: Uint8Array, { mode, s
   if (before && before.nlink > 1) return writeInto({ at: target, real }, bytes, mayReplace)
   try {
     return await whileNoted(path.join(path.dirname(real), name), () =>
-      keepingTrack(target, () => replaceFile(target, bytes, { like, mayReplace, temporary })),
+      keepingTrack(target, () => replaceFile(place, bytes, { like, mayReplace, temporary })),
     )
   } catch (error) {
     if (!before || !isFolderClosed(error)) throw error

@@ -1,4 +1,4 @@
-import { access, mkdir, rm } from 'node:fs/promises'
+import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
@@ -17,12 +17,13 @@ import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arri
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
-import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { copyOwnFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { BLOB_NAMES, blobPath } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import { namesBeside, untakenTitle } from './chat-names.ts'
 import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
+import { mkdir, rm } from '../../base/files/own-data.ts'
 import { whileNoted } from '../../base/files/unfinished-writes.ts'
 import { saveNote } from '../../base/turns/session-notes.ts'
 
@@ -117,7 +118,7 @@ async function copyIfThere(source: string, target: string): Promise<void> {
     throw error
   }
   await mkdir(path.dirname(target), { recursive: true })
-  await whileNoted(target, () => copyToNewFile(source, target))
+  await whileNoted(target, () => copyOwnFile(source, target))
 }
 
 /** If the original chat's context window was reset earlier, makes the branch send the model the same shortened conversation. */

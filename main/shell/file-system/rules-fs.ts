@@ -9,7 +9,7 @@ import {
   holdChild,
   openPlace,
   placeInHeldFolder,
-  type HeldFolder,
+  type JudgedFolder,
   type Place,
 } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -393,7 +393,7 @@ function mayLookAt({ rules }: Layout, hostPath: string) {
   return may(hostPath, 'read') || may(hostPath, 'list') || may(path.dirname(hostPath), 'list')
 }
 
-async function inside<Answer>(place: Place, work: (folder: HeldFolder, names: string[]) => Promise<Answer>): Promise<Answer> {
+async function inside<Answer>(place: Place, work: (folder: JudgedFolder, names: string[]) => Promise<Answer>): Promise<Answer> {
   using folder = holdChild(place)
   return await work(folder, await readdir(folder.at('')))
 }

@@ -1,4 +1,4 @@
-import { holdWithin, type HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdWithin, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { FolderOperation } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -21,5 +21,5 @@ export function isOpenToAgents(place: string, operation: FolderOperation): boole
  * Opens such a folder for writing by the app. An agent may have created a link on the way, so links are followed only to places where
  * agents can write.
  */
-export const holdShared = (rootDir: string, folder: string, { make = false } = {}): HeldFolder =>
+export const holdShared = (rootDir: string, folder: string, { make = false } = {}): JudgedFolder =>
   holdWithin(rootDir, folder, { make, mayLead: (real) => isOpenToAgents(real, 'write') })

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { transcriptFile, transcriptRefusal } from './transcripts.ts'
@@ -39,7 +39,7 @@ export async function writeResumeRecord(configDir: string, slot: string, record:
   await inTurn(file, async () => {
     await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
     // Not flushed to disk: losing the record in a power failure only costs a cold start.
-    await replaceFile(file, JSON.stringify({ ...record, slot }), { flush: false })
+    await replaceOwnFile(file, JSON.stringify({ ...record, slot }), { flush: false })
   })
 }
 

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { makeFolderInData, makeFolderInDataSync } from '../files/data-folder.ts'
 import { readJsonRecord, type JsonRecord } from '../files/json-record.ts'
-import { replaceFile, replaceFileSync, temporaryFileFor } from '../files/replace-file.ts'
+import { replaceOwnFile, replaceFileSync, temporaryFileFor } from '../files/replace-file.ts'
 import { workspaceLayout } from '../files/workspace-layout.ts'
 import { host } from '../host.ts'
 import type { DeviceId } from '../ids/device-id.ts'
@@ -39,7 +39,7 @@ export async function writeDeviceStatusFile(write: StatusWrite): Promise<JsonRec
   const file = statusFile(write)
   const record = deviceStatusFile(write)
   await makeFolderInData(path.dirname(file))
-  await replaceFile(file, textOf(record), { flush: false })
+  await replaceOwnFile(file, textOf(record), { flush: false })
   return record
 }
 

@@ -1,44 +1,60 @@
 import { constants, statSync, utimesSync } from 'node:fs'
-import { copyFile, open, rm, type FileHandle } from 'node:fs/promises'
+import { copyFile, rm, type FileHandle } from 'node:fs/promises'
+import path from 'node:path'
 import { copyAttributes } from './attributes.ts'
-import { codeOf, openToRead } from './own-file.ts'
+import { atPlaceWithin, openPlace, pathOfHeld, type Place } from './held-folder.ts'
+import { openFileAt, type JudgedFile } from './judged-file.ts'
+import { codeOf, READ_FLAGS } from './own-file.ts'
 
 const PART_BYTES = 1024 * 1024
 const OWNER_MAY_WRITE = 0o200
 
-/**
- * Copies a file to an unused name, even while others are writing to it. Node.js's own copy hangs if the file becomes shorter, waiting for
- * the missing bytes. If `signal` is aborted, nothing is left at the new name.
- */
-export async function copyToNewFile(from: string, to: string, signal?: AbortSignal): Promise<void> {
-  const source = await openToRead(from)
-  try {
-    // If the disk supports it, both files share their data and nothing has to be copied.
-    const isCloned = await copyFile(from, to, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
-      () => true,
-      (error: unknown) => {
-        if (codeOf(error) === 'EEXIST') throw error
-        return false
-      },
-    )
-    if (isCloned) return copyAttributes(from, to)
-    const { mode, size } = await source.stat()
-    const copy = await open(to, 'wx', (mode & 0o777) | OWNER_MAY_WRITE)
-    try {
-      await pour(source, copy, size, signal)
-      copyAttributes(from, to)
-      if (!(mode & OWNER_MAY_WRITE)) await copy.chmod(mode & 0o777)
-    } catch (error) {
-      await copy.close()
-      // On a full disk, a part of the file would take the last room.
-      await rm(to, { force: true })
-      throw error
-    }
-    await copy.close()
-  } finally {
-    await source.close()
-  }
+type CopyOptions = {
+  /** If it is aborted, nothing is left at the new name. */
+  signal?: AbortSignal | undefined
+  /** Gives the copy the time at which the file was written. */
+  keepTime?: boolean
 }
+
+/**
+ * Copies an open file to an unused name, even while others are writing to it. Node.js's own copy hangs if the file becomes shorter, waiting
+ * for the missing bytes.
+ */
+export async function copyToNewFile(from: JudgedFile, to: Place, { keepTime = false, signal }: CopyOptions = {}): Promise<void> {
+  // If the disk supports it, both files share their data and nothing has to be copied.
+  const isCloned = await copyFile(from.at, to.at, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
+    () => true,
+    (error: unknown) => {
+      if (codeOf(error) === 'EEXIST') throw error
+      return false
+    },
+  )
+  const { mode, mtimeMs, size } = await from.handle.stat()
+  const copy = await (isCloned
+    ? openPlace(to, READ_FLAGS)
+    : openPlace(to, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, (mode & 0o777) | OWNER_MAY_WRITE))
+  try {
+    if (!isCloned) await pour(from.handle, copy, size, signal)
+    // The name may be another file's by now.
+    const made = pathOfHeld(copy.fd, to.at)
+    copyAttributes(from.at, made)
+    if (keepTime) giveTime(made, mtimeMs)
+    if (!isCloned && !(mode & OWNER_MAY_WRITE)) await copy.chmod(mode & 0o777)
+  } catch (error) {
+    await copy.close()
+    // On a full disk, a part of the file would take the last room.
+    await rm(to.at, { force: true })
+    throw error
+  }
+  await copy.close()
+}
+
+/** Like `copyToNewFile`, within the app's own data: no agent can exchange the folders there, so paths are enough. */
+export const copyOwnFile = (from: string, to: string, options?: CopyOptions): Promise<void> =>
+  atPlaceWithin(path.dirname(from), from, async (source) => {
+    await using file = await openFileAt(source)
+    await atPlaceWithin(path.dirname(to), to, (target) => copyToNewFile(file, target, options))
+  })
 
 /** The difference between two neighbouring times of today, as Node.js sets them in seconds. */
 const TIME_STEP = 2 ** -22

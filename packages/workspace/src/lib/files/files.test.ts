@@ -22,7 +22,7 @@ import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
 import { readWhole, readWholeNow } from './read-whole.ts'
-import { replaceFile, replaceFileSync, temporaryFileFor } from './replace-file.ts'
+import { replaceOwnFile, replaceFileSync, temporaryFileFor } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
 
@@ -63,7 +63,7 @@ test('simultaneous updates build on each other, and other fields stay', async ()
 test('a link in place of the temporary file does not redirect a new text', async () => {
   const [notes, other] = ['notes.md', 'other'].map((name) => path.join(folder, name))
   writeFileSync(other, 'mine')
-  for (const replace of [replaceFile, async (at: string, text: string) => replaceFileSync(at, text)]) {
+  for (const replace of [replaceOwnFile, async (at: string, text: string) => replaceFileSync(at, text)]) {
     symlinkSync(other, temporaryFileFor(notes))
     await expect(replace(notes, 'new')).rejects.toThrow('ELOOP')
     await replace(notes, 'new')
@@ -115,8 +115,8 @@ test('a file shared by a group stays shared, whoever writes it', { tags: 'as-roo
   chmodSync(shared, 0o777)
   const script = `
     import { statSync } from 'node:fs'
-    const { replaceFile } = await import(${JSON.stringify(new URL('replace-file.ts', import.meta.url).href)})
-    await replaceFile('${file}', 'new', { like: statSync('${file}') })`
+    const { replaceOwnFile } = await import(${JSON.stringify(new URL('replace-file.ts', import.meta.url).href)})
+    await replaceOwnFile('${file}', 'new', { like: statSync('${file}') })`
   runAsAnother(['--input-type=module', '-e', script], { group: 1500 })
   const { gid, mode } = statSync(file)
   expect([readFileSync(file, 'utf8'), gid, mode & 0o777]).toEqual(['new', 1500, 0o660])
@@ -183,8 +183,8 @@ test.each([
 test('a file that another program wrote in the meantime is not changed, and no leftovers are next to it', async () => {
   const notes = path.join(folder, 'notes.txt')
   writeFileSync(notes, 'theirs')
-  expect(await replaceFile(notes, 'ours', { mayReplace: () => false })).toBe(false)
+  expect(await replaceOwnFile(notes, 'ours', { mayReplace: () => false })).toBe(false)
   expect([readFileSync(notes, 'utf8'), readdirSync(folder)]).toEqual(['theirs', ['notes.txt']])
-  expect(await replaceFile(notes, 'ours', { mayReplace: () => true })).toBe(true)
+  expect(await replaceOwnFile(notes, 'ours', { mayReplace: () => true })).toBe(true)
   expect(readFileSync(notes, 'utf8')).toBe('ours')
 })

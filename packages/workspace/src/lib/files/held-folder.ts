@@ -22,7 +22,8 @@ import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openSoon, openToRead, READ_FLA
 
 // Opens paths safely in folders where an agent's programs can write too. Between checking a path and using it, such a program could replace
 // a folder in it by a link. So the folder is opened first, its real location is checked, and all reading, writing and moving then happens
-// through the open folder.
+// through the open folder. Whatever copies, replaces, moves or trashes takes a `Place`, which only `atPlace` and its neighbours here hand
+// out. To read a single file, wherever it lies, use `openJudged`.
 
 /** A folder that can't be exchanged while it is in use. Declare it with `using`, which releases it at the end of the block. */
 export type HeldFolder = Disposable & {
@@ -36,9 +37,17 @@ export type HeldFolder = Disposable & {
   confirm: (name: string, opened: FileHandle) => Promise<void>
 }
 
-/** An entry of a held folder. If it is a link, the link itself. */
+declare const JUDGED: unique symbol
+/** A held folder of which it is known that the way there was allowed. */
+export type JudgedFolder = HeldFolder & { readonly [JUDGED]: 'folder' }
+
+/**
+ * An entry of a judged folder, for as long as that is held. If it is a link, the link itself. Nothing outside this file can make one, so
+ * whoever has one may work there. Pass on the place itself, or `at` to what only takes paths; `real` is for showing and comparing.
+ */
 export type Place = {
-  folder: HeldFolder
+  readonly [JUDGED]: 'place'
+  folder: JudgedFolder
   name: string
   real: string
   at: string
@@ -109,15 +118,25 @@ async function confirmAt(folder: string, name: string, opened: FileHandle) {
   }
 }
 
-export const placeInHeldFolder = (folder: HeldFolder, name: string): Place => ({
-  folder,
-  name,
-  real: path.join(folder.real, name),
-  at: folder.at(name),
-})
+/** Throws if an open file isn't the one at this real path. Linux knows where a file is open, so there is nothing to check. */
+export const confirmOpen = async (real: string, opened: FileHandle): Promise<void> =>
+  hasOpenFolders ? undefined : confirmAt(path.dirname(real), path.basename(real), opened)
+
+/** A path by which the app's other processes can open exactly what is open here. On systems without such paths, the real path. */
+export const pathOfHeld = (descriptor: number, real: string): string => (hasOpenFolders ? `${OPEN_FOLDERS}/${descriptor}` : real)
+
+export function placeInHeldFolder(folder: JudgedFolder, name: string): Place {
+  if (name === '..' || path.basename(name) !== name) throw withCode('EINVAL', `${name} is not a name in ${folder.real}`)
+  return { folder, name, real: path.join(folder.real, name), at: folder.at(name) } as Place
+}
+
+/** The place with another name in the same folder, such as for a file that is to replace the one there. */
+export const placeBeside = ({ folder }: Place, name: string): Place => placeInHeldFolder(folder, name)
 
 /** Holds an entry of a held folder as a folder. Throws if the entry isn't a folder, or is a link to one. */
-export const holdChild = ({ at, real }: Place): HeldFolder => holdUnlinked(at, real)
+export const holdChild = ({ at, real }: Place): JudgedFolder => judged(holdUnlinked(at, real))
+
+const judged = (folder: HeldFolder) => folder as JudgedFolder
 
 /** Like `holdChild`, but takes the path. On Linux, that may not be valid text. */
 export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFolder {
@@ -144,11 +163,14 @@ type Within = {
   mayLead?: ((real: string) => boolean) | undefined
 }
 
-/** Holds a folder inside `root`, on a disk that has just responded. Throws if there is a link on the way. */
-export function holdWithin(root: string, folder: string, { make = false, mayLead }: Within = {}): HeldFolder {
+/**
+ * Holds a folder inside `root`, on a disk that has just responded. Throws if there is a link on the way. No agent may be able to exchange
+ * `root` itself.
+ */
+export function holdWithin(root: string, folder: string, { make = false, mayLead }: Within = {}): JudgedFolder {
   const below = hostPathWithin(root, folder)
   if (below === null) throw withCode('EACCES', `${folder} is not in ${root}`)
-  let held = holdFolderNow(root)
+  let held = judged(holdFolderNow(root))
   for (const name of below.split('/').filter(Boolean)) {
     using around = held
     const place = placeInHeldFolder(around, name)
@@ -156,6 +178,17 @@ export function holdWithin(root: string, folder: string, { make = false, mayLead
     held = (mayLead && holdLed(place, mayLead)) ?? holdChild(place)
   }
   return held
+}
+
+/** Runs `work` on an entry of a folder inside `root`, which is held like by `holdWithin`. For what lies in folders of the app or of a chat. */
+export async function atPlaceWithin<Answer>(
+  root: string,
+  hostPath: string,
+  work: (place: Place) => Answer | Promise<Answer>,
+  within?: Within,
+): Promise<Answer> {
+  using folder = holdWithin(root, path.dirname(hostPath), within)
+  return await work(placeInHeldFolder(folder, path.basename(hostPath)))
 }
 
 function makeFolder({ at, real }: Place) {
@@ -167,9 +200,9 @@ function makeFolder({ at, real }: Place) {
   }
 }
 
-function holdLed({ at }: Place, mayLead: (real: string) => boolean): HeldFolder | undefined {
+function holdLed({ at }: Place, mayLead: (real: string) => boolean): JudgedFolder | undefined {
   if (!lstatSync(at, { throwIfNoEntry: false })?.isSymbolicLink()) return undefined
-  const led = holdFolderNow(at)
+  const led = judged(holdFolderNow(at))
   if (mayLead(led.real)) return led
   led[Symbol.dispose]()
   return undefined
@@ -206,10 +239,10 @@ export async function atPlace<Answer>(
   throw withCode('ELOOP', `too many links on the way to ${hostPath}`)
 }
 
-/** Holds the folder that contains a path. `meant` translates the targets of links on the way. */
+/** Holds the folder that contains a path, for `atPlace` to judge. `meant` translates the targets of links on the way. */
 async function holdPlace(wanted: string, meant: (place: string) => string, links = MAX_LINKS): Promise<Place> {
   const [around, name] = [path.dirname(wanted), path.basename(wanted)]
-  const folder = await holdFolder(around).catch(async (error: unknown) => {
+  const folder = await holdFolder(around).then(judged, async (error: unknown) => {
     // A link may lead to a path that only exists for the program that made it.
     if (codeOf(error) !== 'ENOENT' || links === 0 || around === path.dirname(around)) throw error
     const place = await holdPlace(around, meant, links - 1)

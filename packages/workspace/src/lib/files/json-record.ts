@@ -3,7 +3,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { codeOf } from './own-file.ts'
 import { readWhole, readWholeNow } from './read-whole.ts'
-import { replaceFile, replaceFileSync } from './replace-file.ts'
+import { replaceOwnFile, replaceFileSync } from './replace-file.ts'
 import { inTurn } from './turns.ts'
 
 export type JsonRecord = Record<string, unknown>
@@ -45,7 +45,7 @@ async function updateNow(file: string, change: JsonRecordChange) {
   const changed = merged(current, change(current))
   if (!changed) return current
   await makeFolderInData(path.dirname(file))
-  await replaceFile(file, textOf(changed))
+  await replaceOwnFile(file, textOf(changed))
   return changed
 }
 

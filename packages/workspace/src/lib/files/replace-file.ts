@@ -1,10 +1,12 @@
 import { accessSync, closeSync, constants, fsyncSync, openSync, renameSync, rmSync, writeFileSync, type Stats } from 'node:fs'
-import { link, open, rename, rm, stat, type FileHandle } from 'node:fs/promises'
+import { link, lstat, open, rename, rm, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
-import { copyToNewFile, giveTime } from './copy-file.ts'
+import { copyToNewFile } from './copy-file.ts'
 import { isDiskFull } from './disk-refusal.ts'
+import { openPlace, placeBeside, type Place } from './held-folder.ts'
+import type { JudgedFile } from './judged-file.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
 
@@ -38,7 +40,11 @@ const isUrgent = (content: string | Uint8Array, { flush = true }: ReplaceOptions
   flush && content.length <= MAX_RESERVED_BYTES
 
 /** Returns whether the file was replaced. Small files can be replaced even on a full disk. */
-export function replaceFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
+export const replaceFile = (file: Place, content: string | Uint8Array, options?: ReplaceOptions): Promise<boolean> =>
+  replaceOwnFile(file.at, content, options)
+
+/** Like `replaceFile`, for the app's own data: no agent can write there, so a path is enough. */
+export function replaceOwnFile(file: string, content: string | Uint8Array, options: ReplaceOptions = {}): Promise<boolean> {
   const make: Make = {
     // Nobody else may read a private file's new content before its permissions are set.
     open: (temporary) => open(temporary, WRITE_ANEW, options.like && 0o600),
@@ -52,18 +58,21 @@ export function replaceFile(file: string, content: string | Uint8Array, options:
  * Replaces a file by a copy of another one, however large that is. The copy also gets its time. If there is no room for it, both files share
  * their content: whoever then writes into one changes the other.
  */
-export async function replaceByCopy(file: string, copied: string, options: ReplaceOptions = {}): Promise<boolean> {
+export async function replaceByCopy(file: Place, copied: JudgedFile, options: ReplaceOptions = {}): Promise<boolean> {
   const openCopy = async (temporary: string) => {
     await rm(temporary, { force: true })
-    await copyToNewFile(copied, temporary).catch((error: unknown) => {
+    const place = placeBeside(file, path.basename(temporary))
+    await copyToNewFile(copied, place, { keepTime: true }).catch(async (error: unknown) => {
       if (!isDiskFull(error)) throw error
-      return link(copied, temporary)
+      await link(copied.real, temporary)
+      // A link can only be made by name, which may be another file's by now.
+      const { dev, ino } = await lstat(temporary)
+      if (dev !== copied.stats.dev || ino !== copied.stats.ino) throw error
     })
-    giveTime(temporary, (await stat(copied)).mtimeMs)
     // Windows flushes only what is open for writing. Elsewhere, a read-only copy will do.
-    return open(temporary, 'r+').catch(() => open(temporary))
+    return openPlace(place, constants.O_RDWR).catch(() => openPlace(place, constants.O_RDONLY))
   }
-  return replaceNow(file, { open: openCopy }, options)
+  return replaceNow(file.at, { open: openCopy }, options)
 }
 
 type Make = { open: (temporary: string) => Promise<FileHandle>; write?: (handle: FileHandle) => Promise<void> }
@@ -105,7 +114,7 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
   await handle.chmod(mode & 0o7777)
 }
 
-/** Like `replaceFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
+/** Like `replaceOwnFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
 export function replaceFileSync(file: string, content: string | Uint8Array, options: SyncOptions = {}): void {
   const replace = () => replaceNowSync(file, content, options)
   if (isUrgent(content, options)) withReserveSync(file, replace)

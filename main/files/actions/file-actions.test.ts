@@ -72,6 +72,40 @@ test('an undo only affects exactly the files that its action left', async () => 
   await expect(undo()).rejects.toMatchObject({ message: '“New” has something in it now.' })
 })
 
+test.each(['copy', 'move'] as const)('undoing a %s that replaced a file brings that file back, or changes nothing', async (op) => {
+  const { actions, home, undo } = createTestActions()
+  const folder = temporaryFolder()
+  const at = fillFolder(folder, 'from/a', 'from/b', 'from/c', 'to/b', 'other')
+  await actions.rename({ path: at('other'), name: 'renamed' })
+  const before = treeOf(folder)
+  const paths = ['a', 'b', 'c'].map((name) => at(`from/${name}`))
+  const place = () => actions.placeInto({ op, folder: at('to'), paths, answers: { [at('from/b')]: 'replace' } })
+  const { journalId } = await place()
+  expect(readFileSync(at('to/b'), 'utf8')).toBe('from/b')
+  await actions.rename({ path: at('to'), name: 'there' })
+  await undo()
+  expect(await undo()).toMatchObject({ kind: op, journalId, paths: [...(op === 'move' ? paths : []), at('to/b')] })
+  expect(treeOf(folder)).toEqual(before)
+
+  await place()
+  const placed = treeOf(folder)
+  rmSync(path.join(home, '.local/share/Trash'), { recursive: true })
+  await expect(undo()).rejects.toMatchObject({ message: '“b” is no longer in the Trash.' })
+  expect(treeOf(folder)).toEqual(placed)
+  expect(await undo()).toMatchObject({ kind: 'rename', path: at('other') })
+})
+
+test('a new folder that somebody has filled stays, and the next undo goes on', async () => {
+  const { actions, undo } = createTestActions()
+  const at = fillFolder(temporaryFolder(), 'a')
+  await actions.rename({ path: at('a'), name: 'b' })
+  const { path: made } = await actions.newFolder({ folder: at('') })
+  writeFileSync(path.join(made, 'photo'), '')
+  await expect(undo()).rejects.toMatchObject({ message: '“New folder” has something in it now.' })
+  expect(await undo()).toMatchObject({ kind: 'rename', path: at('a') })
+  expect(readdirSync(made)).toEqual(['photo'])
+})
+
 test('undoing a copy keeps what the person has worked on since, and names it', async () => {
   const { actions, undo } = createTestActions()
   const at = fillFolder(temporaryFolder(), 'from/book/one.md', 'from/cover.png', 'to/')
@@ -140,7 +174,7 @@ test('if a copy cannot go to the trash, its undo is refused with the reason', as
 
 test('what no trash can take is deleted for good only after it was refused, and a replaced file only once the new one is there', async () => {
   const moveToTrash = () => Promise.reject(new Error('no', { cause: new NoTrashError('the disk it is on has no trash') }))
-  const { actions } = createTestActions({ moveToTrash })
+  const { actions, undo } = createTestActions({ moveToTrash })
   const at = fillFolder(temporaryFolder(), 'songs/a.txt', 'b.txt', 'to/b.txt', 'c.txt')
   await expect(actions.deleteForGood({ path: at('songs') })).rejects.toThrow('left as it is')
   const refused = { code: 'NO_TRASH', message: 'The disk “songs” is on has no trash.' }
@@ -152,12 +186,15 @@ test('what no trash can take is deleted for good only after it was refused, and 
   await expect(actions.deleteForGood({ path: at('c.txt') })).rejects.toThrow('“c.txt” changed after you were asked')
   await actions.deleteForGood({ path: at('songs') })
   expect([existsSync(at('songs')), existsSync(at('c.txt'))]).toEqual([false, true])
+  await expect(undo()).rejects.toMatchObject({ message: '“songs” has been deleted for good.' })
 
   renameSync(at('new.txt'), at('b.txt'))
   const asked = { op: 'copy' as const, folder: at('to'), paths: [at('b.txt')], answers: { [at('b.txt')]: 'replace' as const } }
   expect(await actions.placeInto(asked)).toMatchObject({ failure: null, placed: [], withoutTrash: [at('b.txt')] })
   expect(readFileSync(at('to/b.txt'), 'utf8')).toBe('to/b.txt')
-  expect(await actions.placeInto({ ...asked, forGood: true })).toMatchObject({ placed: [{ replaced: false }], withoutTrash: [] })
+  const placed = { journalId: null, placed: [{ replaced: false }], withoutTrash: [] }
+  expect(await actions.placeInto({ ...asked, forGood: true })).toMatchObject(placed)
+  await expect(undo()).rejects.toMatchObject({ message: '“b.txt” has been deleted for good.' })
   expect([readFileSync(at('to/b.txt'), 'utf8'), readdirSync(at('to'))]).toEqual(['b.txt', ['b.txt']])
 })
 

@@ -126,6 +126,7 @@ export function createFileActions(services: FileActionServices) {
         throw await sentence(error, from)
       }
       refusedByTrash.delete(from)
+      journal.record({ kind: 'trash', from, identity: refused, trashed: null, isDeleted: true })
     },
 
     /**
@@ -148,8 +149,9 @@ export function createFileActions(services: FileActionServices) {
       const since = Date.now()
       const { journal: action, ...outcome } = await place(asked, forGood)
       const protection = outcome.failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
-      const journalId = action ? journal.record(action).id : null
-      return { ...outcome, protection: protection ?? null, journalId }
+      const recorded = action && journal.record(action)
+      // What was deleted for good is told by the undo keys, but nothing offers to bring it back.
+      return { ...outcome, protection: protection ?? null, journalId: recorded && !forGood ? recorded.id : null }
     },
   }
 

@@ -6,22 +6,22 @@ import { followPlaces } from '../../base/files/moves.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import type { Measure } from '../finder-placing/trees.ts'
+import type { Trashed } from './trash/trashed.ts'
 import { followReplaced, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 
-/** A thing that an action made, with what an undo needs to find it again. `holds` tells whether somebody has worked on it since. */
-export type MadeThing = { path: string; identity: FileIdentity; holds: Measure }
+/**
+ * A thing that an action made, with what an undo needs to find it again. `holds` tells whether somebody has worked on it since, and
+ * `replaced` is what made room for it.
+ */
+export type MadeThing = { path: string; identity: FileIdentity; holds: Measure; replaced?: Trashed }
 /** A thing that an action moved; `name` is the one that it got. */
-export type MovedThing = { from: string; to: string; identity: FileIdentity; name: string }
+export type MovedThing = { from: string; to: string; identity: FileIdentity; name: string; replaced?: Trashed }
 
 /** What an action did to the person's files. */
 export type FileAction =
   | { kind: 'rename'; from: string; to: string; identity: FileIdentity }
   | { kind: 'new-folder'; made: string; identity: FileIdentity }
-  /**
-   * `trashed` is where it was found in the trash, null if it wasn't. `back` is where it belongs now; absent if its folder is still where it
-   * was.
-   */
-  | { kind: 'trash'; from: string; back?: string; identity: FileIdentity; trashed: string | null }
+  | ({ kind: 'trash' } & Trashed)
   | { kind: 'duplicate' | 'copy'; made: MadeThing[] }
   /** `made` holds the things that were copied, because they came from another disk. */
   | { kind: 'move'; moved: MovedThing[]; made: MadeThing[] }
@@ -101,7 +101,11 @@ function placeOf(action: FileAction): string {
 }
 
 export function withIdentities(entry: JournalEntry, now: (identity: FileIdentity) => FileIdentity): JournalEntry {
-  const ofThing = <Thing extends { identity: FileIdentity }>(thing: Thing): Thing => ({ ...thing, identity: now(thing.identity) })
+  const ofThing = <Thing extends { identity: FileIdentity; replaced?: Trashed }>(thing: Thing): Thing => ({
+    ...thing,
+    identity: now(thing.identity),
+    ...(thing.replaced && { replaced: ofThing(thing.replaced) }),
+  })
   switch (entry.kind) {
     case 'rename':
     case 'new-folder':
@@ -118,7 +122,10 @@ export function withIdentities(entry: JournalEntry, now: (identity: FileIdentity
 /** `now` tells where something at a path is after a move. Where a thing comes back to changes only with its folder. */
 function withPlaces(entry: JournalEntry, now: (at: string) => string): JournalEntry {
   const inFolder = (at: string) => path.join(now(path.dirname(at)), path.basename(at))
-  const made = (thing: MadeThing) => ({ ...thing, path: now(thing.path) })
+  const trashed = <Thing extends Trashed>(thing: Thing): Thing => ({ ...thing, back: inFolder(thing.back ?? thing.from) })
+  const placed = <Thing extends MadeThing | MovedThing>(thing: Thing): Thing =>
+    thing.replaced ? { ...thing, replaced: trashed(thing.replaced) } : thing
+  const made = (thing: MadeThing) => ({ ...placed(thing), path: now(thing.path) })
   switch (entry.kind) {
     case 'rename': {
       const to = now(entry.to)
@@ -128,14 +135,14 @@ function withPlaces(entry: JournalEntry, now: (at: string) => string): JournalEn
     case 'new-folder':
       return { ...entry, made: now(entry.made) }
     case 'trash':
-      return { ...entry, back: inFolder(entry.back ?? entry.from) }
+      return trashed(entry)
     case 'duplicate':
     case 'copy':
       return { ...entry, made: entry.made.map(made) }
     case 'move':
       return {
         ...entry,
-        moved: entry.moved.map((thing) => ({ ...thing, from: inFolder(thing.from), to: now(thing.to) })),
+        moved: entry.moved.map((thing) => ({ ...placed(thing), from: inFolder(thing.from), to: now(thing.to) })),
         made: entry.made.map(made),
       }
   }

@@ -67,7 +67,7 @@ export async function actAtRandom(
   if (!all.length) return 'nothing'
   const [at, folder] = [random.of(all), random.of(folders)]
   const paths = Array.from({ length: 1 + random.below(5) }, () => random.of(all))
-  const answers = Object.fromEntries(paths.map((one) => [one, random.of(['keep-both', 'skip'] as const)]))
+  const answers = Object.fromEntries(paths.map((one) => [one, random.of(['keep-both', 'replace', 'skip'] as const)]))
   const acts = {
     rename: () => actions.rename({ path: at, name: random.below(2) ? `new ${random.below(1e6)}` : random.of(ODD_NAMES) }),
     duplicate: () => actions.duplicate({ path: at }),

@@ -5,6 +5,7 @@ import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
+import type { Trashed } from '../actions/trash/trashed.ts'
 import { moving } from '../../base/files/moves.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
@@ -30,7 +31,7 @@ export type PlaceOutcome = {
   stayed: string | null
   /** What wasn't placed because the thing that it would replace can't go to a trash. The person may agree to have that deleted for good. */
   withoutTrash: string[]
-  /** The action that undoes everything. Absent if something was replaced. */
+  /** The action that undoes everything. */
   journal?: FileAction
 }
 
@@ -71,6 +72,8 @@ export const fileSystemOps = (leftovers: Leftovers, trash: TrashReplaced): Place
   trash,
 })
 
+/** Where a thing got its name, and what had that name before. */
+type Settled = { path: string; replaced?: Trashed }
 type DoingStep = Extract<PlaceStep, { step: 'copy' | 'move' }>
 type Refused = { step: Exclude<PlaceStep, { step: 'skip' }>; why: string }
 
@@ -85,9 +88,9 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
   ops.leftovers.add(...Array.from(recorded, stagingAt))
 
   /** Gives a thing its final name and returns its path. Whatever has the name is moved away first, if the person agreed to that. */
-  async function settle(thing: string, { replaces, targets }: DoingStep): Promise<{ path: string; replaced: boolean } | 'changed'> {
+  async function settle(thing: string, { replaces, targets }: DoingStep): Promise<Settled | 'changed'> {
     const there = replaces && (await ops.identity(targets[0]))
-    if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place), replaced: false }
+    if (!there) return { path: await placeAtFirstFree(thing, targets, ops.place) }
     if (!isSameFileIdentity(there, replaces)) return 'changed'
     const { deleteNow, inTrash, putBack } = await ops.trash(targets[0]).catch(async (error: unknown) => {
       throw new WordedFailure(`the one that is there can’t be replaced: ${await whyFailed(error, targets[0])}`, { cause: error })
@@ -100,7 +103,8 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
     }
     outcome.trashed.push({ from: targets[0], inTrash })
     await deleteNow?.()
-    return { path: targets[0], replaced: deleteNow === undefined }
+    const isDeleted = deleteNow !== undefined
+    return { path: targets[0], replaced: { from: targets[0], identity: there, trashed: inTrash, ...(isDeleted && { isDeleted }) } }
   }
 
   async function copy(step: DoingStep) {
@@ -112,8 +116,8 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
       if (!identity) throw new Error('something else removed its copy')
       const settled = await settle(step.staging, step)
       if (settled === 'changed') return skip(step)
-      outcome.placed.push({ from: step.source, how: 'copied', ...settled })
-      made.push({ path: settled.path, identity, holds: copied })
+      outcome.placed.push(placedAs('copied', step, settled))
+      made.push({ ...settled, identity, holds: copied })
       left.push(...leftHere)
     } finally {
       // If the copy got its name, nothing is left here. What can't be removed now may be on a disk that was unplugged.
@@ -130,8 +134,9 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
     try {
       const settled = await settle(step.source, step)
       if (settled === 'changed') return skip(step)
-      outcome.placed.push({ from: step.source, how: 'moved', ...settled })
-      moved.push({ from: step.source, to: settled.path, identity, name: path.basename(settled.path) })
+      outcome.placed.push(placedAs('moved', step, settled))
+      const { path: to, ...replacing } = settled
+      moved.push({ from: step.source, to, identity, name: path.basename(to), ...replacing })
     } catch (error) {
       if (codeOf(error) !== 'EXDEV') throw error
       // The two places only looked like one disk.
@@ -171,8 +176,7 @@ export async function executePlacing(op: PlaceOp, steps: readonly PlaceStep[], o
   if (why) outcome.failure = `${outcome.failure ? `${outcome.failure} ` : ''}The disk may lack some of what was copied: ${why}.`
   if (left.length) outcome.stayed = await stayedOf(left)
   ops.leftovers.remove(...recorded)
-  if (outcome.placed.length && !outcome.trashed.length)
-    outcome.journal = op === 'copy' ? { kind: 'copy', made } : { kind: 'move', moved, made }
+  if (outcome.placed.length) outcome.journal = op === 'copy' ? { kind: 'copy', made } : { kind: 'move', moved, made }
   return outcome
 }
 
@@ -187,6 +191,13 @@ async function whyNotPlaced(error: unknown, step: Refused['step']): Promise<stri
   if (codeOf(error) === 'EIO' && at && isAtOrIn(step.staging, at)) return `the disk of “${path.basename(folder)}” has a fault`
   return whyFailed(error, step.source, step.step === 'move' ? 'change' : 'read')
 }
+
+const placedAs = (how: Placed['how'], { source }: DoingStep, { path: at, replaced }: Settled): Placed => ({
+  from: source,
+  how,
+  path: at,
+  replaced: replaced !== undefined && !replaced.isDeleted,
+})
 
 const stagingAt = (at: string) => ({ identity: null, kind: 'staging' as const, path: at })
 

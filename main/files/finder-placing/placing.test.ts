@@ -99,8 +99,8 @@ test('the person is asked about names that are taken, and each answer is followe
     'c.txt': 'to/c.txt',
     sub: '',
   })
-  const { trashed, journal } = outcome as Extract<typeof outcome, { trashed: unknown }>
-  expect([trashed.map(({ inTrash }) => readFileSync(inTrash!, 'utf8')), journal]).toEqual([['to/a.txt'], undefined])
+  const { trashed } = outcome as Extract<typeof outcome, { trashed: unknown }>
+  expect(trashed.map(({ inTrash }) => readFileSync(inTrash!, 'utf8'))).toEqual(['to/a.txt'])
 
   // The file that the person agreed to replace has changed.
   const [{ with: seen }] = clashesOf(await gatherPlaceRequest({ ...asked, paths: [paths[1]] }))

@@ -2,14 +2,16 @@ import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { osConventionsFor } from '../../../../src/shared/os-conventions.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isSameFileIdentity } from '../../../base/files/identity.ts'
-import type { TrashEntry } from '../journal.ts'
-import { refuseIfFolderGone } from '../undo/undo-placing.ts'
-import { UndoRefusedError } from '../undo/undo-refused.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
+import { refuseIfFolderGone, UndoRefusedError } from '../undo/undo-refused.ts'
 import { candidatesIn, trashFoldersFor, type TrashAsked } from './trash-folders.ts'
 import { isSameWrittenPlace, recordOf, trashRecordOf } from './trash-records.ts'
 
-export type Trashed = Pick<TrashEntry, 'back' | 'from' | 'identity' | 'trashed'>
+/**
+ * A thing that went to the trash. `trashed` is where it was found there, null if it wasn't. `back` is where it belongs now; absent if its
+ * folder is still where it was. `isDeleted`: there was no trash for it, and the person agreed to delete it.
+ */
+export type Trashed = { from: string; back?: string; identity: FileIdentity; trashed: string | null; isDeleted?: boolean }
 
 /** Finds what the system just moved to its trash. Returns null if it is in no trash that the app knows, or was changed on the way. */
 export async function findTrashed(asked: TrashAsked): Promise<string | null> {
@@ -41,6 +43,7 @@ async function isStillTrashed(
 export async function refuseTrashedBack(entry: Trashed, platform: NodeJS.Platform): Promise<void> {
   const name = `“${path.basename(entry.from)}”`
   const { inFileManager, trash } = osConventionsFor(platform)
+  if (entry.isDeleted) throw new UndoRefusedError(`${name} has been deleted for good.`, 'for good')
   if (entry.trashed === null)
     throw new UndoRefusedError(
       `Tesselwick couldn't find ${name} in the ${trash}. You can put it back from there ${inFileManager}.`,

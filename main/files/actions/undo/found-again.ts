@@ -2,7 +2,7 @@ import type { Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { diskOf } from '../../../base/disks/mounts.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
-import { withIdentities, type JournalEntry } from '../journal.ts'
+import { withIdentities, type JournalEntry, type MadeThing, type MovedThing } from '../journal.ts'
 
 /**
  * Finds the things of an action again after their disk was unplugged. It comes back under another number, and sticks and some servers also
@@ -33,14 +33,19 @@ function thingsOf(entry: JournalEntry): { identity: FileIdentity; places: string
       return [{ identity: entry.identity, places: [entry.trashed ?? [], entry.back ?? entry.from].flat() }]
     case 'duplicate':
     case 'copy':
-      return entry.made.map(({ identity, path }) => ({ identity, places: [path] }))
+      return entry.made.flatMap((thing) => placedThings(thing, thing.path))
     case 'move':
       return [
-        ...entry.moved.map(({ identity, to }) => ({ identity, places: [to] })),
-        ...entry.made.map(({ identity, path }) => ({ identity, places: [path] })),
+        ...entry.moved.flatMap((thing) => placedThings(thing, thing.to)),
+        ...entry.made.flatMap((thing) => placedThings(thing, thing.path)),
       ]
   }
 }
+
+const placedThings = ({ identity, replaced }: MadeThing | MovedThing, at: string) => [
+  { identity, places: [at] },
+  ...(replaced?.trashed ? [{ identity: replaced.identity, places: [replaced.trashed] }] : []),
+]
 
 /** File systems that store the numbers of their files. */
 const NUMBERING = new Set('apfs bcachefs btrfs ext2 ext3 ext4 f2fs hfs hfsplus jfs nfs nfs4 ntfs3 reiserfs tmpfs xfs zfs'.split(' '))

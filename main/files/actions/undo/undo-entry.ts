@@ -5,8 +5,8 @@ import { identityOf, isSameFileIdentity } from '../../../base/files/identity.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
 import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
 import { isRefusal } from '../why-failed.ts'
-import { refuseChanged, refuseTaken, undoPlacing, type Undone, type UndoServices } from './undo-placing.ts'
-import { UndoRefusedError } from './undo-refused.ts'
+import { undoPlacing, type Undone, type UndoServices } from './undo-placing.ts'
+import { refuseChanged, refuseTaken, UndoRefusedError } from './undo-refused.ts'
 
 type UndoOptions = Pick<UndoServices, 'trash'> & Partial<Pick<UndoServices, 'rename'>> & { platform?: NodeJS.Platform }
 
@@ -21,32 +21,32 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
       await refuseChanged(entry.to, entry.identity, 'renamed')
       await refuseTaken(entry.from, entry.identity)
       await rename(entry.to, entry.from)
-      return { already: false, path: entry.from }
+      return { already: false, paths: [entry.from] }
     case 'new-folder':
       await refuseChanged(entry.made, entry.identity, 'made')
       try {
         await rmdir(entry.made)
       } catch (error) {
         if (isRefusal(error)) throw error
-        throw new UndoRefusedError(`“${path.basename(entry.made)}” has something in it now.`, 'for now')
+        throw new UndoRefusedError(`“${path.basename(entry.made)}” has something in it now.`, 'for good')
       }
-      return { already: false, path: null }
+      return { already: false, paths: [] }
     case 'trash':
       return undoTrash(entry, platform, rename)
     case 'duplicate':
     case 'copy':
     case 'move':
-      return undoPlacing(entry, { rename, trash })
+      return undoPlacing(entry, { platform, rename, trash })
   }
 }
 
 async function undoTrash(entry: TrashEntry, platform: NodeJS.Platform, rename: UndoServices['rename']): Promise<Undone> {
   const { back = entry.from, identity, trashed } = entry
-  if (isSameFileIdentity(await identityOf(back), identity)) return { already: true, path: back }
+  if (isSameFileIdentity(await identityOf(back), identity)) return { already: true, paths: [back] }
   await refuseTrashedBack(entry, platform)
   await refuseTaken(back, identity, stillInTrash(platform))
   if (trashed !== null) await putTrashedBack({ ...entry, trashed }, platform, rename)
-  return { already: false, path: back }
+  return { already: false, paths: [back] }
 }
 
 /** What undoing an action would move or remove. */

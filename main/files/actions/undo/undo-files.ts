@@ -10,7 +10,7 @@ import { stillInTrash, trashedNotBack } from '../trash/trashed.ts'
 import { isOfTheDisk, isRefusal } from '../why-failed.ts'
 import { foundAgain } from './found-again.ts'
 import { takenAwayByUndo, undoEntry } from './undo-entry.ts'
-import { placeBack, type Undone } from './undo-placing.ts'
+import { placeBack, placesOfReplaced, type Undone } from './undo-placing.ts'
 import { UndoRefusedError } from './undo-refused.ts'
 
 export type UndoAnswer = {
@@ -108,10 +108,10 @@ async function undoNamed(journalId: string, services: FileActionServices): Promi
 async function undoEntryOf(entry: JournalEntry, services: FileActionServices): Promise<{ already: boolean; answer: UndoAnswer }> {
   refuseKept(entry, services.journal, services)
   await refuseBusyNow(entry, services)
-  const { already, path, stays } = await takeBack(entry, services)
+  const { already, paths, stays } = await takeBack(entry, services)
+  const [path = null] = paths
   services.journal.remove(entry.id)
   const isFolder = path !== null && (await lstat(path).catch(() => undefined))?.isDirectory() === true
-  const paths = entry.kind === 'move' ? entry.moved.map(placeBack) : path === null ? [] : [path]
   return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, stays, isFolder } }
 }
 
@@ -125,7 +125,8 @@ async function untilDisksAnswer(entries: readonly JournalEntry[], { disk, journa
 
 /** The places to which things come back. */
 function placesOf(entry: JournalEntry): string[] {
-  if (entry.kind === 'move') return entry.moved.map(placeBack)
+  if (entry.kind === 'move') return [...entry.moved.map(placeBack), ...placesOfReplaced([...entry.moved, ...entry.made])]
+  if (entry.kind === 'copy') return placesOfReplaced(entry.made)
   if (entry.kind === 'trash') return [entry.back ?? entry.from]
   return entry.kind === 'rename' ? [entry.from] : []
 }

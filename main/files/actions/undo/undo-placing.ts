@@ -4,32 +4,41 @@ import { trashCopy } from '../../finder-placing/leftovers.ts'
 import { workOnTree } from '../../finder-placing/tree-work.ts'
 import type { Measure } from '../../finder-placing/trees.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
-import { identityOf, isFreeFor, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
+import { identityOf, isSameFileIdentity } from '../../../base/files/identity.ts'
 import type { JournalEntry, MadeThing, MovedThing } from '../journal.ts'
+import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
 import { whyFailed, whyShut } from '../why-failed.ts'
 import { timeSlackOf } from './found-again.ts'
-import { UndoRefusedError } from './undo-refused.ts'
+import { refuseChanged, refuseIfFolderGone, refuseTaken, UndoRefusedError } from './undo-refused.ts'
 
 export type UndoServices = {
+  platform: NodeJS.Platform
   rename: ExclusiveRename
   /** The system's own move to the trash. */
   trash: (at: string) => Promise<unknown>
 }
 
 /**
- * `already` means that somebody had undone it by hand. `path` is where a restored thing is now. `stays` is a sentence about what was left as
- * it is.
+ * `already` means that somebody had undone it by hand. `paths` are the places of what is back. `stays` is a sentence about what was left as it
+ * is.
  */
-export type Undone = { already: boolean; path: string | null; stays?: string | undefined }
+export type Undone = { already: boolean; paths: string[]; stays?: string | undefined }
 
 /** Where a moved thing goes back to. If it was renamed since, it keeps that name. */
 export const placeBack = ({ from, name, to }: MovedThing): string =>
   path.basename(to) === name ? from : path.join(path.dirname(from), path.basename(to))
 
-/** Undoes a whole copy or move into a folder, or none of it. Only copies on which somebody has worked since stay. */
+/** Where what was replaced goes back to. */
+export const placesOfReplaced = (placed: readonly (MadeThing | MovedThing)[]): string[] =>
+  placed.flatMap(({ replaced }) => (replaced ? [replaced.back ?? replaced.from] : []))
+
+/**
+ * Undoes a whole copy or move into a folder, or none of it: what it replaced comes back from the trash. Only copies on which somebody has
+ * worked since stay.
+ */
 export async function undoPlacing(
   { disk, made, moved: given = [] }: Pick<JournalEntry, 'disk'> & { made: readonly MadeThing[]; moved?: readonly MovedThing[] },
-  { rename, trash }: UndoServices,
+  { platform, rename, trash }: UndoServices,
 ): Promise<Undone> {
   const moved = given.map((thing) => ({ from: placeBack(thing), identity: thing.identity, to: thing.to }))
   for (const { from, identity, to } of moved) {
@@ -39,6 +48,7 @@ export async function undoPlacing(
   }
   const { asMade, stays } = await sorted(made, timeSlackOf(disk))
   if (stays && !asMade.length && !moved.length) throw new UndoRefusedError(stays, 'for good')
+  for (const thing of [...given, ...asMade]) await refuseReplacedBack(thing, platform)
 
   const done: typeof moved = []
   const putBackAndRefuse = async (error: unknown, at: string, to = at): Promise<never> => {
@@ -53,14 +63,33 @@ export async function undoPlacing(
     done.push(thing)
   }
   // Trashing comes last, since it can't be taken back. If the first copy can't go, everything is put back.
-  const stuck: { at: string; error: unknown }[] = []
+  const stuck: Stuck[] = []
   for (const [index, { path: at }] of asMade.entries())
     await trashCopy(at, trash).catch((error: unknown) => (index === 0 ? putBackAndRefuse(error, at) : stuck.push({ at, error })))
-  if (stuck.length) {
-    const why = await whyFailed(stuck[0].error, stuck[0].at)
-    throw new UndoRefusedError(`${namesOf(stuck.map(({ at }) => at))} couldn’t be moved to the trash: ${why}.`, 'for good')
-  }
-  return { already: false, path: moved[0]?.from ?? null, stays }
+  const away = [...given, ...asMade.filter(({ path: at }) => !stuck.some((one) => one.at === at))]
+  const notBack: Stuck[] = []
+  for (const { replaced } of away)
+    if (replaced && replaced.trashed !== null)
+      await putTrashedBack({ ...replaced, trashed: replaced.trashed }, platform, rename).catch((error: unknown) =>
+        notBack.push({ at: replaced.from, error }),
+      )
+  const told = [await toldOf(stuck, 'moved to the trash'), await toldOf(notBack, 'put back from the trash')].flat()
+  if (told.length) throw new UndoRefusedError(told.join(' '), 'for good')
+  return { already: false, paths: [...moved.map(({ from }) => from), ...placesOfReplaced(away)], stays }
+}
+
+type Stuck = { at: string; error: unknown }
+
+async function toldOf(stuck: readonly Stuck[], what: string): Promise<string[]> {
+  const [first] = stuck
+  return first ? [`${namesOf(stuck.map(({ at }) => at))} couldn’t be ${what}: ${await whyFailed(first.error, first.at)}.`] : []
+}
+
+/** Refuses unless what a thing replaced can come back once that thing is gone. */
+async function refuseReplacedBack({ identity, replaced }: MadeThing | MovedThing, platform: NodeJS.Platform): Promise<void> {
+  if (!replaced) return
+  await refuseTrashedBack(replaced, platform)
+  await refuseTaken(replaced.back ?? replaced.from, identity, stillInTrash(platform))
 }
 
 /** Finds the copies that are still as they were made, and says what became of the others. */
@@ -93,22 +122,4 @@ function namesOf(places: readonly string[]): string {
   const named = places.slice(0, places.length > NAMED ? NAMED - 1 : NAMED).map((at) => `“${path.basename(at)}”`)
   if (places.length > named.length) named.push(`${places.length - named.length} others`)
   return new Intl.ListFormat('en').format(named)
-}
-
-/** Refuses for good if the thing is no longer the one that the action left. */
-export async function refuseChanged(at: string, identity: FileIdentity, since: 'moved' | 'made' | 'renamed'): Promise<void> {
-  if (isSameFileIdentity(await identityOf(at), identity)) return
-  throw new UndoRefusedError(`“${path.basename(at)}” has been moved or replaced since it was ${since}.`, 'for good')
-}
-
-/** Refuses for good if there is no folder to go back to, so that earlier actions can still be undone. */
-export async function refuseIfFolderGone(from: string, then = ''): Promise<void> {
-  // The trailing `.` tells a folder from a file that has its name now.
-  if (await identityOf(`${path.dirname(from)}${path.sep}.`)) return
-  throw new UndoRefusedError(`The folder “${path.basename(from)}” was in is gone.${then && ` ${then}`}`, 'for good')
-}
-
-export async function refuseTaken(at: string, identity: FileIdentity, then = ''): Promise<void> {
-  if (await isFreeFor(at, identity)) return
-  throw new UndoRefusedError(`Something named “${path.basename(at)}” is already there.${then && ` ${then}`}`, 'for now')
 }

@@ -1,7 +1,8 @@
-import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { statSync } from 'node:fs'
 import os from 'node:os'
 import { StringDecoder } from 'node:string_decoder'
+import { runProgramNow, startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import type { RunOptions, RunOutcome, RunProgram } from '@tesselwick/shared/program-runner.ts'
 
 const MAX_OUTPUT_BYTES = 10 * 1024 * 1024
@@ -21,13 +22,13 @@ function createProgramRunner(platform: NodeJS.Platform = process.platform): RunP
       if (options.signal?.aborted) return resolve(neverStarted('Stopped before it started'))
       let child: ChildProcess
       try {
-        child = spawn(program, args, {
+        child = startProgram(program, args, {
           cwd: options.cwd,
           env: options.env,
+          isPersons: options.isPersons,
           // Run in a process group, so that everything that the program starts can be ended with it.
           detached: platform !== 'win32',
           stdio: [options.input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
-          windowsHide: true,
           windowsVerbatimArguments: options.windowsVerbatimArguments ?? false,
         })
       } catch (error) {
@@ -151,7 +152,7 @@ export function endTree(child: ChildProcess, signal: NodeJS.Signals, platform: N
   try {
     if (platform !== 'win32') process.kill(-child.pid, signal)
     else if (child.exitCode === null)
-      spawn('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore' }).on('error', () => child.kill())
+      startProgram('taskkill', ['/pid', String(child.pid), '/t', '/f'], { stdio: 'ignore' }).on('error', () => child.kill())
   } catch {
     // The whole group has ended already.
   }
@@ -165,7 +166,7 @@ function isFolder(folder: string | undefined) {
 const running = new Set<ChildProcess>()
 process.on('exit', () => {
   for (const child of running) {
-    if (process.platform === 'win32') spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'])
+    if (process.platform === 'win32') runProgramNow('taskkill', ['/pid', String(child.pid), '/t', '/f'])
     else endTree(child, 'SIGKILL', process.platform)
   }
 })

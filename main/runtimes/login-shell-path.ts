@@ -1,9 +1,11 @@
-import { spawn } from 'node:child_process'
+import type { ChildProcessByStdio } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
+import type { Readable } from 'node:stream'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { writeWholeFile } from '../base/files/write-whole-file.ts'
 
 // An app started from the desktop doesn't have the PATH of the person's terminal. Their login shell knows it.
@@ -117,12 +119,14 @@ const SHELL_ARGS = ['-l', '-i', '-c', `printf '%s' '${MARK}'; /usr/bin/env; prin
 /** Asks a shell for its PATH. Never rejects. */
 function readLoginShellPath(environment: Environment, shell: string, timeoutMs: number): Promise<{ path: string } | { error: string }> {
   return new Promise((resolve) => {
-    const child = spawn(shell, SHELL_ARGS, {
+    const child = startProgram(shell, SHELL_ARGS, {
+      // Startup files run programs too. A relative folder that they put on the PATH must not lead to where the app was started.
+      cwd: os.homedir(),
       // Lets everything that the shell's startup files start be ended with it.
       detached: true,
       env: { ...environment, DISABLE_AUTO_UPDATE: 'true' },
       stdio: ['ignore', 'pipe', 'ignore'],
-    })
+    }) as ChildProcessByStdio<null, Readable, null>
     const kill = () => {
       try {
         if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL')

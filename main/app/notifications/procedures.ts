@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
 import { procedure } from '../../base/procedures.ts'
@@ -19,7 +19,7 @@ async function openNotificationSettings(): Promise<boolean> {
   if (!target) return false
   if ('url' in target) return (await system()?.openAddress(target.url))?.ok ?? false
   return new Promise((resolve) => {
-    const child = spawn(target.command, target.args, { detached: true, stdio: 'ignore' })
+    const child = startProgram(target.command, target.args, { detached: true, isPersons: true, stdio: 'ignore' })
     child.once('spawn', () => {
       child.unref()
       resolve(true)

@@ -1,5 +1,4 @@
-import { accessSync, constants } from 'node:fs'
-import path from 'node:path'
+import { findProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { APP_BUNDLE_ID } from '../../files/open-with/curate-candidates.ts'
 
 /** How to open the system's notification settings: an address, or a program to run. */
@@ -21,19 +20,6 @@ export function notificationSettingsTarget({
   if (platform !== 'linux') return undefined
   // GNOME's settings program refuses to start on other desktops.
   if (!environment.XDG_CURRENT_DESKTOP?.toLowerCase().split(':').includes('gnome')) return undefined
-  const command = (environment.PATH ?? '')
-    .split(path.delimiter)
-    .filter(path.isAbsolute)
-    .map((folder) => path.join(folder, 'gnome-control-center'))
-    .find(isProgram)
+  const command = findProgram('gnome-control-center', environment.PATH)
   return command ? { command, args: ['notifications'] } : undefined
-}
-
-function isProgram(file: string): boolean {
-  try {
-    accessSync(file, constants.X_OK)
-    return true
-  } catch {
-    return false
-  }
 }

@@ -25,6 +25,6 @@ export const features = {
   openPrivacySettings: procedure.input(z.object({ pane: z.enum(['FilesAndFolders']) })).handler(async ({ input }) => {
     if (process.platform !== 'darwin') return
     const address = `x-apple.systempreferences:com.apple.preference.security?Privacy_${input.pane}`
-    await runProgram('/usr/bin/open', [address], { timeoutMs: OPENS_WITHIN_MS })
+    await runProgram('/usr/bin/open', [address], { isPersons: true, timeoutMs: OPENS_WITHIN_MS })
   }),
 }

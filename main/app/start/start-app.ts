@@ -7,6 +7,7 @@ import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
 import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
@@ -25,6 +26,7 @@ import { noteEndedBy, reportUncleanExit } from '../../diagnostics/last-session/s
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { systemLanguages } from '../../browser-session/session-policy/user-agent.ts'
 import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
+import { programsOfApp } from '../../permissions/places/agents-places.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
 import { runningBrowser, runningDesktop } from '../desktop.ts'
 import { keptState } from '../kept-state/kept-state.ts'
@@ -46,6 +48,7 @@ const say = (words: string) => void process.stderr.write(`${words}\n`)
 
 /** Opens the app's windows and runs until the last one is closed. A second start passes its arguments to the first and ends. */
 export async function startApp(given: string[]): Promise<void> {
+  aroundPrograms.from(programsOfApp).give()
   const refused = whyNotStart()
   if (refused) await leaveBecause(refused)
   const otherTemporary = settleTemporaryFolder()

@@ -1,4 +1,5 @@
 import { fork, type ChildProcess, type ForkOptions } from 'node:child_process'
+import { appPath } from '@tesselwick/shared/processes/start-program.ts'
 import type { Asked, Told } from './serve-jobs.ts'
 
 /**
@@ -184,8 +185,13 @@ export function createJobProcesses<Served extends Jobs>(settings: JobSettings): 
 }
 
 /** Starts a process that serves jobs. It doesn't keep this process from ending. */
-export function startJobProcess(entry: URL, options: Pick<ForkOptions, 'env'> = {}): ChildProcess {
-  const child = fork(entry, { execArgv: [], serialization: 'advanced', stdio: ['ignore', 'ignore', 'inherit', 'ipc'], ...options })
+export function startJobProcess(entry: URL, { env = process.env }: Pick<ForkOptions, 'env'> = {}): ChildProcess {
+  const child = fork(entry, {
+    execArgv: [],
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    env: { ...env, PATH: appPath(env['PATH']) },
+  })
   child.unref()
   child.channel?.unref()
   return child

@@ -2,6 +2,7 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { mkdtemp } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { appPath } from '@tesselwick/shared/processes/start-program.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { tryToRemoveFolder } from '../build-once.ts'
@@ -68,7 +69,9 @@ const USUAL_PLACE = '/usr/lib/libreoffice/program/soffice'
 async function pathOwnOffice(): Promise<Candidate | undefined> {
   // Skips the app's own programs, which come first on the PATH. The `soffice` there only starts the one found here.
   const bin = whereItIs(runtimeLayout(getWorkspaceConfig().runtimeDir).bin)
-  const folders = (process.env['PATH'] ?? '').split(path.delimiter).filter((each) => path.isAbsolute(each) && whereItIs(each) !== bin)
+  const folders = appPath()
+    .split(path.delimiter)
+    .filter((each) => whereItIs(each) !== bin)
   for (const soffice of [...folders.map((folder) => path.join(folder, 'soffice')), USUAL_PLACE]) {
     const told = existsSync(soffice) ? await sofficeVersion(soffice) : undefined
     if (told) return { soffice, ...told }

@@ -1,14 +1,13 @@
+import { findProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { currentCall, withinCall } from '../../base/turns/call-context.ts'
 import { defineCommand, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import { programSearchPath } from '../launch/command-context.ts'
-import { programsOnPath } from '../launch/path-programs/search.ts'
 
-// Programs that the shell's commands run themselves. They never come from folders that the agent put on its PATH.
+// Programs that the shell's commands run themselves. They never come from folders where an agent could have put them.
 
 /** The app's own copy of a program, or else the computer's. */
 export async function appProgram(name: 'du' | 'ffmpeg' | 'ffprobe' | 'git'): Promise<string | undefined> {
-  const [found] = await programsOnPath(name, { path: programSearchPath({}), pathExt: process.env['PATHEXT'] })
-  return found
+  return findProgram(name, programSearchPath({}))
 }
 
 export const gitBinaryPath = (): Promise<string | undefined> => appProgram('git')

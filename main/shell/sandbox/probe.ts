@@ -1,5 +1,5 @@
-import { spawnSync } from 'node:child_process'
 import path from 'node:path'
+import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { logger } from '../../base/logger.ts'
 
@@ -12,8 +12,7 @@ const warned = new Set<string>()
 
 /** Whether a sandbox can be created here. `isImpossible` checks the system's settings for a reason why it can't. */
 export function probeSandbox(program: string, args: readonly string[], isImpossible: () => boolean): SandboxState {
-  const { error, signal, status, stderr } = spawnSync(program, args, {
-    encoding: 'utf8',
+  const { error, signal, status, stderr } = runProgramNow(program, args, {
     stdio: ['ignore', 'ignore', 'pipe'],
     timeout: PROBE_TIMEOUT_MS,
   })

@@ -9,7 +9,7 @@ import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-con
 import { currentCall, type NativeReach } from '../../base/turns/call-context.ts'
 import { bubblewrapStart, type SandboxServices, type SandboxStart } from './bubblewrap/arguments.ts'
 import { stillListening } from './bubblewrap/listening-sockets.ts'
-import { BUBBLEWRAP, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
+import { bubblewrap, bubblewrapFeatures, bubblewrapState, isBubblewrapInstalled } from './bubblewrap/state.ts'
 import { CHANNEL_TOKEN_VARIABLE } from '../launch/script-channel.ts'
 import { inheritedEnv } from '../launch/inherited-env.ts'
 import { pathInSandbox } from '../paths/sandbox-paths.ts'
@@ -108,8 +108,8 @@ function wrap(
     const start = mxcLaunch({ ...held, launcher, program, args, cwd, env, isPrivate, isVerbatim })
     return { kind: 'sandboxed', ...start, reach, env: inheritedEnv(), descriptors: [] }
   }
-  const bubblewrap = bubblewrapState()
-  if (bubblewrap === 'works') {
+  const bubblewrapped = bubblewrapState()
+  if (bubblewrapped === 'works') {
     const readOnly = input === undefined ? undefined : readOnlyFile(input, reach)
     const made = before?.kind === 'sandboxed' ? before.made : undefined
     const {
@@ -124,7 +124,7 @@ function wrap(
     })
     return {
       kind: 'sandboxed',
-      file: BUBBLEWRAP,
+      file: bubblewrap(),
       args: [...held, '--', ...startingInside({ input: readOnly, joinsErrors }), pathInside(reach, program), ...args],
       reach,
       env: {},
@@ -134,7 +134,7 @@ function wrap(
       ...(joinsErrors && { joinsErrors }),
     }
   }
-  const hasFailed = [seatbelt, mxc, bubblewrap].includes('failed')
+  const hasFailed = [seatbelt, mxc, bubblewrapped].includes('failed')
   const mayRunUnheld = getWorkspaceConfig().programsWithoutSandbox() || (process.platform === 'win32' && !hasFailed)
   if (!mayRunUnheld) throw new NativeSandboxUnavailableError(program)
   return { kind: 'unwrapped', file: program, args: [...args], unheld: reach }

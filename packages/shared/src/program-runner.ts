@@ -1,4 +1,7 @@
-/** How to run a program. Output beyond `maxOutputBytes` is read and discarded. */
+/**
+ * How to run a program. Output beyond `maxOutputBytes` is read and discarded. Programs are found, and find others, only where no agent can
+ * have put any.
+ */
 export type RunOptions = {
   timeoutMs: number
   input?: string | Uint8Array
@@ -6,6 +9,8 @@ export type RunOptions = {
   /** The program's whole environment. By default it gets the app's own. */
   env?: Record<string, string | undefined>
   cwd?: string
+  /** The person opens something with it, such as an editor, which gets their own PATH. */
+  isPersons?: boolean
   signal?: AbortSignal
   /** For work that nobody is waiting for: the program only gets processor time that no other program needs. */
   inBackground?: boolean

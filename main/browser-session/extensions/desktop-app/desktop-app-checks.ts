@@ -1,6 +1,7 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import os from 'node:os'
 import path from 'node:path'
+import { startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { ExtensionConnection, ExtensionDesktopApp } from '../../../../src/shared/browser/extensions.ts'
 import { logger } from '../../../base/logger.ts'
@@ -56,16 +57,16 @@ export function createDesktopAppChecks(services: DesktopAppServices): DesktopApp
       if (!manifest) return
       const place = appPathOf(manifest.path, app, platform)
       if (!place) return logger.warn(`no app to open beside ${manifest.path}`)
-      const opened = platform === 'linux' ? await startProgram(place) : await openPath(place)
+      const opened = platform === 'linux' ? await leaveOpen(place) : await openPath(place)
       if (!opened.ok) logger.warn(`could not open ${place}: ${opened.error.message}`)
     },
   }
 }
 
 /** On Linux, a program can't be opened like a file. */
-function startProgram(program: string): Promise<Result<void>> {
+function leaveOpen(program: string): Promise<Result<void>> {
   return new Promise((resolve) => {
-    const child = spawn(program, { detached: true, stdio: 'ignore' })
+    const child = startProgram(program, [], { detached: true, isPersons: true, stdio: 'ignore' })
     child.once('error', (error) => resolve(fail(error)))
     child.once('spawn', () => {
       child.unref()
@@ -93,11 +94,10 @@ function askHost(program: string, id: string, message: unknown, timeoutMs: numbe
   return new Promise((resolve) => {
     let child: ChildProcess
     try {
-      child = spawn(program, [`${extensionOrigin(id)}/`], {
+      child = startProgram(program, [`${extensionOrigin(id)}/`], {
         stdio: ['pipe', 'pipe', 'ignore'],
         // Gives the program its own process group, so that whatever it starts is ended too.
         detached: process.platform !== 'win32',
-        windowsHide: true,
       })
     } catch {
       return resolve(null)

@@ -1,6 +1,6 @@
-import { execFile } from 'node:child_process'
 import path from 'node:path'
 import { z } from 'zod'
+import { runProgram } from '../../../base/run-program.ts'
 import { claudeCodeEnvironment } from '../session/environment.ts'
 import { accountDir } from './installed-copy.ts'
 
@@ -32,20 +32,9 @@ export async function readSignIn(executablePath: string): Promise<SignInReading>
 }
 
 /** The output of a command about the copy's own state. If it is signed out, it prints that and exits with an error code. */
-export async function statusOutput(executablePath: string, args: readonly string[], timeout = STATUS_LIMIT_MS): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const options = {
-      cwd: path.dirname(executablePath),
-      env: claudeCodeEnvironment(accountDir()),
-      timeout,
-      // A process that hangs may ignore a milder signal, and all later questions wait for this one.
-      killSignal: 'SIGKILL' as const,
-      windowsHide: true,
-    }
-    const child = execFile(executablePath, args, options, (error, stdout) => {
-      if (error && typeof error.code !== 'number') reject(error)
-      else resolve(stdout)
-    })
-    child.stdin?.on('error', () => {}).end()
-  })
+export async function statusOutput(executablePath: string, args: string[], timeoutMs = STATUS_LIMIT_MS): Promise<string> {
+  const options = { cwd: path.dirname(executablePath), env: claudeCodeEnvironment(accountDir()), timeoutMs }
+  const { code, stderr, stdout, timedOut } = await runProgram(executablePath, args, options)
+  if (code === null) throw new Error(`Command failed: ${executablePath}: ${timedOut ? 'no answer in time' : stderr}`)
+  return stdout
 }

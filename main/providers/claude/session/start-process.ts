@@ -1,6 +1,7 @@
-import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
 import { PassThrough } from 'node:stream'
+import { runProgramNow, startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import type { ProcessStart, StartedProcess } from '../driver/conversation.ts'
 
 /** How long a process may take to exit on request before it is killed. */
@@ -15,7 +16,7 @@ export function startProcess(
   let child: ChildProcess
   try {
     // Gives the process its own group, so that everything it starts can be ended too.
-    child = spawn(command, args, { cwd, env, detached: process.platform !== 'win32', stdio: 'pipe', windowsHide: true })
+    child = startProgram(command, args, { cwd, env, detached: process.platform !== 'win32', stdio: 'pipe' })
   } catch (error) {
     onNotStarted()
     onStderr(String(error))
@@ -26,7 +27,7 @@ export function startProcess(
   // If too many files are open, the process can't start and has no streams either.
   if (!stderr || !stdin || !stdout) return notStarted(once(child, 'error').then(([error]) => onStderr(String(error))))
   const stopped = Promise.withResolvers<void>()
-  const guard = child.pid === undefined ? undefined : startGuard(child.pid, env.PATH)
+  const guard = child.pid === undefined ? undefined : startGuard(child.pid)
   const end = () => {
     endGroup(child, 'SIGTERM')
     setTimeout(() => endGroup(child, 'SIGKILL'), KILL_AFTER_MS).unref()
@@ -64,13 +65,13 @@ const notStarted = (stopped: Promise<void>): StartedProcess => ({
 /** Ends the process group if the guard's input closes without a word, which happens only if the app was killed. */
 const GUARD = 'read -r word || { kill -s TERM -- "-$1"; sleep 2; kill -s KILL -- "-$1"; } 2>/dev/null'
 
-function startGuard(pid: number, PATH = '/usr/bin:/bin'): ChildProcess | undefined {
+function startGuard(pid: number): ChildProcess | undefined {
   // On Windows, Claude Code exits by itself when its input closes.
   if (process.platform === 'win32') return undefined
-  const guard: ChildProcess = spawn('/bin/sh', ['-c', GUARD, 'sh', String(pid)], {
+  const guard = startProgram('/bin/sh', ['-c', GUARD, 'sh', String(pid)], {
     cwd: '/',
     detached: true,
-    env: { PATH },
+    env: {},
     stdio: ['pipe', 'ignore', 'ignore'],
   })
   guard.on('error', () => {})
@@ -83,7 +84,7 @@ function endGroup(child: ChildProcess, signal: NodeJS.Signals) {
   if (child.pid === undefined) return
   try {
     if (process.platform !== 'win32') process.kill(-child.pid, signal)
-    else if (child.exitCode === null) spawnSync('taskkill', ['/pid', String(child.pid), '/t', '/f'])
+    else if (child.exitCode === null) runProgramNow('taskkill', ['/pid', String(child.pid), '/t', '/f'])
   } catch {
     // The whole group has already ended.
   }

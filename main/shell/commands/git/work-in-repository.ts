@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
+import { appPath } from '@tesselwick/shared/processes/start-program.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
@@ -123,7 +124,7 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     const others = relay ? otherEnds(locals, relay.script, changed.length > 0) : undefined
     const forRun = [...(way.forRun ?? []), ...(relay?.settings ?? ['core.hooksPath=/dev/null']), ...(others?.forRun ?? [])]
     const passedOn = commandAt === undefined || !relay ? rest : withCommandPassedOn(line.subcommand, rest, commandAt, relay.script)
-    const variables = safeEnvironment(env, layout)
+    const variables = safeEnvironment(env)
     const run = (args: readonly string[]) =>
       changeRepositories({
         repositories: [repository, ...changed],
@@ -237,11 +238,9 @@ function loosenedBy({ paths, subcommand, words }: GitLine, { gitDir, workTree }:
 }
 
 /** git finds programs only where agents can't put any, and gets none of the variables that an agent exported. */
-function safeEnvironment(env: Record<string, string | undefined>, { rules }: Layout): Record<string, string | undefined> {
-  const folders = programSearchPath({}).split(path.delimiter)
-  const safe = folders.filter((folder) => path.isAbsolute(folder) && reachOf(rules, folder, 'write').level !== 'allow')
+function safeEnvironment(env: Record<string, string | undefined>): Record<string, string | undefined> {
   const { TEMP, TMP, TMPDIR, TZ } = env
-  return { ...gitSubprocessEnv({ PATH: safe.join(path.delimiter) }), LC_ALL: 'C.UTF-8', TEMP, TERM: 'dumb', TMP, TMPDIR, TZ }
+  return { ...gitSubprocessEnv({ PATH: appPath(programSearchPath({})) }), LC_ALL: 'C.UTF-8', TEMP, TERM: 'dumb', TMP, TMPDIR, TZ }
 }
 
 /** Subcommands that create a repository. */

@@ -1,5 +1,5 @@
-import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { keepAnswer, probeSandbox } from '../probe.ts'
 
@@ -39,10 +39,11 @@ function compiledProfile(launcher: string, profile: string): string | undefined 
 }
 
 function compile(launcher: string, profile: string): string | undefined {
-  const { status, stdout } = spawnSync(launcher, ['compile'], {
+  const { status, stdout } = runProgramNow(launcher, ['compile'], {
+    encoding: 'latin1',
     input: profile,
     stdio: ['pipe', 'pipe', 'ignore'],
     timeout: COMPILE_TIMEOUT_MS,
   })
-  return status === 0 && stdout.length > 0 ? stdout.toString('base64') : undefined
+  return status === 0 && stdout.length > 0 ? Buffer.from(stdout, 'latin1').toString('base64') : undefined
 }

@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs'
 import { hostname } from 'node:os'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import { outputNow } from '@tesselwick/shared/processes/start-program.ts'
 
 /**
  * Ends a browser that an earlier app left behind, and records that this process starts the next one. An app that is killed while its
@@ -44,11 +44,7 @@ function holderOf(profile: string): number | undefined {
 function commandOf(pid: number): string {
   if (process.platform === 'linux') return textOf(`/proc/${pid}/cmdline`)
   try {
-    return execFileSync('ps', ['-ww', '-p', String(pid), '-o', 'args='], {
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'ignore'],
-      timeout: 2000,
-    })
+    return outputNow('ps', ['-ww', '-p', String(pid), '-o', 'args='], { timeout: 2000 })
   } catch {
     return '' // The process has ended.
   }

@@ -1,6 +1,7 @@
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { appPath } from '@tesselwick/shared/processes/start-program.ts'
 import { DesktopError } from '../desktop-error.ts'
 
 export type Computer = {
@@ -45,7 +46,7 @@ function places({ platform, environment, home }: Computer): string[] {
     return [environment.ProgramFiles, environment['ProgramFiles(x86)'], environment.LOCALAPPDATA]
       .filter((folder) => folder !== undefined)
       .flatMap((folder) => WINDOWS_PROGRAMS.map((name) => path.win32.join(folder, name)))
-  const folders = (environment.PATH ?? '').split(':').filter(Boolean)
+  const folders = appPath(environment.PATH).split(':')
   return ON_PATH.flatMap((name) => folders.map((folder) => path.posix.join(folder, name)))
 }
 

@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
 import path from 'node:path'
+import { startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
@@ -97,7 +97,7 @@ function restartOnExit(command: string[], workingFolder: string): void {
       if (!next) return
       const [program, ...args] = next.command
       // The process has started when `spawn` returns. It waits until this one has given up its place.
-      spawn(program, args, { cwd: next.workingFolder, detached: true, stdio: 'ignore' }).on('error', () => {}).unref() // prettier-ignore
+      startProgram(program, args, { cwd: next.workingFolder, detached: true, isPersons: true, stdio: 'ignore' }).on('error', () => {}).unref() // prettier-ignore
     })
   }
   next = { command, workingFolder }

@@ -1,15 +1,19 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { appPath, personsPath } from '@tesselwick/shared/processes/start-program.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { RunOptions, RunOutcome } from '@tesselwick/shared/program-runner.ts'
 import type { Notification } from '../types/system.ts'
 import { failed, PERSON_MS, TOOL_MS, type Choice, type PlatformServices, type PlatformSystem } from './platform.ts'
 
 /**
- * Starts the program given as its arguments and leaves it running, since a document's viewer stays open as long as the person likes.
- * Returns the program's exit code if it ends within a second.
+ * Starts a program and leaves it running, since a document's viewer stays open as long as the person likes. Its arguments are a PATH for the
+ * program, which is itself found on the app's, and the program with its own arguments. Returns the program's exit code if it ends within a
+ * second.
  */
-const START_AND_LEAVE = `"$@" </dev/null >/dev/null 2>&1 & program=$!
+const START_AND_LEAVE = `path=$1 found=$(command -v "$2") || exit 127
+shift 2
+PATH=$path "$found" "$@" </dev/null >/dev/null 2>&1 & program=$!
 for _ in 1 2 3 4 5 6 7 8 9 10; do
   sleep 0.1
   kill -0 "$program" 2>/dev/null || { wait "$program"; exit $?; }
@@ -26,7 +30,12 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
     run(program, args, { timeoutMs: TOOL_MS, env: environment, ...options })
   const callBus = (service: string, object: string, method: string, ...values: string[]) =>
     tool('gdbus', ['call', '--session', '--dest', service, '--object-path', object, '--method', method, ...values])
-  const leaveOpen = (program: string[], env = environment) => tool('sh', ['-c', START_AND_LEAVE, 'sh', ...program], { env })
+  const leaveOpen = (program: string[], env = environment) => {
+    const own = personsPath(environment.PATH)
+    // xdg-open is a script that looks for a dozen other programs, and what it finds runs before anything of the person's.
+    const searchPath = program[0] === 'xdg-open' ? appPath(own) : own
+    return tool('sh', ['-c', START_AND_LEAVE, 'sh', searchPath, ...program], { env })
+  }
 
   async function choose(given: Choice): Promise<Result<string[]>> {
     const choice = { ...given, title: given.title ?? TITLES[given.kind] }
@@ -127,10 +136,14 @@ export async function leaveFaultOpen(
   { run, environment }: Omit<PlatformServices, 'appName'>,
 ): Promise<boolean> {
   for (const { program, fault } of dialogsOf(environment)) {
-    const { code } = await run('sh', ['-c', START_AND_LEAVE, 'sh', program, `--title=${title}`, ...fault(words)], {
-      timeoutMs: TOOL_MS,
-      env: environment,
-    })
+    const { code } = await run(
+      'sh',
+      ['-c', START_AND_LEAVE, 'sh', appPath(environment.PATH), program, `--title=${title}`, ...fault(words)],
+      {
+        timeoutMs: TOOL_MS,
+        env: environment,
+      },
+    )
     if (code === 0) return true
   }
   return false

@@ -44,7 +44,7 @@ export function createMacSystem({ run }: PlatformServices): PlatformSystem {
     return ok(JSON.parse(outcome.stdout.trim() || 'null') as Value)
   }
   async function open(args: string[]): Promise<Result<void>> {
-    const opened = await run('open', args, { timeoutMs: TOOL_MS })
+    const opened = await run('open', args, { timeoutMs: TOOL_MS, isPersons: true })
     return opened.code === 0 ? ok() : failed('This couldn’t be opened', opened)
   }
 

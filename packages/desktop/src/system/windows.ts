@@ -53,8 +53,8 @@ export function createWindowsSystem({ run, appName, environment }: PlatformServi
       env: { ...environment, [GIVEN]: JSON.stringify(given) },
       ...options,
     })
-  const act = async (what: string, text: string, given: object): Promise<Result<void>> => {
-    const outcome = await script(text, given)
+  const act = async (what: string, text: string, given: object, options?: Partial<RunOptions>): Promise<Result<void>> => {
+    const outcome = await script(text, given, options)
     return outcome.code === 0 ? ok() : failed(what, outcome)
   }
 
@@ -74,8 +74,11 @@ export function createWindowsSystem({ run, appName, environment }: PlatformServi
       return outcome.code === 0 ? ok((answerOf(outcome) as string[] | undefined) ?? []) : failed('The dialog couldn’t be shown', outcome)
     },
     notify,
-    open: (what) => act('This couldn’t be opened', OPEN, 'address' in what ? { what: what.address } : { what: what.path, app: what.app }),
-    reveal: (file) => act('The folder couldn’t be shown', REVEAL, { path: file }),
+    open(what) {
+      const given = 'address' in what ? { what: what.address } : { what: what.path, app: what.app }
+      return act('This couldn’t be opened', OPEN, given, { isPersons: true })
+    },
+    reveal: (file) => act('The folder couldn’t be shown', REVEAL, { path: file }, { isPersons: true }),
     copyFiles: (paths) => act('The files couldn’t be copied', COPY_FILES, { paths }),
     async pointer() {
       const [x, y] = (answerOf(await script(POINTER)) as number[] | undefined) ?? []

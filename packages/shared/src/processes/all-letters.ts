@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { outputNow } from './start-program.ts'
 
 type Environment = Record<string, string | undefined>
 
@@ -22,15 +22,7 @@ export function withAllLetters(env: Environment = {}, platform: NodeJS.Platform 
 
 function hasAllLetters(locale: Environment): boolean {
   try {
-    const env = { PATH: process.env['PATH'], ...locale }
-    return (
-      execFileSync('locale', ['charmap'], {
-        encoding: 'utf8',
-        env,
-        stdio: ['ignore', 'pipe', 'ignore'],
-        timeout: ASK_TIMEOUT_MS,
-      }).trim() === 'UTF-8'
-    )
+    return outputNow('locale', ['charmap'], { env: locale, timeout: ASK_TIMEOUT_MS }).trim() === 'UTF-8'
   } catch {
     // If the system can't say, its settings stay as they are.
     return true

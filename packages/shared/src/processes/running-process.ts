@@ -1,6 +1,6 @@
-import { execFileSync } from 'node:child_process'
 import { readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
+import { outputNow } from './start-program.ts'
 
 // Process ids are reused after a while, and right after a restart of the computer. So every note about a process that a later process will
 // read also says when that process started.
@@ -116,11 +116,5 @@ const bootId = (readFile: (file: string) => string) => readFile('/proc/sys/kerne
 const readText = (file: string) => readFileSync(file, 'utf8')
 
 const askSystem = (program: string, args: string[]) =>
-  execFileSync(program, args, {
-    encoding: 'utf8',
-    // Always use the same language and time zone, so that times compare equal wherever the person has travelled.
-    env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' },
-    stdio: ['ignore', 'pipe', 'ignore'],
-    timeout: ASK_TIMEOUT_MS,
-    windowsHide: true,
-  })
+  // Always use the same language and time zone, so that times compare equal wherever the person has travelled.
+  outputNow(program, args, { env: { ...process.env, LC_ALL: 'C', TZ: 'UTC' }, timeout: ASK_TIMEOUT_MS })

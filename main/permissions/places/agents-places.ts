@@ -1,0 +1,97 @@
+import { accessSync, constants, statSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import type { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
+import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { chatTempsDirIn, chatToolsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { appDataFolders } from '../grants/folder-access.ts'
+import { rulesFor } from '../rules/folder-rules.ts'
+import { reachOf } from '../rules/reach.ts'
+import { permissionSettingsOf, permissionsFileIn, readPermissionSettings, UnreadablePermissionsError } from '../settings.ts'
+import { canonicalizeThroughMissing, THIS_SYSTEM } from './host-paths.ts'
+import { outputFolderPath, projectsDir } from './output-folder.ts'
+import { skillSourceRoots } from './skill-folders.ts'
+
+/**
+ * Whether the agent of any chat can write to a file or folder, or swap something on the way there. Also true if a file directly in the
+ * folder is open to one.
+ */
+export function agentsMayWrite(place: string): boolean {
+  if (isOnSilentDisk(place)) return true
+  const real = canonicalizeThroughMissing(place)
+  if (real === null) return true
+  if (!hasWorkspaceConfig()) return isOwnFolder(real)
+  const rules = rulesOfAllChats()
+  const links = THIS_SYSTEM.linksOn(place).map((link) => path.dirname(link))
+  return (
+    [place, real, ...links].some((each) => isOpen(rules, each)) ||
+    rules.rules.some(({ file, path: at }) => file && path.dirname(at) === real)
+  )
+}
+
+/** Before a workspace is open, it isn't known what agents were given. */
+function isOwnFolder(real: string): boolean {
+  try {
+    accessSync(real, constants.W_OK)
+    return true
+  } catch {
+    return false // It belongs to the system.
+  }
+}
+
+function isOpen(rules: RuleSet, place: string): boolean {
+  const { homeDataDir, userDataDir, workspaceDataDir } = appDataFolders()
+  const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
+  if ([workFoldersDir, chatTempsDirIn(workspaceMachineDir), chatToolsDirIn(workspaceMachineDir)].some((own) => isAtOrIn(own, place)))
+    return true
+  if ([homeDataDir, userDataDir, workspaceDataDir].some((data) => isAtOrIn(data, place))) return false
+  return reachOf(rules, place, 'write').level === 'allow'
+}
+
+/** The rules of all chats together, for as long as the settings are the same. */
+let known: { stamp: string; rules: RuleSet } | undefined
+
+function rulesOfAllChats(): RuleSet {
+  const { tempFolders, workspaceMachineDir } = getWorkspaceConfig()
+  const file = statSync(permissionsFileIn(workspaceMachineDir), { bigint: true, throwIfNoEntry: false })
+  const stamp = [workspaceMachineDir, file?.ino, file?.ctimeNs].join()
+  if (known?.stamp === stamp) return known.rules
+  const settings = currentSettings()
+  const skills = skillSourceRoots()
+  // On Linux, each chat has its own temporary folder.
+  const temp = tempFolders ?? (process.platform === 'linux' ? [] : [os.tmpdir()])
+  const rules = rulesFor({
+    settings,
+    grants: Object.values(settings.chats).flatMap(({ grants }) => grants),
+    extraAllows: [
+      outputFolderPath(),
+      projectsDir(),
+      ...temp,
+      ...Object.values(settings.projects).flatMap(({ folders }) => folders.map((folder) => folder.path)),
+      ...skills.flatMap(({ dir, readOnly }) => (readOnly ? [] : dir)),
+    ],
+    extraReadOnly: skills.flatMap(({ dir, readOnly }) => (readOnly ? dir : [])),
+  })
+  known = { stamp, rules }
+  return rules
+}
+
+function currentSettings() {
+  try {
+    return readPermissionSettings()
+  } catch (error) {
+    // The person can only mend them in the app, which has to start.
+    if (error instanceof UnreadablePermissionsError) return permissionSettingsOf({})
+    throw error
+  }
+}
+
+/** What the app has to know to start programs safely. */
+export const programsOfApp: ReturnType<typeof aroundPrograms> = {
+  agentsMayWrite,
+  ownFolder: () => (hasWorkspaceConfig() ? runtimeLayout(getWorkspaceConfig().runtimeDir).bin : undefined),
+}

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { diffFolder, type FolderPatch, type FolderTopEvent, type ListedFolder } from '../../../src/shared/computer-folder-patch.ts'
+import { noteShown } from '../../permissions/places/persons-place.ts'
 import { folderStat, watchFolder, type FolderChange } from './folder-watch.ts'
 import { followedPath, readComputerFolder, type FolderAsk, type FolderRead } from './read-folder.ts'
 import { reread } from './reread.ts'
@@ -33,6 +34,8 @@ export async function* followComputerFolder(
     const folder = await top.promise
     if (folder) yield { kind: 'top', folder }
     let read = await reading
+    // Not for later changes: a program may just have put a link in the folder's place.
+    if (read.real !== undefined) noteShown(path, read.real)
     watch.readAs(read.found)
     yield { kind: 'snapshot', folder: read.folder }
     for (let change = await watch.next(); change; change = await watch.next()) {

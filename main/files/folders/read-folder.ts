@@ -29,6 +29,8 @@ export type FolderRead = {
   notes: FolderNotes
   /** The folder itself, just before it was read. */
   found?: Found
+  /** Where its path led. */
+  real?: string
 }
 export type FolderAsk = {
   path: string
@@ -108,7 +110,7 @@ export async function readComputerFolder(
     total,
     truncated: total > maxEntries,
   }
-  return { folder, notes: beside.notes, found }
+  return { folder, notes: beside.notes, found, real: realPath }
 }
 
 /** Follows a path that a window gave. The target may have another name. */

@@ -73,8 +73,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
 
   return {
     read: reading
-      .input(ofPath.extend({ mostChars: z.int().optional() }))
-      .handler(({ errors, input: { mostChars, path: at } }) => from(at, errors, () => readText(at, textServices(), mostChars))),
+      .input(ofPath.extend({ isOpened: z.boolean().optional(), mostChars: z.int().optional() }))
+      .handler(({ errors, input: { path: at, ...reading } }) => from(at, errors, () => readText(at, textServices(), reading))),
     readNewer: reading
       .input(ofPath.extend({ version: z.string() }))
       .handler(({ errors, input: { path: at, version } }) => from(at, errors, () => readNewerText(at, version, textServices()))),

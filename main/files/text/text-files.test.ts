@@ -126,7 +126,7 @@ test('a file in an older encoding, a pipe, a huge log and the app’s own data a
   writeFileSync(old, Buffer.from('Gr\xfc\xdfe', 'latin1'))
   const { content, saveable, version } = await readText(old, services)
   expect([content, saveable]).toEqual(['Grüße', false])
-  await expect(readText(old, services, 4)).rejects.toMatchObject({ code: 'TOO_LARGE' })
+  await expect(readText(old, services, { mostChars: 4 })).rejects.toMatchObject({ code: 'TOO_LARGE' })
   for (const base of [undefined, version]) await expect(save(old, 'Grüße!', base)).rejects.toMatchObject({ code: 'UNSAVEABLE_ENCODING' })
   expect(readFileSync(old, 'latin1')).toBe('Gr\xfc\xdfe')
   spawnSync('mkfifo', [pipe])

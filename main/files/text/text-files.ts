@@ -3,9 +3,9 @@ import { constants, existsSync, lstatSync } from 'node:fs'
 import { access, mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { codeOf, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, openToRead, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
+import { atPersonsPlace, noteShown } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
@@ -70,10 +70,16 @@ const MAX_TEXT_BYTES = 50 * 1024 * 1024
 /** Equal texts have equal versions. Bytes have the version of the text that they hold in UTF-8. */
 export const versionOf = (text: string | Uint8Array): string => hash('sha256', text, 'base64url')
 
-/** `mostChars` is for callers that have no use for a longer text. */
-export async function readText(given: string, services: TextServices, mostChars = Infinity): Promise<ReadText> {
+type Reading = {
+  /** For callers that have no use for a longer text. */
+  mostChars?: number | undefined
+  /** The person has opened the file, and sees it from now on. */
+  isOpened?: boolean | undefined
+}
+
+export async function readText(given: string, services: TextServices, { isOpened, mostChars = Infinity }: Reading = {}): Promise<ReadText> {
   const at = await reach(given, services)
-  const read = await textOf(await readFileBytes(at))
+  const read = await textOf(await readFileBytes(at, isOpened ? (real) => noteShown(at, real) : undefined))
   if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
   return (await mayWrite(at)) ? read : { ...read, isLocked: true }
 }
@@ -187,9 +193,10 @@ export async function reach(given: string, services: TextServices): Promise<stri
   return reached
 }
 
-export async function readFileBytes(at: string): Promise<Uint8Array> {
+export async function readFileBytes(at: string, onOpen?: (real: string) => void): Promise<Uint8Array> {
   const file = await openToRead(at)
   try {
+    onOpen?.(whereIsOpen(file.fd, at))
     const { mode, size } = await file.stat()
     noteMode(at, mode)
     if (size > MAX_TEXT_BYTES) throw new TextFileError('TOO_LARGE')

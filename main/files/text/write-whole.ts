@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { constants, statSync } from 'node:fs'
 import { access, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -37,10 +37,7 @@ type Writing = {
  * replaces the old one, so a power loss leaves one of them.
  */
 export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): Promise<boolean> {
-  const write = (place: Place) => writeAt(place, bytes, writing)
-  // The stamp identifies the file, whatever links lead to it.
-  if (writing.stamp !== undefined) return atPlace(given, { follow: true, judge: () => {} }, write)
-  return atPersonsPlace(given, write, { follow: true })
+  return atPersonsPlace(given, (place) => writeAt(place, bytes, writing), { follow: true })
 }
 
 async function writeAt(place: Place, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {

@@ -33,6 +33,12 @@ export function agentsMayWrite(place: string): boolean {
   )
 }
 
+/** Whether the agent of any chat could have made this link, given its path without other links on the way. */
+export function mayBeAgentsLink(link: string): boolean {
+  const rules = rulesOfAllChats()
+  return isOpen(rules, path.dirname(link)) || rules.rules.some(({ file, path: at }) => file && at === link)
+}
+
 /** Before a workspace is open, it isn't known what agents were given. */
 function isOwnFolder(real: string): boolean {
   try {

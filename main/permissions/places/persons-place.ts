@@ -1,41 +1,60 @@
 import { lstatSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
+import { mayBeAgentsLink } from './agents-places.ts'
 import { placeByLinks } from './host-paths.ts'
 import { chatRules } from '../rules/folder-rules.ts'
 import { reachOf } from '../rules/reach.ts'
 
 /**
- * A link older than this was there when the person looked at the window. A link's ctime changes whenever it is created, moved or replaced.
+ * Works on a thing at the place where the person sees it. Agents write in the same folders, and could swap a folder for a link just before
+ * the person acts. So links are followed only if no agent could have made them, if they lead to where agents may write anyway, or if the
+ * window has shown to the person what is there. None may lead to what agents can never change, such as files that run at login.
  */
-const SEEN_AFTER_MS = 10_000
-
-/**
- * Works on a thing at the place where the person sees it. Agents write in the same folders, and could swap a folder for a link just as the
- * person acts. So links that have only just appeared are not followed, and no link may lead to what agents can never change, such as files
- * that run at login.
- */
-export function atPersonsPlace<Answer>(
+export const atPersonsPlace = <Answer>(
   hostPath: string,
   work: (place: Place) => Promise<Answer>,
   { follow = false } = {},
-): Promise<Answer> {
-  const judge = (real: string) => {
-    if (path.dirname(real) === path.dirname(hostPath) || !hasWorkspaceConfig()) return
-    const rules = chatRules({ chatId: WINDOW_ID })
-    const isClosed = (place: string) => reachOf(rules, place, 'write').level === 'never'
-    const isSeen = (link: string) => !mayBeAgents(rules, link) || Date.now() - lstatSync(link).ctimeMs > SEEN_AFTER_MS
-    if (real === placeByLinks(hostPath, isSeen, follow) && (!isClosed(real) || isClosed(hostPath))) return
-    throw withCode('EACCES', `a link leads ${hostPath} elsewhere`)
-  }
-  return atPlace(hostPath, { follow, judge }, work)
+): Promise<Answer> =>
+  // The links on the way are only read. What counts is where they lead.
+  atPlace(hostPath, { follow, judge: () => {} }, (place) => {
+    judgeLed(path.resolve(hostPath), place.real, follow)
+    return work(place)
+  })
+
+function judgeLed(hostPath: string, real: string, follow: boolean): void {
+  if (real === hostPath || !hasWorkspaceConfig()) return
+  const rules = chatRules({ chatId: WINDOW_ID })
+  const level = (place: string) => reachOf(rules, place, 'write').level
+  if (level(real) === 'allow') return
+  const isMeant = wasShown(hostPath, real) || real === placeByLinks(hostPath, (link) => !mayBeAgentsLink(link), follow)
+  if (isMeant && (level(real) !== 'never' || level(hostPath) === 'never')) return
+  throw Object.assign(new Error(`“${path.basename(hostPath)}” now leads somewhere else. Open it again first.`), { code: 'ELOOP' })
+}
+
+/** Where the paths led that the window has shown, if links are on the way. */
+const shown = new Map<string, string>()
+const MOST_SHOWN = 1000
+
+/** Call this when the window shows the person a folder or file that they opened, with its real path. */
+export function noteShown(hostPath: string, real: string): void {
+  shown.delete(hostPath)
+  if (real === hostPath) return
+  shown.set(hostPath, real)
+  const [oldest] = shown.keys()
+  if (oldest !== undefined && shown.size > MOST_SHOWN) shown.delete(oldest)
+}
+
+/** Whether the person has seen this place under the path, or a folder around it. */
+function wasShown(hostPath: string, real: string): boolean {
+  const led = shown.get(hostPath)
+  if (led !== undefined) return led === real
+  const around = path.dirname(hostPath)
+  return around !== hostPath && path.basename(hostPath) === path.basename(real) && wasShown(around, path.dirname(real))
 }
 
 /** The real path of a folder into which the person puts something. */
@@ -47,10 +66,4 @@ export async function saveForPerson(file: string, content: string | Uint8Array):
   const was = lstatSync(file, { throwIfNoEntry: false })
   await atPersonsPlace(file, ({ at }) => writeFile(at, content), { follow: true })
   announcePersonsFile({ at: file, saved: { bytes: Buffer.from(content), was } })
-}
-
-/** Whether any chat could have created the link. */
-function mayBeAgents(rules: RuleSet, link: string): boolean {
-  const folder = path.dirname(link)
-  return reachOf(rules, folder, 'write').level === 'allow' || (rules.changeable ?? []).some((each) => isAtOrIn(each, folder))
 }

@@ -8,7 +8,7 @@ import { lastSaves } from './open-editors.ts'
  */
 export function useFirstText(hostPath: string, { mostChars }: { mostChars?: number } = {}) {
   const reading = rpcClient.files.read.queryOptions({
-    input: { path: hostPath, ...(mostChars !== undefined && { mostChars }) },
+    input: { path: hostPath, isOpened: true, ...(mostChars !== undefined && { mostChars }) },
     gcTime: 0,
     refetchOnMount: 'always',
     refetchOnReconnect: false,

@@ -1,14 +1,41 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { gitControlFilesIn } from './repositories.ts'
 
-test('git’s settings and hooks are found at the top of a folder and in repositories below it', () => {
+function newFolder() {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'repositories-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  const found = ['.git', 'site/.git', 'clients/ada/2026/letters/.git'].map((name) => path.join(folder, name))
-  const left = ['site/inner/.git', 'clients/node_modules/some/.git', 'clients/.cache/some/.git'].map((name) => path.join(folder, name))
-  for (const place of [...found, ...left]) mkdirSync(place, { recursive: true })
+  const make = (...names: string[]) =>
+    names.map((name) => {
+      const place = path.join(folder, name)
+      mkdirSync(place, { recursive: true })
+      return place
+    })
+  return { folder, make }
+}
+
+test('git’s settings and hooks are found at the top of a folder, in repositories below it, and in others that these ignore', () => {
+  const { folder, make } = newFolder()
+  const found = make('.git', 'site/.git', 'site/parts/inner/.git', 'clients/ada/2026/letters/.git')
+  make('clients/node_modules/some/.git', 'clients/.cache/some/.git')
   expect(new Set(gitControlFilesIn([folder]))).toEqual(new Set(found))
+})
+
+test('an agent can’t push the person’s repositories out of protection with many new ones or with many folders', async () => {
+  const { folder, make } = newFolder()
+  const persons = make('site/.git', 'clients/ada/.git', 'clients/2026/letters/.git')
+  utimesSync(persons[0], 0, 0)
+  // The system's clock for files moves on in steps.
+  await wait(20)
+  const later = new Date(Date.now() + 86_400_000)
+  for (let count = 0; count < 200; count++) {
+    const [own] = make(`a${count}/.git`, `clients/a${count}/deep`, `clients/2026/a${count}`)
+    utimesSync(own, later, later)
+  }
+  const places = gitControlFilesIn([folder])
+  expect(places).toEqual(expect.arrayContaining(persons))
+  expect(places.length).toBeLessThanOrEqual(100)
 })

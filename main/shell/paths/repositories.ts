@@ -1,7 +1,7 @@
-import { lstatSync, readdirSync, statSync } from 'node:fs'
+import { lstatSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, entriesNow } from '../../permissions/places/host-paths.ts'
 import { gitlinksOf } from './gitlinks.ts'
 import { readSmallFile } from './small-file.ts'
 
@@ -12,35 +12,71 @@ import { readSmallFile } from './small-file.ts'
 /** The folder for a repository's own programs. Even the shell's git command can't change it. */
 export const HOOKS = 'hooks'
 
-/** Each repository costs every program two mounts. If there are more, the ones used last are protected. */
-const MOST_REPOSITORIES = 30
+/**
+ * Each repository costs every program two mounts. If there are more, the oldest are protected and those used last, this many of each. An agent
+ * could make many to push the person's out, but none that is older.
+ */
+const MOST_REPOSITORIES = 50
 
-/** How many folders to search for repositories further down. Every command waits for this. */
-const MOST_FOLDERS = 300
+/** How many folders to search for repositories at each depth, and how deep. Every command waits for this. */
+const MOST_FOLDERS = 150
+const MOST_LEVELS = 8
+/** The same inside of a repository, in which there can be others that it ignores. */
+const MOST_FOLDERS_INSIDE = 100
+const MOST_LEVELS_INSIDE = 4
 
 /**
  * The files that git obeys in the repositories in these folders. Repositories can also be one level down or deeper, since people sort them
- * into folders. The nearest ones are found first.
+ * into folders. At each depth, the oldest folders are searched first, so that an agent can't hide a repository behind many new ones.
  */
 export function gitControlFilesIn(folders: readonly string[]): string[] {
-  const tops = new Set(folders.flatMap((folder) => [folder, ...(lookInto(folder)?.folders ?? [])]))
   const found: Found[] = []
-  const [given, nearest] = [new Set(folders), tops.size]
-  let looked = 0
-  // Folders added during the loop come last.
-  for (const top of tops) {
-    if (looked++ >= Math.max(nearest, MOST_FOLDERS)) break
-    const inside = HOLDS_NONE.test(top) ? undefined : lookInto(top)
-    const repositories = inside?.isPlain ? [] : foundAt(top)
-    if (repositories.length > 0) found.push(...repositories)
-    else if (!given.has(top)) for (const folder of inside?.folders ?? []) tops.add(folder)
+  const seen = new Set<string>()
+  let level: Searched[] = folders.map((at) => ({ at, bornAt: 0, inside: 0 }))
+  for (let depth = 0; depth <= MOST_LEVELS && level.length > 0; depth++) {
+    const below: Searched[] = []
+    // Everything directly in the given folders is searched.
+    for (const { at, inside } of depth < 2 ? level : oldestOf(level)) {
+      if (seen.has(at) || (depth > 0 && HOLDS_NONE.test(at))) continue
+      seen.add(at)
+      const folder = lookInto(at)
+      const repositories = folder?.isPlain ? [] : foundAt(at)
+      found.push(...repositories)
+      const within = inside > 0 || repositories.length > 0 ? inside + 1 : 0
+      if (within <= MOST_LEVELS_INSIDE) for (const each of folder?.folders ?? []) below.push({ ...each, inside: within })
+    }
+    level = below
   }
-  const held = found.length > MOST_REPOSITORIES ? found.toSorted((one, other) => other.usedAt - one.usedAt) : found
-  const places = [...new Set(held.slice(0, MOST_REPOSITORIES).flatMap((each) => each.places))]
+  const places = [...new Set(heldOf(found).flatMap((each) => each.places))]
   return places.filter((place) => !places.some((outer) => outer !== place && isAtOrIn(outer, place)))
 }
 
-type Folder = { changedAt: bigint; folders: string[]; isPlain: boolean }
+/** `inside` counts the levels below the top of a repository. */
+type Searched = { at: string; bornAt: number; inside: number }
+
+function oldestOf(level: readonly Searched[]): Searched[] {
+  const first = (all: Searched[], most: number) =>
+    all.length > most ? all.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, most) : all
+  return [
+    ...first(
+      level.filter(({ inside }) => inside === 0),
+      MOST_FOLDERS,
+    ),
+    ...first(
+      level.filter(({ inside }) => inside > 0),
+      MOST_FOLDERS_INSIDE,
+    ),
+  ]
+}
+
+function heldOf(found: readonly Found[]): readonly Found[] {
+  if (found.length <= MOST_REPOSITORIES) return found
+  const oldest = found.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, MOST_REPOSITORIES)
+  const latest = found.toSorted((one, other) => other.usedAt - one.usedAt).slice(0, MOST_REPOSITORIES)
+  return [...new Set([...oldest, ...latest])]
+}
+
+type Folder = { changedAt: bigint; folders: { at: string; bornAt: number }[]; isPlain: boolean }
 /** The contents of each folder, valid until its change time differs. Agents can set a folder's modification time, but not this one. */
 const known = new Map<string, Folder>()
 const MOST_KNOWN = 5000
@@ -50,10 +86,13 @@ function lookInto(folder: string): Folder | undefined {
     const changedAt = statSync(folder, { bigint: true }).ctimeNs
     const before = known.get(folder)
     if (before?.changedAt === changedAt) return before
-    const entries = readdirSync(folder, { withFileTypes: true })
+    const entries = entriesNow(folder)
     const found: Folder = {
       changedAt,
-      folders: entries.flatMap((entry) => (entry.isDirectory() ? path.join(folder, entry.name) : [])),
+      folders: entries.flatMap((entry) => {
+        const at = path.join(folder, entry.name)
+        return entry.isDirectory() && !HOLDS_NONE.test(at) ? { at, bornAt: lookAt(at)?.birthtimeMs ?? 0 } : []
+      }),
       isPlain: !entries.some(({ name }) => name === '.git' || name === 'HEAD'),
     }
     if (known.size >= MOST_KNOWN) known.clear()
@@ -68,7 +107,7 @@ function lookInto(folder: string): Folder | undefined {
 /** Hidden folders and installed packages, in which nobody keeps repositories. */
 const HOLDS_NONE = /[\\/](?:\.[^\\/]*|node_modules)$/
 
-type Found = { places: string[]; usedAt: number }
+type Found = { places: string[]; bornAt: number; usedAt: number }
 
 /** The files that git obeys in the repository at the top of a folder, and in those that it records inside. */
 export const gitControlFilesAt = (top: string): string[] => foundAt(top).flatMap(({ places }) => places)
@@ -80,11 +119,13 @@ function foundAt(top: string): Found[] {
   const repository = repositoryAt(top)
   if (entry) {
     const places = [...new Set([own, ...(repository ? [repository.gitDir, repository.commonDir] : [])])]
-    return [{ places, usedAt: entry.mtimeMs }, ...(repository ? recordedIn(top, repository) : [])]
+    return [{ places, ...timesOf(entry) }, ...(repository ? recordedIn(top, repository) : [])]
   }
   // Others push to a bare repository, and nobody asks for its status.
-  return repository ? [{ places: ['config', HOOKS].map((name) => path.join(top, name)), usedAt: lookAt(top)?.mtimeMs ?? 0 }] : []
+  return repository ? [{ places: ['config', HOOKS].map((name) => path.join(top, name)), ...timesOf(lookAt(top)) }] : []
 }
+
+const timesOf = (stats: Stats | undefined) => ({ bornAt: stats?.birthtimeMs ?? 0, usedAt: stats?.mtimeMs ?? 0 })
 
 const recordedIn = (top: string, { gitDir }: Repository): Found[] =>
   gitlinksOf(gitDir).flatMap((link) => {
@@ -93,7 +134,7 @@ const recordedIn = (top: string, { gitDir }: Repository): Found[] =>
     if (!stats?.isDirectory() || !isAtOrIn(top, folder)) return []
     const inside = foundAt(folder)
     // An agent must not fill the empty folder of a submodule either.
-    return inside.length > 0 ? inside : [{ places: [path.join(folder, '.git')], usedAt: stats.mtimeMs }]
+    return inside.length > 0 ? inside : [{ places: [path.join(folder, '.git')], ...timesOf(stats) }]
   })
 
 export type Repository = {

@@ -165,7 +165,7 @@ export const chats = {
   undoableReplies: procedure.input(ofChat).handler(({ input: { id } }) => undoableReplies(id)),
   undoProgress: procedure.input(ofChat).handler(({ input: { id } }) => undoProgress(id)),
   undoReplyFiles: procedure
-    .input(ofChat.extend({ messageId: StoreId.MessageSchema, withMeanwhile: z.boolean().default(false) }))
+    .input(ofChat.extend({ messageId: StoreId.MessageSchema, withMeanwhile: z.union([z.boolean(), z.array(z.string())]).default(false) }))
     .handler(({ errors, input: { id: chatId, messageId, withMeanwhile } }) =>
       refusable(errors, () => undoReplyFiles({ chatId, messageId, withMeanwhile })),
     ),

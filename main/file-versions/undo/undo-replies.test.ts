@@ -100,7 +100,7 @@ async function turn(...steps: (string | (() => void))[]) {
   const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
   return {
     offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
-    undo: (withMeanwhile = true) => undoReplyFiles({ chatId: turns.chatId, messageId, withMeanwhile }),
+    undo: (withMeanwhile: boolean | string[] = true) => undoReplyFiles({ chatId: turns.chatId, messageId, withMeanwhile }),
   }
 }
 
@@ -167,6 +167,33 @@ test.each([
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })
+})
+
+test('of what changed while a program ran, only what the person chose goes back, also after a later reply was undone', async () => {
+  /** A program whose command doesn't say what it changes. */
+  const program = (...lines: string[]) => {
+    writeFileSync(path.join(turns.root, 'program.py'), ['import os', ...lines].join('\n'))
+    return 'python3 ../program.py'
+  }
+  const photos = Object.fromEntries(Array.from({ length: 30 }, (_, number) => [`photos/${number}.jpg`, `${number}`]))
+  put({ ...photos, 'plan.txt': 'plan', 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
+  const was = all()
+  const first = await turn(
+    program(
+      `for n in range(30): os.rename(f'photos/{n}.jpg', f'photos/trip {n}.jpg')`,
+      `os.mkdir('letters')`,
+      `for name in ['letters/1', 'letters/2', 'plan.txt', 'mine.txt']: open(name, 'w').write('new')`,
+      `os.remove('songs/b.txt')`,
+    ),
+  )
+  const second = await turn(program(`os.rename('photos', 'pictures')`, `os.rename('songs', 'lieder')`))
+  const offered = [...(await second.offer())!.meanwhile, ...(await first.offer())!.meanwhile]
+  const wanted = offered.map(({ file, was: gone = file }) => gone).filter((file) => !/(plan|mine)\.txt$/.test(file))
+  const { chosen, refused } = await second.undo(wanted)
+  expect([refused, chosen]).toEqual([[], expect.arrayContaining([at('photos/trip 7.jpg'), at('songs/b.txt')])])
+  expect((await first.undo(chosen)).refused).toEqual([])
+  expect(all()).toEqual({ ...was, 'plan.txt': 'new', 'mine.txt': 'new' })
+  expect((await first.offer())!.meanwhile.map(({ file }) => path.basename(file)).toSorted()).toEqual(['mine.txt', 'plan.txt'])
 })
 
 /** Writes files of the same size until all of them have the same times, as if they had been unpacked together. */

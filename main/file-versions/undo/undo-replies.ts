@@ -8,7 +8,7 @@ import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.
 import { captureFor } from '../../base/capture-exception.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { hashOf, keepVersion, readCopy, rememberedHash } from '../keep-version.ts'
-import { noteVersions, notedVersions, type Noted, type OwnVersion } from '../noted-versions.ts'
+import { noteVersions, notedVersions, type Moved, type Noted, type OwnVersion } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
 import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
@@ -17,13 +17,14 @@ import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versio
 import { keptOf, saveOnLastReply, versionRecords } from '../version-records.ts'
 import { findThings } from './find-things.ts'
 import { moveBack } from './move-back.ts'
-import { Things } from './things.ts'
+import { FOLDER, Things } from './things.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
-import { type Back, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
+import { type Back, type UndoOfReply, whatGoesBack, type WithUnsure } from './what-goes-back.ts'
 import { type Stays, WHY_IT_STAYS } from './why-it-stays.ts'
 import { withoutPart } from './without-part.ts'
 
-type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
+/** `was` is the place of something that is gone. */
+type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
 
 /** `opens` is the path of what the file held before the reply, or of the file itself. */
 type Stay = { name: string; reason: string; opens?: string }
@@ -45,7 +46,7 @@ const FILES_AT_ONCE = 8
 /** The replies that changed files on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
   const looked = await look(chatId)
-  const [sure, all] = [await readUndos(looked, false), await readUndos(looked, true)]
+  const [sure, all] = [await readUndos(looked, false), await readUndos(looked, () => true)]
   const replies = new Set([...all, ...sure].map(({ reply }) => reply))
   return Array.from(replies, (reply) => {
     const own = sure.find((undo) => undo.reply === reply)
@@ -70,11 +71,12 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
   })
 }
 
-const toGoBack = ({ file, isFolder, to, version }: Back): GoesBack => ({
+const toGoBack = ({ file, isFolder, to, version, was }: Back): GoesBack => ({
   file,
   to,
   ...(version?.copy !== undefined && { copy: version.copy }),
   ...(isFolder && { isFolder }),
+  ...(was !== undefined && { was }),
 })
 
 function toStay({ file, isThere, version, why }: UndoOfReply['stay'][number]): Stay {
@@ -92,7 +94,7 @@ async function look(chatId: ChatId) {
   return { found: await findThings(things), notes, placeOf: placesOfChat({ chatId }), read, things }
 }
 
-async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>, withUnsure: boolean) {
+async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>, withUnsure: WithUnsure) {
   return fewAtOnce(whatGoesBack(notes, { ...looked, withUnsure }), 1, async (undo) => {
     const back = await fewAtOnce(undo.back, 1, async (each) =>
       each.mixed && (await hasOwnPart(read, each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
@@ -190,13 +192,16 @@ type UndoneReply = {
   trashed: string[]
   /** Files that couldn't be undone, and why. */
   refused: { name: string; reason: string }[]
+  /** Where the chosen things are now. Another reply that changed them may be undone next. */
+  chosen?: string[]
 }
 
 const underWay = new Map<ChatId, { done: number; all: number }>()
 /** The progress of a running undo; null while there is none. */
 export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
 
-type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boolean }
+/** `withMeanwhile` can be the places of the things that the person has chosen. */
+type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boolean | readonly string[] }
 
 /**
  * Undoes what a reply changed, and `withMeanwhile` also what changed while its programs ran. Each file can be brought forward again from its
@@ -204,16 +209,34 @@ type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boole
  */
 export const undoReplyFiles = ({ chatId, messageId, withMeanwhile = true }: ReplyToUndo): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
-    const undo = (await readUndos(await look(chatId), withMeanwhile)).find(({ reply }) => reply === messageId)
-    if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
+    const chosen = typeof withMeanwhile === 'boolean' ? undefined : new Set(withMeanwhile)
+    const withUnsure = chosen ? isAmong(chosen) : withMeanwhile === true && (() => true)
+    const undo = (await readUndos(await look(chatId), withUnsure)).find(({ reply }) => reply === messageId)
+    const stay = undo?.stay.filter(({ file, why }) => chosen?.has(file) && why !== 'already') ?? []
+    const refused = stay.map(({ file, why }) => ({ name: path.basename(file), reason: `${WHY_IT_STAYS[why]}.` }))
+    if (!undo?.back.length) return { restored: [], trashed: [], refused, ...(chosen && { chosen: Array.from(chosen) }) }
     try {
-      return await takeBack(await openChat(chatId), messageId, undo)
+      const { moved, ...undone } = await takeBack(await openChat(chatId), messageId, undo)
+      const after = movesFrom(moved)
+      return {
+        ...undone,
+        refused: [...undone.refused, ...refused],
+        ...(chosen && { chosen: Array.from(chosen, (place) => carried(place, after)) }),
+      }
     } finally {
       underWay.delete(chatId)
     }
   })
 
-async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<UndoneReply> {
+/** A new folder is chosen with anything in it. It stays if something else in it does. */
+function isAmong(chosen: ReadonlySet<string>): WithUnsure {
+  const around = new Set(Array.from(chosen).flatMap(foldersAround))
+  return ({ contents }, { path: at }) => chosen.has(at) || (around.has(at) && contents.some(({ left }) => left === FOLDER))
+}
+
+type TakenBack = UndoneReply & { moved: readonly Moved[] }
+
+async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<TakenBack> {
   const { chatId } = chat
   const progress = { done: 0, all: back.length }
   underWay.set(chatId, progress)
@@ -300,5 +323,5 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   await trimVersions(versionsFoldersIn(workDir(chatId)))
   const [first] = undone.refused
   if (first && !undone.restored.length && !undone.trashed.length) throw new RestoreRefusal(first.reason)
-  return undone
+  return { ...undone, moved }
 }

@@ -24,6 +24,8 @@ export type Back = {
   /** The id that the turns noted for the thing. Removing and restoring it gave it another one. */
   notedId?: string
   isFolder?: boolean
+  /** Where it was, if it is gone. */
+  was?: string
 }
 export type UndoOfReply = {
   reply: string
@@ -43,21 +45,25 @@ type Looked = { found: Found; things: Things }
 /** What of a thing goes back with a reply. Only what is there can go to the trash. */
 type Wanted = { place?: Place; movedIn?: number; version?: OwnVersion; mixed?: OwnVersion; isTrashed?: boolean }
 
+/** Whether what may be somebody else's doing to a thing counts as the reply's. `false`: it never does. */
+export type WithUnsure = false | ((thing: Thing, now: Now) => boolean)
+
 /**
  * What of each reply can be undone and what stays, oldest reply first. Changes that may be somebody else's doing count as the reply's only
  * `withUnsure`, and otherwise as the person's own.
  */
-export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsure }: Looked & { withUnsure: boolean }): UndoOfReply[] {
-  const counts = ({ isUnsure }: { isUnsure?: boolean | undefined }) => withUnsure || !isUnsure
+export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsure }: Looked & { withUnsure: WithUnsure }): UndoOfReply[] {
   const undos = new Map<string, { wanted: Map<Thing, Wanted>; stays: Map<Thing, Stays>; unseen: readonly string[]; last: number }>()
   for (const [note, { files, kind, made = [], moved = [], reply, unseen = [] }] of notes.entries())
-    if (kind === 'original' && (unseen.length > 0 || [...files, ...made, ...moved].some(counts))) {
+    if (kind === 'original' && (unseen.length > 0 || [...files, ...made, ...moved].some(({ isUnsure }) => withUnsure || !isUnsure))) {
       const { stays = new Map(), wanted = new Map() } = undos.get(reply) ?? {}
       undos.set(reply, { last: note, stays, unseen, wanted })
     }
   for (const thing of things.all) {
     const now = found.get(thing)
     if (!now || thing.self !== thing) continue
+    const isCounted = withUnsure && withUnsure(thing, now)
+    const counts = ({ isUnsure }: { isUnsure?: boolean | undefined }) => isCounted || !isUnsure
     const places = thing.places.filter(counts)
     const contents = joined(thing.contents.filter(counts))
     const placeOf = standingIn(places, [keyOf(now.place)], keyOf)
@@ -201,7 +207,7 @@ function toldOf(wanted: ReadonlyMap<Thing, Wanted>, found: Found): Pick<UndoOfRe
     const to = pathAfter(thing)
     if (id === undefined) {
       if (place && notedId !== undefined) vanished.push({ from: file, id: notedId, to })
-      if (version) back.push({ file: to, to, version })
+      if (version) back.push({ file: to, to, version, was: file })
     } else if (isTrashed) back.push({ file, to: null, id, notedId, isFolder: thing.contents.some(({ left }) => left === FOLDER) })
     else back.push({ file, to, ...(version && { version }), ...(mixed && { mixed }), ...(place && { id, notedId, isFolder }) })
   }

@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { setOwnDataFolder } from '../../base/files/own-data.ts'
 import { APP_NAME, IS_DEVELOPMENT } from './build.ts'
 
 export { APP_NAME }
@@ -51,6 +52,7 @@ let settled: string | undefined
 export function configureUserDataDirectory(services: UserDataServices = here()): void {
   const { environment, isDevelopment } = services
   settled = userDataFolder(services)
+  setOwnDataFolder(settled)
   if (environment.USER_DATA_DIR) console.log(`Using custom user data dir: ${environment.USER_DATA_DIR}`)
   else if (isDevelopment && environment.DEV_USER_FOLDER_SUFFIX) console.log(`Using user folder ${appNameOf(services)}`)
 }

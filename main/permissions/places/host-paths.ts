@@ -1,4 +1,5 @@
-import { lstatSync, readdirSync, realpathSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, readdirSync, realpathSync, statSync, type Dirent, type Stats } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -119,6 +120,23 @@ export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = pro
   if (drive) return drive.toLowerCase() === systemDrive.charAt(0).toLowerCase()
   return path.win32.parse(folder).root !== '' && path.win32.resolve(folder) === path.win32.parse(path.win32.resolve(folder)).root
 }
+
+/**
+ * The entries of a folder; none if it can't be listed. Only for finding and judging places: an agent may have swapped the folder, so it must
+ * never be told these names. To tell it names, hold the folder.
+ */
+export function entriesNow(folder: string): Dirent[] {
+  if (isOnSilentDisk(folder)) return []
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+/** The same without waiting for the disk. */
+export const entriesAt = async (folder: string): Promise<Dirent[]> =>
+  isOnSilentDisk(folder) ? [] : readdir(folder, { withFileTypes: true }).catch(() => [])
 
 /** What is at a path, with links followed; undefined if nothing is there, the app may not look or the disk doesn't answer. */
 export function statsAt(hostPath: string): Stats | undefined {

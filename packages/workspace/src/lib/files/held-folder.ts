@@ -38,8 +38,10 @@ export type HeldFolder = Disposable & {
 }
 
 declare const JUDGED: unique symbol
+/** The path by which to open an entry of a judged folder. `held-calls.ts` has the calls that take only these. */
+export type HeldPath = string & { readonly [JUDGED]: 'path' }
 /** A held folder of which it is known that the way there was allowed. */
-export type JudgedFolder = HeldFolder & { readonly [JUDGED]: 'folder' }
+export type JudgedFolder = Omit<HeldFolder, 'at'> & { readonly [JUDGED]: 'folder'; at: (name: string) => HeldPath }
 
 /**
  * An entry of a judged folder, for as long as that is held. If it is a link, the link itself. Nothing outside this file can make one, so
@@ -50,7 +52,7 @@ export type Place = {
   folder: JudgedFolder
   name: string
   real: string
-  at: string
+  at: HeldPath
   /** What was there when links were followed. */
   found?: Stats | undefined
 }
@@ -137,6 +139,14 @@ export const placeBeside = ({ folder }: Place, name: string): Place => placeInHe
 export const holdChild = ({ at, real }: Place): JudgedFolder => judged(holdUnlinked(at, real))
 
 const judged = (folder: HeldFolder) => folder as JudgedFolder
+
+/** Holds a folder whose real path was judged. Throws if something else, such as a link, has taken its place. */
+export function holdJudged(real: string): JudgedFolder {
+  const folder = holdFolderNow(real)
+  if (folder.real === real) return judged(folder)
+  folder[Symbol.dispose]()
+  throw withCode('ELOOP', `${real} is another folder by now`)
+}
 
 /** Like `holdChild`, but takes the path. On Linux, that may not be valid text. */
 export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFolder {

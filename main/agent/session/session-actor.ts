@@ -179,9 +179,9 @@ export class SessionActor {
   readonly #report = (error: unknown) => capture(error, { chatId: this.chatId, sessionId: this.sessionId })
 
   async #run() {
-    let unpin = () => {}
+    let endTurn = () => {}
     try {
-      unpin = chatRecords().pin(this.chatId)
+      endTurn = chatRecords().beginTurn(this.chatId, this.sessionId, this.#stop.signal)
       await this.#hooks('begins', this.#of)
       await this.#takeSteps()
     } catch (error) {
@@ -202,7 +202,7 @@ export class SessionActor {
     } catch (error) {
       this.#report(error)
     }
-    unpin()
+    endTurn()
     this.#end()
   }
 

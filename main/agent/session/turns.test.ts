@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync } from 'node:fs'
+import { cpSync, mkdtempSync, renameSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -321,6 +321,54 @@ test.each([
   await turns.rest()
   expect(textForMessage((await read()).at(-1)!)).toBe('Here.')
   expect(await read()).toEqual(await turns.transcript())
+})
+
+test.each(['while the reply arrives', 'at its very end'])(
+  'if the workspace’s folder is away %s, all of the reply is kept, and its call and the next request wait for the folder',
+  async (when) => {
+    const { log, tools } = watched()
+    await open({ tools })
+    const workspace = turns.actor.workspaceConfig.rootDir
+    const goesOn = Promise.withResolvers<void>()
+    const [early, late] = when === 'at its very end' ? [[], [goesOn.promise]] : [[goesOn.promise], []]
+    turns.provider.answer({ parts: ['Looking ', ...early, 'around.', call('change', 'a'), ...late] }, 'All done.')
+    await turns.say('Tidy up')
+    while (!textForMessage((await live()).at(-1)!).startsWith('Looking')) await wait(2)
+    renameSync(workspace, `${workspace} 2`)
+    const asked = turns.provider.requests.length
+    goesOn.resolve()
+    await wait(1200)
+    expect([textForMessage((await live()).at(-1)!), log, turns.provider.requests.length]).toEqual(['Looking around.', [], asked])
+    renameSync(`${workspace} 2`, workspace)
+    await turns.rest()
+    expect(log).toEqual(['+a', '-a'])
+    const messages = await onDisk()
+    expect(messages.map(textForMessage)).toEqual(['Tidy up', 'Looking around.', 'All done.'])
+    expect(messages.every(({ metadata }) => !metadata.error)).toBe(true)
+  },
+)
+
+test('a turn that waits for the workspace’s folder can be stopped, and its reply is saved later', async () => {
+  const { log, tools } = watched()
+  await open({ tools })
+  const workspace = turns.actor.workspaceConfig.rootDir
+  const goesOn = Promise.withResolvers<void>()
+  turns.provider.answer({ parts: ['Looking ', goesOn.promise, 'around.', call('change', 'a')] })
+  await turns.say('Tidy up')
+  while (!textForMessage((await live()).at(-1)!).startsWith('Looking')) await wait(2)
+  renameSync(workspace, `${workspace} 2`)
+  goesOn.resolve()
+  while (!textForMessage((await live()).at(-1)!).endsWith('around.')) await wait(2)
+  await wait(200)
+  const stoppedAt = performance.now()
+  turns.stop()
+  await turns.rest()
+  expect(performance.now() - stoppedAt).toBeLessThan(1000)
+  renameSync(`${workspace} 2`, workspace)
+  const last = async () => (await onDisk()).at(-1)!
+  await expect.poll(async () => textForMessage(await last()), { timeout: 5000 }).toBe('Looking around.')
+  await expect.poll(async () => (await last()).metadata.error).toMatchObject({ kind: 'aborted', reason: 'person' })
+  expect([log, callsOf([await last()]).map(endOf)]).toEqual([[], [`output-error: ${STOPPED_CALL_TEXTS.person}`]])
 })
 
 test('if the disk is too full for a call’s result, the turn ends, and readers are told', async () => {

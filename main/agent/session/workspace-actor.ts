@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -57,12 +57,13 @@ export type WorkspaceActor = WorkspaceActorRef & {
 export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor {
   const { aiGatewayApp, legacyTasks = false, limits, setupBridge, stages, startWindowBrowser, ...given } = input
   const workspaceConfig = checkedConfig(given, legacyTasks)
-  const { appVersion, captureException, deviceId, rootDir } = workspaceConfig
+  const { appVersion, captureException, deviceId, rootDir, workspaceMachineDir } = workspaceConfig
   setWorkspaceConfig(workspaceConfig)
   const records = new ChatRecords({
     app: appVersion,
     device: deviceId as DeviceId,
     dirOf: chatDir,
+    keepIn: path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.keptReplies),
     onError: (error) => captureException(error),
     workspaceRoot: rootDir,
   })

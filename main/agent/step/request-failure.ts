@@ -6,6 +6,7 @@ import {
 } from '@tesselwick/ai-gateway/lib/provider-failure/classify-provider-error.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { redactSecrets } from '@tesselwick/shared/secrets.ts'
+import { WrittenElsewhere } from '@tesselwick/workspace/lib/records/write/open-chat.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutputGeneratedError, NoSuchToolError } from 'ai'
 import { ZodError } from 'zod'
@@ -38,6 +39,7 @@ export function refusedInputText(error: InvalidToolInputError): string {
 export function failureOf(thrown: unknown, media?: PreparedMessages['media']): StepFailure {
   const message = wasUnreadable(thrown) ? 'The reply broke off before it was complete' : redactSecrets(messageOf(thrown))
   if (thrown instanceof StepWriteError) {
+    if (isWrittenElsewhere(thrown)) return { error: { kind: 'aborted', message, reason: 'unknown' } }
     if (isStorageFullError(thrown)) return { error: { kind: 'disk-full', message } }
     return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
   }
@@ -68,6 +70,11 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     },
     ...refusedMedia,
   }
+}
+
+/** Whether the reply is whole as far as it came, but another computer has written in the chat since. */
+function isWrittenElsewhere(thrown: Error): boolean {
+  return thrown instanceof WrittenElsewhere || (thrown.cause instanceof Error && isWrittenElsewhere(thrown.cause))
 }
 
 /** Whether the stream ended before the reply was complete, judged by the errors that the clients throw. */

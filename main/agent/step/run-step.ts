@@ -87,8 +87,7 @@ export async function runStep(given: RunStepOptions): Promise<SettledStep> {
     const wasCutOff = failure?.error.kind === 'aborted'
     const unwritten = await endWith(failure, wasCutOff ? 'aborted' : failure ? 'error' : (answer.finish?.finishReason ?? 'other'))
     // The run must not continue as if the reply had been stored.
-    if (unwritten && !failure) reply = brokenOff(reply, unwritten)
-    if (unwritten) tellFromMemory(reply, chatId)
+    if (unwritten) reply = await recordBrokenOffTurn(reply, chatId, unwritten)
   }
   return { message: reply, parts: await settledParts(given, reply), heard: answer.heard }
 }
@@ -98,15 +97,13 @@ const brokenOff = (reply: SessionMessageRecord, error: StepWriteError): SessionM
   metadata: { ...reply.metadata, ...failureOf(error), finishReason: 'error' },
 })
 
-/** If the disk is full, the failure can't be stored either. Readers get it from memory until the next reply. */
-const tellFromMemory = (reply: SessionMessageRecord, chatId: ChatId) =>
-  chatRecords().live(chatId, reply.metadata.sessionId).setMessage(reply)
-
-/** Records on a turn's last reply why the turn couldn't continue, for example because the disk had no room for its calls' results. */
-export async function recordBrokenOffTurn(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<void> {
-  const told = brokenOff(reply, new StepWriteError('The turn could not go on', { cause }))
+/** Records on a turn's last reply why the turn couldn't continue, unless the reply itself failed. Returns it with that. */
+export async function recordBrokenOffTurn(reply: SessionMessageRecord, chatId: ChatId, cause: unknown): Promise<SessionMessageRecord> {
+  const told = reply.metadata.error ? reply : brokenOff(reply, new StepWriteError('The turn could not go on', { cause }))
   const saved = await ChatWrites.saveMessage(told, chatId)
-  if (!saved.ok) tellFromMemory(told, chatId)
+  // If even this can't be stored, readers get it from memory until the next reply.
+  if (!saved.ok) chatRecords().live(chatId, reply.metadata.sessionId).setMessage(told)
+  return told
 }
 
 function askedOf({ model, sessionId }: RunStepOptions): MessageMetadata {

@@ -5,10 +5,15 @@
 export type DiskRefusal = 'full' | 'read-only' | 'away' | 'failing' | 'silent' | 'forbidden'
 
 /** A disk that refuses what the app must save. The system's own may have no name. */
-export type ShownDisk = { name?: string | undefined; why: DiskRefusal }
+export type ShownDisk = {
+  name?: string | undefined
+  why: DiskRefusal
+  /** Whether the chats are on it. */
+  hasChats?: boolean
+}
 
 /** Says which disk refuses, and why. */
-export function refusalWords({ name, why }: ShownDisk): string {
+export function refusalWords({ name, why }: Pick<ShownDisk, 'name' | 'why'>): string {
   const disk = name ? `“${name}”` : 'Your disk'
   switch (why) {
     case 'full':

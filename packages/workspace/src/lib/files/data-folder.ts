@@ -1,6 +1,7 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { withCode } from './own-file.ts'
 import { withReserve, withReserveSync } from './reserve.ts'
 import { PRIVATE_FOLDER_NAME } from './workspace-layout.ts'
 
@@ -20,7 +21,8 @@ export function makeFolderInDataSync(folder: string): void {
   withReserveSync(folder, () => mkdirSync(folder, { recursive: true }))
 }
 
-function dataFolderOf(folder: string): string | undefined {
+/** The data folder of the workspace in which a path lies. */
+export function dataFolderOf(folder: string): string | undefined {
   const name = `${path.sep}${PRIVATE_FOLDER_NAME}`
   const start = folder.lastIndexOf(`${name}${path.sep}`)
   return start < 0 ? undefined : folder.slice(0, start + name.length)
@@ -28,5 +30,5 @@ function dataFolderOf(folder: string): string | undefined {
 
 /** The app's windows explain this error code to the person. */
 function tellWhatIsGone(cause?: unknown): never {
-  throw new Error('ENODEV: the folder of the workspace is not there', { cause })
+  throw Object.assign(withCode('ENODEV', 'the folder of the workspace is not there'), { cause })
 }

@@ -41,9 +41,6 @@ export function keepReserve(folders: readonly string[]): { end(): void } {
   }
 }
 
-/** The folders that hold what the person can't do without. */
-export const keptFolders = (): string[] => Array.from(kept, ({ folder }) => folder)
-
 /**
  * Runs a small write that must not fail, such as a draft's. When the disk is full, gives up a piece of the reserve and repeats the write at
  * once, so `write` must be able to run several times. `at` is any path on the disk to which it writes, which needn't exist yet.
@@ -76,7 +73,7 @@ export function withReserveSync<T>(at: string, write: () => T): T {
 function giveUpPiece(at: string): boolean {
   const disk = diskOf(at)
   if (!disk) return false
-  const places = keptFolders().filter((folder) => diskOf(folder)?.dev === disk.dev)
+  const places = Array.from(kept, ({ folder }) => folder).filter((folder) => diskOf(folder)?.dev === disk.dev)
   const pieces = places.flatMap(piecesIn)
   // Other processes take pieces too. One that is already gone doesn't count.
   const taken = pieces.findIndex(isDeleted)

@@ -49,6 +49,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   currentChats: 'current-chats.json',
   leftBehind: 'left-behind.json',
   earlyDrafts: 'early-drafts',
+  keptReplies: 'kept-replies',
   identityCopy: 'workspace.json',
 } as const
 

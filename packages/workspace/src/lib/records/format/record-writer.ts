@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { accessSync, constants, fstatSync, lstatSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf, NO_FOLLOW, NO_WAIT, openSoon } from '../../files/own-file.ts'
+import { codeOf, NO_FOLLOW, NO_WAIT, openSoon, withCode } from '../../files/own-file.ts'
 import { withReserve } from '../../files/reserve.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 
@@ -251,7 +251,7 @@ export class RecordWriter<Kind> {
   }
 
   #gone() {
-    return (this.#lost = new Error(`${this.path} is no longer the file that was written to`))
+    return (this.#lost = withCode('ESTALE', `${this.path} is no longer the file that was written to`))
   }
 
   async #letGo() {

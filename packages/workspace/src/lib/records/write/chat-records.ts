@@ -8,8 +8,6 @@ import { momentAmongIds } from '../../ids/mint.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
-import { isDiskFull } from '../../files/disk-refusal.ts'
-import { refusingDisks } from '../../files/refusing-disks.ts'
 import { isCommitMessage, isCommitPart, isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedChat, Rollover, Stop } from '../fold/folded-chat.ts'
 import { isArriving } from '../format/arriving-parts.ts'
@@ -17,7 +15,8 @@ import { readBlob } from '../format/blobs.ts'
 import { partOnThisComputer } from '../parts/part-paths.ts'
 import { asCutOff, foldedPart, isFinishedCall, partAnywhere, type PartIds } from './current-part.ts'
 import type { Lacking } from './followed-fold.ts'
-import { LiveTurns, type LiveTurn, type Unwritten } from './live-turns.ts'
+import { KeptReplies, missingOf, type KeptReply, type UnwrittenReply } from './kept-replies.ts'
+import { LiveTurns, type LiveTurn } from './live-turns.ts'
 import {
   answerWriting,
   askWriting,
@@ -28,7 +27,7 @@ import {
   sitesWriting,
   stopWriting,
 } from './log-records.ts'
-import { BEING_DELETED, OpenChat, throwFirst } from './open-chat.ts'
+import { BEING_DELETED, OpenChat, throwFirst, type Writing } from './open-chat.ts'
 import type { SessionStart } from './pending.ts'
 import { saveSessionRow } from './save-row.ts'
 import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts'
@@ -43,6 +42,8 @@ export type ChatRecordsOptions = {
   dirOf: (chatId: ChatId) => string
   /** Whether to flush important records to disk before their write resolves. */
   fsync?: boolean
+  /** A folder of the computer's own for what the chats' disk doesn't have yet of replies. Without it, that is lost if the app crashes. */
+  keepIn?: string
   /** How many idle chats stay in memory. */
   keepUnpinned?: number
   now?: () => Date
@@ -95,11 +96,15 @@ type Entry = {
  */
 export class ChatRecords {
   readonly device: DeviceId
-  readonly #options: Required<Omit<ChatRecordsOptions, 'workspaceRoot'>> & Pick<ChatRecordsOptions, 'workspaceRoot'>
+  readonly #options: Required<Omit<ChatRecordsOptions, 'keepIn' | 'workspaceRoot'>> & Pick<ChatRecordsOptions, 'workspaceRoot'>
   readonly #chats = new Map<ChatId, Entry>()
-  readonly #live = new LiveTurns((chatId, message) =>
-    recordChanged(chatId, 'session', { live: true, message: { ...message, removed: false } }),
-  )
+  readonly #live = new LiveTurns((chatId, message) => {
+    recordChanged(chatId, 'session', { live: true, message: { ...message, removed: false } })
+    this.#kept.follow(chatId, message.sessionId)
+  })
+  readonly #kept: KeptReplies
+  /** The sessions with a running turn, which waits for disks that refuse. Each has the signal that stops it. */
+  readonly #turns = new Map<SessionId, AbortSignal>()
   /**
    * Chats in which replies that an earlier process left unfinished have been closed. This happens only once, when a chat is first read.
    * Later unfinished replies belong to this process.
@@ -109,12 +114,6 @@ export class ChatRecords {
   readonly #leaving = new Map<ChatId, Promise<void>>()
   /** Chats that are being deleted, each with the number of callers that are deleting it. */
   readonly #refused = new Map<ChatId, number>()
-  /**
-   * Messages for which the disk had no room, completely or in part. What is missing on the disk stays with the session's running turn, where
-   * every reader sees it, until there is room.
-   */
-  readonly #unwritten = new Map<MessageId, { chatId: ChatId; sessionId: SessionId }>()
-  readonly #stopFollowing = refusingDisks.follow(() => void this.#writeAgain())
   #uses = 0
   #lastAnswer = 0
   #isDisposed = false
@@ -123,6 +122,8 @@ export class ChatRecords {
     const defaults = { fsync: true, keepUnpinned: KEEP_UNPINNED, now: () => new Date(), onError: () => {} }
     this.#options = { ...defaults, ...options }
     this.device = options.device
+    const { dirOf, onError } = this.#options
+    this.#kept = new KeptReplies({ dirOf, folder: options.keepIn, onError, unwritten: (...of) => this.#unwritten(...of) })
   }
 
   /** Reads the chat, including all writes requested before. */
@@ -157,12 +158,12 @@ export class ChatRecords {
       // Write the message last. If the disk becomes full in between, nobody sees half a message, because parts without a message are
       // ignored.
       const records = [...parts.map((part) => this.#part(chat, part, at)), messageWriting(message, at)]
-      return chat.write(metadata.sessionId, records, { isCommit: isCommitMessage(message) || parts.some(isCommitPart) })
+      return this.#write(chat, metadata.sessionId, records, { isCommit: isCommitMessage(message) || parts.some(isCommitPart) })
     })
   }
 
   appendMessage(chatId: ChatId, message: SessionMessageRecord): Promise<void> {
-    return this.#on(chatId, (chat) => this.#writeMessage(chat, message))
+    return this.#on(chatId, (chat) => this.#writeReply(chat, message.metadata.sessionId, { messages: [message], parts: [] }))
   }
 
   /** Deletes messages for good. Their ids are never reused. */
@@ -170,14 +171,14 @@ export class ChatRecords {
     if (!messageIds.length) return
     await this.#on(chatId, (chat) => {
       const record = retractWriting(Array.from(messageIds), this.#moment(chat, sessionId))
-      return chat.write(sessionId, [record], { removed: true })
+      return this.#write(chat, sessionId, [record], { removed: true })
     })
   }
 
   /** Records where the context window was reset. */
   rollover(chatId: ChatId, sessionId: SessionId, after: MessageId, usableTokens?: number, windows?: Rollover['windows']): Promise<void> {
     const value = { after, ...(usableTokens !== undefined && { usableTokens }), ...(windows && { windows }) }
-    return this.#on(chatId, (chat) => chat.write(sessionId, [rolloverWriting(value, this.#moment(chat, sessionId))]))
+    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [rolloverWriting(value, this.#moment(chat, sessionId))]))
   }
 
   /**
@@ -189,18 +190,18 @@ export class ChatRecords {
       const isKnown = stopped?.by === by && (stopHolds(stopped, { messages }) || (asked !== undefined && stopped.at >= asked))
       if (isKnown) return undefined
       const at = new Date(momentAmongIds((asked ?? this.#options.now()).getTime()))
-      return chat.write(sessionId, [stopWriting({ at, by })])
+      return this.#write(chat, sessionId, [stopWriting({ at, by })])
     })
   }
 
   /** Records all hosts that the session's browser has visited. */
   sites(chatId: ChatId, sessionId: SessionId, visited: readonly string[]): Promise<void> {
-    return this.#on(chatId, (chat) => chat.write(sessionId, [sitesWriting(Array.from(visited), this.#moment(chat, sessionId))]))
+    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [sitesWriting(Array.from(visited), this.#moment(chat, sessionId))]))
   }
 
   /** Writes the current state of an ask. Only the computer that raised it may do this. */
   ask(chatId: ChatId, sessionId: SessionId, ask: AskRecord): Promise<void> {
-    return this.#on(chatId, (chat) => chat.write(sessionId, [askWriting(ask, this.#moment(chat, sessionId))]))
+    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [askWriting(ask, this.#moment(chat, sessionId))]))
   }
 
   /** Answers an ask of any computer. Returns the time and device that identify the answer. */
@@ -247,7 +248,7 @@ export class ChatRecords {
       const part = current && updater(current)
       if (!part || part === current) return current
       if (!isArriving(part)) {
-        await this.#writeParts(chat, ids.sessionId, [part])
+        await this.#writeReply(chat, ids.sessionId, { parts: [part] })
         return part
       }
       if (isFinishedCall(current)) return current
@@ -261,12 +262,12 @@ export class ChatRecords {
     const isOver = () => this.#isDisposed || this.#refused.has(chatId)
     return {
       setMessage: (message) => {
-        if (!isOver()) this.#keepInMemory(chatId, sessionId, { message, parts: [] })
+        if (!isOver()) this.#live.setMessage(chatId, sessionId, message)
       },
       setPart: (part) => {
         if (!isOver() && !this.#isPast(chatId, sessionId, part)) this.#live.setPart(chatId, sessionId, part)
       },
-      settle: (part) => this.#on(chatId, (chat) => this.#writeParts(chat, sessionId, [part])),
+      settle: (part) => this.#on(chatId, (chat) => this.#writeReply(chat, sessionId, { parts: [part] })),
       forget: (partId) => this.#live.forget(chatId, sessionId, partId, { tell: true }),
       clear: async (messageId) => {
         if (!this.#live.has(chatId, sessionId)) return
@@ -294,20 +295,19 @@ export class ChatRecords {
   async #cutOff(chat: OpenChat, sessionId: SessionId, messageId: MessageId | undefined) {
     const now = this.#options.now()
     const { message, parts } = this.#live.end(chat.id, sessionId, messageId)
-    await this.#writeReply(chat, sessionId, { message, parts: parts.flatMap((part) => asCutOff(part, now) ?? []) })
+    const messages = message ? [message] : []
+    await this.#writeReply(chat, sessionId, { messages, parts: parts.flatMap((part) => asCutOff(part, now) ?? []) })
   }
 
-  #keepInMemory(chatId: ChatId, sessionId: SessionId, { message, parts }: Unwritten) {
-    if (message) this.#live.setMessage(chatId, sessionId, message)
-    for (const part of parts) this.#live.setPart(chatId, sessionId, part)
-    const ids = [...(message ? [message.id] : []), ...parts.map(({ metadata }) => metadata.messageId)]
-    for (const id of ids) this.#unwritten.set(id, { chatId, sessionId })
-  }
-
-  async #writeAgain(): Promise<void> {
-    const unwritten = Array.from(this.#unwritten)
-    this.#unwritten.clear()
-    await Promise.all(unwritten.map(([id, { chatId, sessionId }]) => this.live(chatId, sessionId).clear(id).catch(this.#options.onError)))
+  /** What the chat's disk doesn't have yet of a session's messages, in the form in which it would be written if the app ended now. */
+  #unwritten(chatId: ChatId, sessionId: SessionId): UnwrittenReply {
+    const held = this.#chats.get(chatId)?.open?.held(sessionId)
+    const live = this.#live.of(chatId).get(sessionId)
+    const arriving = Array.from(live?.parts.values() ?? []).flatMap((part) => asCutOff(part, this.#options.now()) ?? [])
+    return {
+      messages: Array.from(held?.messages.values() ?? [], ({ value }) => value),
+      parts: [...Array.from(held?.parts.values() ?? [], ({ value }) => value), ...arriving],
+    }
   }
 
   /**
@@ -343,6 +343,19 @@ export class ChatRecords {
   }
 
   /**
+   * Call this when a session's turn begins: what a disk refuses of it is then waited for until the signal aborts. Keeps the chat in memory.
+   * Returns a function to call when the turn has ended.
+   */
+  beginTurn(chatId: ChatId, sessionId: SessionId, until: AbortSignal): () => void {
+    this.#turns.set(sessionId, until)
+    const unpin = this.pin(chatId)
+    return () => {
+      if (this.#turns.get(sessionId) === until) this.#turns.delete(sessionId)
+      unpin()
+    }
+  }
+
+  /**
    * Refuses all operations on a chat that is being deleted, until the returned function is called. Await `landed` before moving the chat's
    * folder, because a pending write could create it again.
    */
@@ -350,7 +363,7 @@ export class ChatRecords {
     this.#refused.set(chatId, (this.#refused.get(chatId) ?? 0) + 1)
     const entry = this.#chats.get(chatId)
     if (entry) entry.isBeingDeleted = true
-    if (entry?.open) entry.open.isBeingDeleted = true
+    entry?.open?.giveUp({ isBeingDeleted: true })
     this.#live.drop(chatId)
     let isRefused = true
     return () => {
@@ -362,6 +375,7 @@ export class ChatRecords {
         this.#refused.delete(chatId)
         // If the chat still exists, its next use reads it again.
         this.#letGo(chatId)
+        this.#kept.forgetDeleted(chatId)
       }
     }
   }
@@ -381,11 +395,11 @@ export class ChatRecords {
 
   /** Finishes and flushes all writes, then closes everything for good. */
   async dispose(): Promise<void> {
-    this.#stopFollowing()
-    if (this.#unwritten.size) await this.#writeAgain()
     this.#isDisposed = true
-    this.#live.dropAll()
     const entries = Array.from(this.#chats.values())
+    await this.#kept.end()
+    for (const { open } of entries) open?.giveUp()
+    this.#live.dropAll()
     this.#chats.clear()
     await Promise.all(this.#leaving.values())
     const closed: PromiseSettledResult<void>[] = await Promise.allSettled(
@@ -444,9 +458,10 @@ export class ChatRecords {
     const chat = new OpenChat({ id: chatId, dir: dirOf(chatId), app, device: this.device, fsync, onError, readPart })
     await this.#leaving.get(chatId)
     await chat.load()
+    const left = this.#swept.has(chatId) ? [] : await this.#kept.left(chatId)
     entry.open = chat
-    if (entry.isBeingDeleted) chat.isBeingDeleted = true
-    else if (!this.#swept.has(chatId)) this.#sweep(chat)
+    if (entry.isBeingDeleted) chat.giveUp({ isBeingDeleted: true })
+    else if (!this.#swept.has(chatId)) this.#sweep(chat, left)
     this.#trim()
     return chat
   }
@@ -455,47 +470,43 @@ export class ChatRecords {
    * Closes replies and calls that an earlier process on this device left unfinished. This process hasn't started any work in the chat yet,
    * so everything unfinished was interrupted.
    */
-  #sweep(chat: OpenChat) {
+  #sweep(chat: OpenChat, left: readonly KeptReply[]) {
     this.#swept.add(chat.id)
     const now = this.#options.now()
     const cutOff: SessionId[] = []
-    const writes: Promise<void>[] = []
+    const writes = left.map(({ sessionId, ...reply }) => {
+      this.#kept.follow(chat.id, sessionId)
+      return this.#writeReply(chat, sessionId, missingOf(chat.foldedSession(sessionId), reply, now))
+    })
     for (const session of chat.now().sessions) {
       const found = cutOffIn(session, this.device, now)
       if (!found) continue
       cutOff.push(session.id)
-      if (found.parts.length) writes.push(this.#writeParts(chat, session.id, found.parts))
-      if (found.message) writes.push(this.#writeMessage(chat, found.message))
+      writes.push(this.#writeReply(chat, session.id, found))
     }
-    if (!cutOff.length) return
     const reported = writes.map((write) => write.catch(this.#options.onError))
+    if (!cutOff.length) return
     void Promise.all(reported).then(() => host.publisher.publish('sessions.cutOff', { id: chat.id, sessionIds: cutOff }))
   }
 
-  #writeMessage(chat: OpenChat, message: SessionMessageRecord): Promise<void> {
-    const { sessionId } = message.metadata
-    return chat.write(sessionId, [messageWriting(message, this.#moment(chat, sessionId))], { isCommit: isCommitMessage(message) })
-  }
-
-  #writeParts(chat: OpenChat, sessionId: SessionId, parts: readonly SessionMessagePart[]): Promise<void> {
-    return this.#writeReply(chat, sessionId, { parts })
-  }
-
-  async #writeReply(chat: OpenChat, sessionId: SessionId, reply: Unwritten): Promise<void> {
-    const { message, parts } = reply
-    if (!message && !parts.length) return
+  /**
+   * Writes messages and parts of a session. What their disk refuses stays in the chat, and is written as soon as the disk takes it. Only a
+   * running turn waits for that.
+   */
+  async #writeReply(
+    chat: OpenChat,
+    sessionId: SessionId,
+    { messages = [], parts }: Partial<UnwrittenReply> & Pick<UnwrittenReply, 'parts'>,
+  ) {
+    if (!messages.length && !parts.length) return
     const at = this.#moment(chat, sessionId)
-    const records = [...parts.map((part) => this.#part(chat, part, at)), ...(message ? [messageWriting(message, at)] : [])]
-    const isCommit = parts.some(isCommitPart) || (message !== undefined && isCommitMessage(message))
-    try {
-      await chat.write(sessionId, records, { isCommit })
-    } catch (error) {
-      const isNewest = ({ metadata: { id } }: SessionMessagePart) =>
-        !this.#live.part(chat.id, sessionId, id) && !chat.held(sessionId)?.parts.has(id)
-      if (isDiskFull(error) && !this.#isDisposed && !this.#refused.has(chat.id))
-        this.#keepInMemory(chat.id, sessionId, { message, parts: parts.filter(isNewest) })
-      throw error
-    }
+    const records = [...parts.map((part) => this.#part(chat, part, at)), ...messages.map((message) => messageWriting(message, at))]
+    this.#kept.follow(chat.id, sessionId)
+    await this.#write(chat, sessionId, records, { isCommit: parts.some(isCommitPart) || messages.some(isCommitMessage), stays: true })
+  }
+
+  #write(chat: OpenChat, sessionId: SessionId, records: readonly Writing[], options: Parameters<OpenChat['write']>[2] = {}): Promise<void> {
+    return chat.write(sessionId, records, { ...options, turn: this.#turns.get(sessionId) })
   }
 
   #part(chat: OpenChat, part: SessionMessagePart, at: Date) {

@@ -24,7 +24,7 @@ export function isFinishedCall(part: SessionMessagePart | undefined): boolean {
   return part.state === 'output-available' || part.state === 'output-error'
 }
 
-const CUT_OFF_TOOL_CALL_ERROR_TEXT = 'The reply ended before this call was complete, so it never ran.'
+export const CUT_OFF_TOOL_CALL_ERROR_TEXT = 'The reply ended before this call was complete, so it never ran.'
 export const INTERRUPTED_TOOL_CALL_ERROR_TEXT =
   'The app closed while this call was under way. What it did until then may stand; check before running it again.'
 

@@ -5,7 +5,7 @@ import type { SessionMessagePart } from '../../session-message/part.ts'
 
 /** The parts of a running turn that aren't written yet: the message, and parts that are still arriving. */
 export type LiveTurn = { message?: SessionMessageRecord; parts: ReadonlyMap<PartId, SessionMessagePart> }
-export type Unwritten = { message?: SessionMessageRecord | undefined; parts: readonly SessionMessagePart[] }
+type Ended = { message?: SessionMessageRecord | undefined; parts: readonly SessionMessagePart[] }
 type Turn = { message?: SessionMessageRecord; parts: Map<PartId, SessionMessagePart> }
 
 type Throttle = { changed: Set<MessageId>; published: number; timer?: NodeJS.Timeout }
@@ -59,7 +59,7 @@ export class LiveTurns {
   }
 
   /** Ends a session's turn, or one message of it. Returns what it contained, with the parts in the order in which they arrived. */
-  end(chatId: ChatId, sessionId: SessionId, messageId?: MessageId): Unwritten {
+  end(chatId: ChatId, sessionId: SessionId, messageId?: MessageId): Ended {
     const turn = this.#turn(chatId, sessionId)
     if (!turn) return { parts: [] }
     const isEnding = (id: MessageId) => messageId === undefined || id === messageId

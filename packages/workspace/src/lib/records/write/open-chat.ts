@@ -2,6 +2,8 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
+import { dataFolderOf } from '../../files/data-folder.ts'
+import { noteRefusal, untilTaken } from '../../files/refusing-disks.ts'
 import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
@@ -31,6 +33,13 @@ import {
 
 export const BEING_DELETED = 'The chat is being deleted'
 
+/** While the disk refused a reply, another computer wrote in the session. The reply is kept, but the turn can't go on from it. */
+export class WrittenElsewhere extends Error {
+  constructor() {
+    super('Another computer has written in the chat meanwhile')
+  }
+}
+
 /** A record that is to be written to a session's log. */
 export type Writing = {
   hold: (held: PendingSession, ticket: number) => Release
@@ -40,6 +49,17 @@ export type Writing = {
   /** The messages that the record changes. Missing if it changes the session itself. */
   messages?: readonly MessageId[]
 }
+
+/** What happens to a write that the disk refuses. Without either, it fails at once. */
+type Patience = {
+  /** The running turn. It waits until the disk takes the write, or somebody stops the turn. */
+  turn?: AbortSignal | undefined
+  /** The records stay in the chat even if no turn waits for them, and are written as soon as the disk takes them. */
+  stays?: boolean
+}
+
+/** A write whose records are pending until it is done. */
+type Pends = { announce?: () => void; patience?: Patience; releases: readonly Release[] }
 
 type Given = {
   id: ChatId
@@ -59,12 +79,16 @@ type Given = {
 export class OpenChat {
   readonly id: ChatId
   readonly dir: string
-  /** Set when the chat is being deleted, and never reset. Creating a file now would bring its folder back. */
-  isBeingDeleted = false
+  /** Aborted when the chat is deleted or closed for good: what its disk refuses now isn't tried again. */
+  readonly #over = new AbortController()
+  /** Never reset. Creating a file now would bring the chat's folder back. */
+  #isBeingDeleted = false
   readonly #given: Given
+  /** What is written together with this chat, and refused together. */
+  readonly #place: string
   readonly #fold: FollowedFold
   readonly #pending: Pending = new Map()
-  /** Pending writes. None of these promises rejects. */
+  /** Writes that are under way. Those that wait for a disk aren't among them. None of these promises rejects. */
   readonly #writes = new Set<Promise<void>>()
   readonly #logs = new Map<SessionId, OwnRecordFile>()
   #settings: OwnRecordFile | undefined
@@ -79,6 +103,7 @@ export class OpenChat {
   constructor(given: Given) {
     const { device, dir, id, readPart } = given
     this.#given = given
+    this.#place = dataFolderOf(dir) ?? path.dirname(dir)
     this.id = id
     this.dir = dir
     this.#fold = new FollowedFold({
@@ -173,8 +198,14 @@ export class OpenChat {
     return this.#pending.get(id)?.header !== undefined
   }
 
-  held(id: SessionId): Pick<PendingSession, 'parts' | 'settings'> | undefined {
+  held(id: SessionId): Pick<PendingSession, 'messages' | 'parts' | 'settings'> | undefined {
     return this.#pending.get(id)
+  }
+
+  /** Call this before the chat is deleted, or closed for good. What its disk refuses is then no longer tried again. */
+  giveUp({ isBeingDeleted = false } = {}): void {
+    this.#isBeingDeleted ||= isBeingDeleted
+    this.#over.abort()
   }
 
   /** Whether the chat can be removed from memory without losing anything. */
@@ -197,23 +228,25 @@ export class OpenChat {
    * Makes records visible to all reads immediately, and appends them to the session's log in one write. Resolves once all are written. If
    * one fails, the others are still written.
    */
-  write(id: SessionId, records: readonly Writing[], { isCommit = false, removed = false } = {}): Promise<void> {
+  write(
+    id: SessionId,
+    records: readonly Writing[],
+    { isCommit = false, removed = false, ...patience }: Patience & { isCommit?: boolean; removed?: boolean } = {},
+  ): Promise<void> {
     this.#checkSession(id)
-    const log = this.#log(id)
     const held = pendingOf(this.#pending, id)
     const ticket = ++this.#tickets
     const releases = records.map((record) => record.hold(held, ticket))
     held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
     this.#notBefore.set(id, Math.max(held.at, this.#notBefore.get(id) ?? 0))
-    const written = log.append(
-      records.map(({ build }) => build),
-      { flush: isCommit && this.#given.fsync },
-    )
+    const builds = records.map(({ build }) => build)
+    const append = () => this.#log(id).append(builds, { flush: isCommit && this.#given.fsync })
     const messages = new Set(records.flatMap((record) => record.messages ?? []))
-    return this.#settled(id, written.then(throwFirst), releases, () => {
+    const announce = () => {
       if (!messages.size) recordChanged(this.id, 'session')
       for (const message of messages) recordChanged(this.id, 'session', { message: { id: message, sessionId: id, removed } })
-    })
+    }
+    return this.#written(id, () => append().then(throwFirst), { announce, patience, releases })
   }
 
   /** Creates a session by starting a log with its header. */
@@ -221,7 +254,7 @@ export class OpenChat {
     const held = pendingOf(this.#pending, start.id)
     held.at = Math.max(held.at, at.getTime())
     const release = holdOne(held, 'header', { ticket: ++this.#tickets, value: { ...start, app: this.#given.app, at } })
-    return this.#settled(start.id, this.#log(start.id).opened(), [release], () => recordChanged(this.id, 'session'))
+    return this.#written(start.id, () => this.#log(start.id).opened(), { releases: [release] })
   }
 
   /** Resolves once the log of a new session exists. */
@@ -231,28 +264,70 @@ export class OpenChat {
 
   set(record: NewSetting): Promise<void> {
     this.#checkSession(record.session)
-    const file = this.#settingsFile()
     const held = pendingOf(this.#pending, record.session)
     const release = holdIn(held.settings, record.field, { ticket: ++this.#tickets, value: record })
-    const written = file.append([() => record])
-    return this.#settled(record.session, written.then(throwFirst), [release], () => recordChanged(this.id, 'session'))
+    const append = () => this.#settingsFile().append([() => record])
+    return this.#written(record.session, () => append().then(throwFirst), { releases: [release] })
   }
 
-  /** Announces a write twice: when it is queued, and when it is done. */
-  #settled(id: SessionId, write: Promise<void>, releases: readonly Release[], announce: () => void): Promise<void> {
-    const settled = write.finally(() => {
+  /**
+   * Runs a write, and runs it again for as long as its disk refuses and somebody has the patience. Until it is done, its records are pending.
+   * Announces it twice: when it is queued, and when it is done.
+   */
+  #written(
+    id: SessionId,
+    write: () => Promise<void>,
+    { announce = () => recordChanged(this.id, 'session'), patience = {}, releases }: Pends,
+  ): Promise<void> {
+    const { stays = false, turn } = patience
+    const unawaited = Promise.withResolvers<void>()
+    let end = () => {}
+    const tries = async () => {
+      let before: MessageId | 'none' | undefined
+      for (;;) {
+        const attempt = write()
+        end = this.#begin()
+        try {
+          return await attempt
+        } catch (error) {
+          const isOver = () => this.#over.signal.aborted || !(stays || (turn && !turn.aborted))
+          if (isOver() || !noteRefusal(this.#place, error)) throw error
+          end()
+          before ??= this.#newestOfOthers(id)
+          if (stays && (!turn || turn.aborted)) unawaited.resolve()
+          else if (stays) turn?.addEventListener('abort', () => unawaited.resolve(), { once: true })
+          await untilTaken(this.#place, AbortSignal.any([this.#over.signal, ...(stays || !turn ? [] : [turn])]))
+          if (isOver()) throw error
+          await this.catchUp().catch(this.#given.onError)
+          if (stays && this.#newestOfOthers(id) !== before) unawaited.reject(new WrittenElsewhere())
+        }
+      }
+    }
+    const written = tries().finally(() => {
       for (const release of releases) release()
       const held = this.#pending.get(id)
       if (held && !isQueued(held)) this.#pending.delete(id)
+      end()
       announce()
     })
-    const ended = settled.then(
-      () => void this.#writes.delete(ended),
-      () => void this.#writes.delete(ended),
-    )
-    this.#writes.add(ended)
     announce()
-    return settled
+    return Promise.race([written, unawaited.promise])
+  }
+
+  /** Counts a write as under way until the returned function is called. */
+  #begin(): () => void {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    this.#writes.add(promise)
+    return () => {
+      this.#writes.delete(promise)
+      resolve()
+    }
+  }
+
+  /** The newest message of a session that another device wrote. */
+  #newestOfOthers(id: SessionId): MessageId | 'none' {
+    const { messages = [], writtenBy } = this.foldedSession(id) ?? {}
+    return messages.findLast((message) => writtenBy?.get(message.id) !== this.#given.device)?.id ?? 'none'
   }
 
   #checkSession(id: SessionId) {
@@ -264,7 +339,7 @@ export class OpenChat {
    * the latest records.
    */
   checkStays() {
-    if (this.isBeingDeleted) throw new Error(BEING_DELETED)
+    if (this.#isBeingDeleted) throw new Error(BEING_DELETED)
     // The folder was deleted in a file manager or on another computer. If the whole workspace is missing, another error says so.
     const isDeleted = this.#fold.hasRead && !existsSync(this.dir) && existsSync(path.dirname(this.dir))
     if (isDeleted) throw new TypedError.NotFound('The chat has been deleted.')
@@ -358,7 +433,7 @@ export class OpenChat {
 
   /** Flushes and closes this device's files. A later write opens them again. */
   async close(): Promise<void> {
-    const flush = this.#given.fsync && !this.isBeingDeleted
+    const flush = this.#given.fsync && !this.#isBeingDeleted
     const closed = await Promise.allSettled(this.#ownFiles().map((file) => file.close({ flush })))
     keepOwnLogCursors()
     throwFirst(closed)

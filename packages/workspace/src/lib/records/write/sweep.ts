@@ -5,7 +5,7 @@ import { isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedSession } from '../fold/folded-chat.ts'
 import { failedCall, INTERRUPTED_TOOL_CALL_ERROR_TEXT } from './current-part.ts'
 
-type CutOff = { parts: SessionMessagePart[]; message?: SessionMessageRecord }
+type CutOff = { parts: SessionMessagePart[]; messages?: SessionMessageRecord[] }
 
 /**
  * Closes the newest reply that this device left unfinished in a session. Undefined if there is none. Replies and calls of other devices are
@@ -20,5 +20,5 @@ export function cutOffIn({ messages, writtenBy }: FoldedSession, device: DeviceI
   const { parts: _, ...message } = reply
   if (message.metadata.finishedAt) return parts.length ? { parts } : undefined
   const error = { kind: 'aborted' as const, message: 'Aborted', reason: 'unknown' }
-  return { parts, message: { ...message, metadata: { ...message.metadata, error, finishedAt: now, finishReason: 'aborted' } } }
+  return { parts, messages: [{ ...message, metadata: { ...message.metadata, error, finishedAt: now, finishReason: 'aborted' } }] }
 }

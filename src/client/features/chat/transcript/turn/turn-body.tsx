@@ -16,6 +16,7 @@ import { useTranscriptActions } from './actions-context.ts'
 import { ActivityView } from './activity-view.tsx'
 import { AskRow } from './ask-row.tsx'
 import { CommandCards } from './command-cards.tsx'
+import { DiskWaitRow, useDiskWait } from './disk-wait-row.tsx'
 import { Fold } from './fold.tsx'
 import { TaskCardRow } from './task-card-row.tsx'
 import { ThinkingRow } from './thinking-row.tsx'
@@ -55,6 +56,8 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
   const { phase, rows } = turn
   const reached = rows.slice(0, heldFrom)
   const thinking = useThinking(turn, rows.at(heldFrom)?.kind === 'text')
+  const diskWait = useDiskWait()
+  const waitsForDisk = diskWait !== undefined && phase === 'working' && isLast && turn.live?.kind !== 'writing'
   // Nothing may appear below a text that is still being revealed, including what follows the rows.
   const isHeld = heldFrom <= rows.length
 
@@ -106,7 +109,12 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
           </RowPlace>
         )
       })}
-      {thinking && (thinking.isOver || !isHeld) && (
+      {waitsForDisk && !isHeld && (
+        <div className={cn((drawn.length > 0 || carriesOn) && 'pt-2.5')}>
+          <DiskWaitRow why={diskWait} />
+        </div>
+      )}
+      {thinking && !waitsForDisk && (thinking.isOver || !isHeld) && (
         <div className={cn((drawn.length > 0 || carriesOn) && 'pt-2.5 empty:hidden')} key="thinking">
           <ThinkingRow {...thinking} />
         </div>

@@ -1,4 +1,4 @@
-import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
@@ -162,13 +162,10 @@ test('keeps a copy of what a command removes after its turn has ended, which Und
 
 test('the agent is told which files it deleted for good, once, and of none that have a copy', async () => {
   onTestFinished(deletedForGood.from(newlyDeletedForGood).give())
-  const large = Buffer.alloc(11 * 1024 * 1024, 1)
   mkdirSync(at('films'))
-  for (const name of ['film.mp4', 'films/old.mp4', 'moved.mp4']) writeFileSync(at(name), large)
-  writeFileSync(at('a.txt'), 'small')
-  // What is being written to can't be held.
-  const writers = ['film.mp4', 'films/old.mp4'].map((name) => openSync(at(name), 'r+'))
-  onTestFinished(() => writers.forEach(closeSync))
+  for (const name of ['a.txt', 'film.mp4', 'films/old.mp4', 'moved.mp4']) writeFileSync(at(name), 'small')
+  // No disk has room for copies of these.
+  for (const name of ['film.mp4', 'films/old.mp4']) truncateSync(at(name), 2 ** 43)
   await turn(['rm film.mp4 a.txt', 'rm -r films', 'mv moved.mp4 there.mp4', 'echo more >> there.mp4; mv there.mp4 again.mp4'])
   const told = outputs.map((output) => /for good[^:]*: (.*?)\. Tell/.exec(output)?.[1])
   expect(told).toEqual(['“film.mp4”', '“old.mp4”', undefined, undefined])

@@ -37,8 +37,8 @@ import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
-import { holdOriginals, NotKeptError, originalsKeeper } from './originals-ahead.ts'
-import { deletedForGood } from './bash-services.ts'
+import { holdOriginals, NotKeptError } from './originals-ahead.ts'
+import { deletedForGood, keepOriginal } from './bash-services.ts'
 import { boundedOutput, toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
@@ -104,7 +104,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     lastLoadedSkillDir(call),
   ])
   const watch = await watchChatFolders(chatId, command, layout)
-  const keep = originalsKeeper(call)
+  const keep = keepOriginal()?.(call)
   const ahead = await holdOriginals(command, watch, { keep, layout, sessionId, signal }).catch((error: unknown) => {
     if (error instanceof NotKeptError) return error
     throw error

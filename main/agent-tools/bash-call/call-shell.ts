@@ -1,4 +1,5 @@
 import { defineCommand, type CallScope, type ShellCommand } from '../../shell/contracts.ts'
+import { settingStartersAside } from '../../shell/commands/git/made-repositories.ts'
 import { createFgCommand } from '../../shell/commands/job-control/fg.ts'
 import { JOBS_COMMAND, listJobs } from '../../shell/commands/job-control/jobs.ts'
 import { createKillCommand } from '../../shell/commands/job-control/kill.ts'
@@ -26,12 +27,13 @@ export function callShell(
   let shell: Promise<ChatShell> | undefined
   const mainShell = () =>
     (shell ??= createChatShell(options, { commands: mainThreadCommands(options, remainingYieldMs), keep: keepOriginal }))
-  return createRemoteBash(options, {
+  const remote = createRemoteBash(options, {
     mainCommands: MAIN_THREAD_COMMANDS,
     mainShell,
     answerScript: scriptAnswer(options, mainShell, remainingYieldMs),
     ...(keepOriginal && { keepOriginal }),
   })
+  return settingStartersAside(remote, options, () => remainingYieldMs() === 0)
 }
 
 function mainThreadCommands(

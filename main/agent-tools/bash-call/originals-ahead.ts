@@ -12,8 +12,7 @@ import type { Layout } from '../../shell/contracts.ts'
 import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import { toolFs } from '../../shell/file-system/tool-fs.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
-import { holdFiles, type HeldFiles, readAhead, releaseFile } from './originals/file-holder.ts'
-import { keepOriginal, type OfCall } from './bash-services.ts'
+import { endHolding, holdFiles, type HeldFiles, readAhead } from './originals/file-holder.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
 import type { Watch } from './touches/file-touches.ts'
@@ -55,17 +54,6 @@ export class NotKeptError extends Error {
   override readonly name = 'NotKeptError'
 }
 
-/** Keeps earlier contents of files for a call. Programs may write to a large file as soon as there is a copy. */
-export function originalsKeeper(call: OfCall): KeepOriginal | undefined {
-  const keep = keepOriginal()?.(call)
-  if (!keep) return undefined
-  return async (content, hostPath, step) => {
-    const takesMore = await keep(content, hostPath, step)
-    if (content && 'file' in content && !content.isSpare) await releaseFile(content.file)
-    return takesMore
-  }
-}
-
 /** What to do before a session's turn ends, for each of its commands that still run. */
 const beforeEnds = new Map<SessionId, Set<() => Promise<void>>>()
 
@@ -84,6 +72,7 @@ export const commandsOfTurns: TurnHook = {
     const acts = [...(beforeEnds.get(sessionId) ?? [])]
     beforeEnds.delete(sessionId)
     await Promise.all(acts.map((act) => act().catch(captureFor('file-versions'))))
+    endHolding()
   },
 }
 
@@ -108,8 +97,7 @@ export async function holdOriginals(
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
   const held = [...named, ...folders, ...guessed]
   const closed = held.flatMap((place) => heldBelow(layout.rules, place).map(({ at }) => at))
-  const hold = () => holdFiles(held, closed)
-  let holding = await hold()
+  let holding = await holdFiles(held, { closed })
   try {
     const { replaced, written } = await writtenTargets(command)
     await keepTargets(reached(placesNamed(written)), { keep, layout, watch })
@@ -163,7 +151,8 @@ export async function holdOriginals(
   const unfollow = beforeTurnEnds(sessionId, async () => {
     if (isOver) return told
     const untilNow = holding
-    const fromNow = await hold()
+    // A server can run for hours. Large files aren't held for so long.
+    const fromNow = await holdFiles(held)
     // The command may have ended meanwhile.
     if (isOver) return fromNow.letGo().then(() => told)
     holding = fromNow

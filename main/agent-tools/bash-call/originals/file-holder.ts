@@ -6,18 +6,17 @@ import { captureFor } from '../../../base/capture-exception.ts'
 import { followMoves } from '../../../base/files/moves.ts'
 import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { LEASE_SIGNAL } from './file-leases.ts'
 import { type Changes, type HoldsLarge, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
 /**
- * With `places`, holds the files there for a call, and large ones if it says how. `copied` is a large file to which programs may write now.
- * Without any of these, asks what became of the held files.
+ * With `places`, holds the files there for a call, and large ones if it says how. Otherwise asks what became of the held files. `rest` says
+ * that a reply has ended.
  */
 export type HoldAsked =
-  | { call: number; places?: readonly string[]; large?: HoldsLarge; copied?: string; isLetGo?: boolean }
+  | { call: number; places?: readonly string[]; large?: HoldsLarge; isLetGo?: boolean }
   | { call: number; movedTo: readonly string[] }
   | { persons: PersonsDoing }
-  | 'look'
+  | 'rest'
 export type HolderMessage = 'started' | { call: number; changes: Changes }
 
 /** In the built app, this file is next to the bundled main process. */
@@ -41,17 +40,13 @@ let lastCall = 0
 function startFileHolder(): Holder {
   if (current) return current
   const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>()
-  const isLinux = process.platform === 'linux'
-  const worker = new Worker(ENTRY, isLinux ? { execArgv: ['--experimental-ffi', '--no-warnings'] } : {})
+  const worker = new Worker(ENTRY)
   const holder: Holder = { worker, open: new Set(), started, waiting: new Map() }
   worker.unref()
-  const look = () => worker.postMessage('look' satisfies HoldAsked)
-  if (isLinux) process.on(LEASE_SIGNAL, look)
   const tell = (persons: PersonsDoing) => {
     if (holder.open.size) holder.worker.postMessage({ persons } satisfies HoldAsked)
   }
   const unfollow = [
-    () => process.off(LEASE_SIGNAL, look),
     followMoves({
       after({ by, from, kind, to }, undone) {
         // What an agent's command removes goes to the trash, and comes back from there.
@@ -113,13 +108,13 @@ export type HeldFiles = {
   letGo: () => Promise<unknown>
 }
 
-/** Remembers the contents of files before a command runs. See `HoldsLarge` for `closed`. */
-export async function holdFiles(places: readonly string[], closed: readonly string[]): Promise<HeldFiles> {
-  const folder = await copiesFolder()
+/** Remembers the contents of files before a command runs, and of large ones if it is said how. */
+export async function holdFiles(places: readonly string[], large?: Pick<HoldsLarge, 'closed'>): Promise<HeldFiles> {
+  const folder = large && (await copiesFolder())
   const holder = startFileHolder()
   const call = ++lastCall
   holder.open.add(call)
-  await ask(holder, { call, places, ...(folder !== undefined && { large: { closed, folder } }) })
+  await ask(holder, { call, places, ...(large && folder !== undefined && { large: { ...large, folder } }) })
   return {
     changes: () => ask(holder, { call }),
     letGo() {
@@ -133,10 +128,8 @@ export async function holdFiles(places: readonly string[], closed: readonly stri
 export const readAhead = (places: readonly string[]): Promise<unknown> =>
   ask(startFileHolder(), { call: ++lastCall, places, isLetGo: true })
 
-/** Lets programs write to a large file, since a copy of it has been kept. */
-export async function releaseFile(file: string): Promise<void> {
-  if (current?.open.size) await ask(current, { call: ++lastCall, copied: file })
-}
+/** Removes the copies of large files that the commands of a reply needed. */
+export const endHolding = (): void => current?.worker.postMessage('rest' satisfies HoldAsked)
 
 /** Returns where things were before the commands that run now moved them to the given places. */
 export async function placesBeforeMoves(places: readonly string[]): Promise<ReadonlyMap<string, string>> {

@@ -189,7 +189,7 @@ test('a large file that goes to the trash while a command runs is let go, so tha
   write('film.mov', 'film')
   truncateSync(at('film.mov'), 11_000_000)
   const letGo = vi.fn<() => void>()
-  const hold = (real: string) => ({ real, find: () => real, isUnwritten: () => true, letGo })
+  const hold = (real: string) => ({ real, find: () => real, letGo })
   const files = createHeldFiles(undefined, { ...createLargeFiles(), hold })
   files.hold(1, [folder], { closed: [], folder })
   mkdirSync(at('.trash'))

@@ -54,10 +54,7 @@ export type Changes = {
 export type PersonsDoing =
   | { from: string; to: string; isTrashed?: boolean }
   | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
-/**
- * `folder` is for copies. Nothing is held in places that are `closed` to the command: the app keeps its own files there, and mustn't wait when
- * it writes to them.
- */
+/** `folder` is for copies. Nothing is held in places that are `closed` to the command. */
 export type HoldsLarge = { closed: readonly string[]; folder: string }
 export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
 
@@ -94,11 +91,12 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       const large = new Set<LargeFile>()
       const isBuildOutput = createBuildOutputCheck()
       const isTooLate = startLimit()
-      for (const [file, seen] of unread.toSorted(([, one], [, other]) => other.size - one.size)) {
+      // Named files come first, then the smallest.
+      for (const [file, seen] of unread) {
         if (!holdsLarge || isTooLate()) break
         const { closed, folder } = holdsLarge
         const isLeftOut = closed.some((place) => isAtOrIn(place, file)) || isBuildOutput(path.dirname(file))
-        const held = isLeftOut ? undefined : largeFiles.hold(file, seen, folder)
+        const held = isLeftOut ? undefined : largeFiles.hold(file, seen, { folder, isLate: isTooLate, isNamed: places.includes(file) })
         if (!held) continue
         large.add(held)
         files.set(file, { ...seen, large: held })
@@ -139,8 +137,8 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {
         const there = now.get(file) ?? seenAt(file)
         const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
-        // A large file's times and permissions aren't worth a copy.
-        const isUnwritten = there?.id === before.id && before.large?.isUnwritten()
+        // A large file's tags and permissions aren't worth a copy.
+        const isUnwritten = before.large && there?.id === before.id && there.writtenAt === before.writtenAt && there.size === before.size
         return isOnlyMoved || isUnwritten || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
       })
       ended.set(call, held.large)

@@ -1,168 +1,191 @@
-import { spawn } from 'node:child_process'
-import { closeSync, constants, copyFileSync, fstatSync, openSync, realpathSync, rmSync, statSync, type Stats } from 'node:fs'
+import {
+  closeSync,
+  constants,
+  copyFileSync,
+  fstatSync,
+  openSync,
+  readSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  type Stats,
+  writeSync,
+} from 'node:fs'
 import path from 'node:path'
 import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import { codeOf, NO_FOLLOW, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { hasRoomForCopy } from '../../../base/disks/free-bytes.ts'
-import { fileLeases, type FileLeases } from './file-leases.ts'
+import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { freeBytes } from '../../../base/disks/free-bytes.ts'
 
-// Keeps what large files hold while a command runs. They are too large to be copied before each command. On Linux, a file is copied only when
-// a program is about to write to it, and the program waits for that. A file that is replaced or removed can still be read while it is open.
-// Elsewhere, disks can make copies that share their data with the file.
+// Keeps what large files hold while commands run, without anybody else's program ever waiting for that. Some disks make copies that share
+// their data with the file. Elsewhere, a few files are copied before a command, and the rest is held open: a file that is replaced or removed
+// can still be read then, but not one that is overwritten.
 
 /** A file as it was when it was held. */
 export type LargeFile = {
   /** Its real path then. */
   real: string
-  /** Nobody can have written to it, whatever its times say. */
-  isUnwritten: () => boolean
-  /** Where its content can be read. Undefined if a program has changed it and there is no copy. */
+  /** Where its content can be read. Undefined if a program has overwritten it, or if others needed the room. */
   find: () => string | undefined
   letGo: () => void
 }
 
-type Held = { folder: string; real: string; users: number; was: Stats } & (Open | { copy: string })
-/** Programs can write to the file only once it is `free`. */
-type Open = { descriptor: number; copy?: string; state: 'leased' | 'copying' | 'free' }
+type Stamp = { changedAt: number; id: string; size: number }
+type Holding = {
+  /** For copies. */
+  folder: string
+  /** Whether the command names the file. */
+  isNamed: boolean
+  isLate: () => boolean
+}
+type Held = { isNamed: boolean; real: string; users: number; was: Stats } & ({ copy: string; isShared: boolean } | { descriptor: number })
+
 /** What disks answer that can't make copies which share data, or not with a file of another disk. */
 const CANNOT_CLONE = new Set(['EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOTTY', 'EOPNOTSUPP', 'EXDEV'])
-
-type Stamp = { changedAt: number; id: string; size: number }
-
+/** ext4, XFS, Btrfs, F2FS, ZFS, tmpfs and overlays. A file on a network disk that is removed while it is open keeps programs from removing its folder. */
+const LOCAL_DISKS = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010, 0x2fc12fc1, 0x01021994, 0x794c7630])
 /** Programs that the app starts, and its other work, need descriptors too. */
 const MOST_FILES = 2000
-/** Linux lets a program write after 45 seconds in any case. */
-const COPIED_WITHIN_MS = 40_000
-/** Starting a process would take longer than copying these. */
-const COPIED_HERE_BYTES = 10 * 1024 * 1024
+/** How much is copied before commands, until all of them have ended. */
+const MOST_COPIED_BYTES = 100 * 1024 * 1024
+const PART_BYTES = 1024 * 1024
+/** What always stays free for everybody else. */
+const LEFT_FREE_BYTES = 2 * 1024 ** 3
 
-export function createLargeFiles(leases: FileLeases | undefined = fileLeases()) {
-  /** Several commands can run at the same time. */
+export function createLargeFiles(freeOf = freeBytes) {
+  /** Several commands can run at the same time. Copies stay until all replies have ended, since the next command needs them again. */
   const all = new Map<string, Held>()
+  /** Files that were copied for a command. If one has changed since, a program is at work on it, and no copy would last. */
+  const copied = new Set<string>()
   /** The numbers of disks whose copies can't share data. */
   const cannotClone = new Set<number>()
+  let copiedBytes = 0
   let copies = 0
-  const newCopy = (folder: string) => path.join(folder, `${Date.now()}-${++copies}`)
 
-  function hold(file: string, folder: string): Held | undefined {
+  /** Whether held files may take so much of a disk: at most half of what is free, and never the last of it. */
+  function isRoom(on: string, taken: number, more = 0): boolean {
+    const free = freeOf(on) ?? Infinity
+    return taken + more <= free / 2 && free - more >= LEFT_FREE_BYTES
+  }
+
+  function hold(file: string, id: string, { folder, isLate, isNamed }: Holding): Held | undefined {
     if (all.size >= MOST_FILES) return undefined
+    let descriptor: number | undefined
     try {
-      return leased(file, folder) ?? cloned(file, folder)
+      descriptor = openSync(file, READ_FLAGS | NO_FOLLOW)
+      const own = { isNamed, real: whereIsOpen(descriptor, file), users: 0, was: fstatSync(descriptor) }
+      const copy = path.join(folder, `${Date.now()}-${++copies}`)
+      const isShared = clone(descriptor, file, copy, own.was)
+      if (isShared || copyAhead(descriptor, id, copy, own.was, isLate)) return { ...own, copy, isShared }
+      if (process.platform !== 'linux' || !LOCAL_DISKS.has(statfsSync(pathOfOpen(descriptor, file)).type)) return undefined
+      const held = { ...own, descriptor }
+      descriptor = undefined
+      return held
     } catch {
       return undefined // The file can't be read, so it can't be kept either.
+    } finally {
+      if (descriptor !== undefined) closeSync(descriptor)
     }
   }
 
-  function leased(file: string, folder: string): Held | undefined {
-    if (!leases) return undefined
-    const descriptor = openSync(file, READ_FLAGS | NO_FOLLOW)
-    const held = { descriptor, folder, real: whereIsOpen(descriptor, file), state: 'free' as const, users: 0, was: fstatSync(descriptor) }
-    if (lease(held)) return held
-    closeSync(descriptor)
-    return undefined
-  }
-
-  function lease(held: Held & Open): boolean {
-    if (leases?.take(held.descriptor, held.real)) held.state = 'leased'
-    return held.state === 'leased'
-  }
-
-  function cloned(file: string, folder: string): Held | undefined {
-    const was = statSync(file)
-    if (cannotClone.has(was.dev)) return undefined
-    const copy = newCopy(folder)
+  function clone(descriptor: number, file: string, copy: string, was: Stats): boolean {
+    if (cannotClone.has(was.dev)) return false
     try {
-      copyFileSync(file, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
+      copyFileSync(pathOfOpen(descriptor, file), copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
       giveTime(copy, was.mtimeMs)
-      return { copy, folder, real: realpathSync.native(file), users: 0, was }
+      return true
     } catch (error) {
       // Other errors are about this file.
       if (CANNOT_CLONE.has(codeOf(error) ?? '')) cannotClone.add(was.dev)
-      return undefined
+      return false
     }
   }
 
-  /** A program waits to write to the file. */
-  function copyNow(held: Held & Open): void {
-    const { descriptor, folder, was } = held
-    const copy = newCopy(folder)
-    const end = (isDone: boolean) => {
-      if (isDone) {
-        giveTime(copy, was.mtimeMs)
-        held.copy = copy
-      } else rmSync(copy, { force: true })
-      free(held)
-      if (!held.users) forget(held)
-    }
-    held.state = 'copying'
-    if (!hasRoomForCopy(folder, was.size)) return end(false)
-    if (was.size <= COPIED_HERE_BYTES) return end(copyHere(descriptor, copy))
-    // A process of its own, since a few programs that wait would hold up all of this one's work with files.
-    spawn('/bin/cp', ['/dev/stdin', copy], { stdio: [descriptor, 'ignore', 'ignore'], timeout: COPIED_WITHIN_MS })
-      .once('error', () => end(false))
-      .once('exit', (code) => end(code === 0))
+  function copyAhead(descriptor: number, id: string, copy: string, was: Stats, isLate: () => boolean): boolean {
+    if (copied.has(id) || copiedBytes + was.size > MOST_COPIED_BYTES || !isRoom(path.dirname(copy), copiedBytes, was.size)) return false
+    copied.add(id)
+    const isWhole = pour(descriptor, copy, was, isLate)
+    if (isWhole) copiedBytes += was.size
+    else rmSync(copy, { force: true })
+    return isWhole
   }
 
-  function free(held: Open): void {
-    held.state = 'free'
-    leases?.end(held.descriptor)
-  }
-
-  function forget(held: Held): void {
-    if ('descriptor' in held) {
-      // The end of the copy comes back here.
-      if (held.state === 'copying') return
-      closeSync(held.descriptor)
-    }
-    if (held.copy !== undefined) rmSync(held.copy, { force: true })
+  function forget(key: string, held: Held): void {
+    all.delete(key)
+    if ('descriptor' in held) return closeSync(held.descriptor)
+    if (!held.isShared) copiedBytes -= held.was.size
+    rmSync(held.copy, { force: true })
   }
 
   return {
-    /** `folder` is for copies, which last until the file is let go. */
-    hold(file: string, { changedAt, id, size }: Stamp, folder: string): LargeFile | undefined {
+    hold(file: string, { changedAt, id, size }: Stamp, holding: Holding): LargeFile | undefined {
       const key = `${id} ${changedAt} ${size}`
-      const held = all.get(key) ?? hold(file, folder)
+      const held = all.get(key) ?? hold(file, id, holding)
       if (!held) return undefined
-      // An earlier call has copied it elsewhere.
-      if ('descriptor' in held && held.state === 'free' && held.copy === undefined) lease(held)
       all.set(key, held)
       held.users++
+      held.isNamed ||= holding.isNamed
+      const isHeld = () => all.get(key) === held
       return {
         real: held.real,
-        isUnwritten: () => 'descriptor' in held && held.state === 'leased',
-        find: () => held.copy ?? ('descriptor' in held && isAsItWas(held) ? pathOf(held.descriptor) : undefined),
+        find: () => (isHeld() ? ('copy' in held ? held.copy : isAsItWas(held) ? pathOf(held.descriptor) : undefined) : undefined),
         letGo() {
-          if (--held.users) return
-          all.delete(key)
-          forget(held)
+          held.users--
+          if (!held.users && 'descriptor' in held && isHeld()) forget(key, held)
         },
       }
     },
-    /** Lets programs write to a file, since there is another copy of it. */
-    release(file: string): void {
-      for (const held of all.values()) if (held.real === file && 'descriptor' in held && held.state === 'leased') free(held)
+    /** Lets go of files if others need the room: first those that no command names. Call this all the time while commands run. */
+    makeRoom(): void {
+      const taking = Array.from(all).flatMap(([key, held]) => {
+        const bytes = bytesOf(held)
+        return bytes ? [{ bytes, held, key, on: 'copy' in held ? held.copy : pathOf(held.descriptor) }] : []
+      })
+      for (const disk of Map.groupBy(taking, ({ held }) => held.was.dev).values()) {
+        let taken = disk.reduce((sum, { bytes }) => sum + bytes, 0)
+        for (const { bytes, held, key, on } of disk.toSorted((one, other) => Number(one.held.isNamed) - Number(other.held.isNamed))) {
+          if (isRoom(on, taken)) break
+          forget(key, held)
+          taken -= bytes
+        }
+      }
     },
-    /** Copies the files to which programs wait to write. */
-    look(): void {
-      for (const held of all.values())
-        if ('descriptor' in held && held.state === 'leased' && leases?.isAsked(held.descriptor)) copyNow(held)
+    /** A reply has ended. */
+    rest(): void {
+      for (const [key, held] of Array.from(all)) if (!held.users) forget(key, held)
+      copied.clear()
     },
   }
 }
 
-function copyHere(descriptor: number, copy: string): boolean {
+/** What a held file takes up that would be free otherwise. A copy that shares its data takes nothing until the file has changed. */
+function bytesOf(held: Held): number {
+  const { real, was } = held
+  if ('descriptor' in held) return fstatSync(held.descriptor).nlink ? 0 : was.size
+  return held.isShared && isSame(was, statSync(real, { throwIfNoEntry: false })) ? 0 : was.size
+}
+
+/** Copies an open file. Returns false if that takes too long, or if somebody is writing to the file. */
+function pour(descriptor: number, copy: string, was: Stats, isLate: () => boolean): boolean {
+  const target = openSync(copy, 'wx', 0o600)
   try {
-    copyFileSync(pathOf(descriptor), copy, constants.COPYFILE_FICLONE)
-    return true
+    const part = Buffer.allocUnsafe(PART_BYTES)
+    for (let at = 0; at < was.size;) {
+      const count = isLate() ? 0 : readSync(descriptor, part, 0, part.length, at)
+      if (!count) return false
+      writeSync(target, part, 0, count)
+      at += count
+    }
   } catch {
-    return false // The disk is full or broken. The program that waits may write anyway.
+    return false // The disk is full or broken.
+  } finally {
+    closeSync(target)
   }
+  giveTime(copy, was.mtimeMs)
+  return isSame(was, fstatSync(descriptor))
 }
 
-function isAsItWas({ descriptor, was }: Held & Open): boolean {
-  const now = fstatSync(descriptor)
-  return now.mtimeMs === was.mtimeMs && now.size === was.size
-}
+const isSame = (was: Stats, now: Stats | undefined) => now?.ino === was.ino && now.mtimeMs === was.mtimeMs && now.size === was.size
+const isAsItWas = ({ descriptor, was }: { descriptor: number; was: Stats }) => isSame(was, fstatSync(descriptor))
 
 /** Also leads to a file that has no name any more. */
 const pathOf = (descriptor: number) => `/proc/self/fd/${descriptor}`

@@ -1,10 +1,12 @@
 import { isUtf8 } from 'node:buffer'
 import type { Stats } from 'node:fs'
-import { lstat, readFile } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { EditFileOutputSchema, ReadFileOutputSchema, WriteFileOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/files.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -99,12 +101,18 @@ export async function commandTouched(
   await fewAtOnce(touches, LOOKED_AT_ONCE, async ({ change, path: hostPath }) => {
     const saved = files.get(hostPath)?.saved
     if (change === 'deleted' || (saved && (change !== 'read' || saved.at >= startedAt)) || !mayRead(hostPath)) return
-    const stats = await statsOf(hostPath)
-    if (!stats?.isFile()) return
-    const writtenAt = stats.mtime.getTime()
-    const bytes = stats.size <= MAX_TEXT_BYTES ? await readFile(hostPath).catch(() => undefined) : undefined
-    if (bytes) sawFile(sessionId, hostPath, { bytes, writtenAt })
-    else remember(sessionId, hostPath, { size: stats.size, writtenAt })
+    const judge = (real: string) => {
+      if (!mayRead(real)) throw withCode('EACCES', `${real} is closed to the chat`)
+    }
+    try {
+      await using file = await openJudged(hostPath, { follow: false, judge })
+      const { mtime, size } = file.stats
+      const writtenAt = mtime.getTime()
+      if (size > MAX_TEXT_BYTES) remember(sessionId, hostPath, { size, writtenAt })
+      else sawFile(sessionId, hostPath, { bytes: await file.handle.readFile(), writtenAt })
+    } catch {
+      // It is gone, closed or no file, so the session knows nothing of it.
+    }
   })
 }
 const LOOKED_AT_ONCE = 8

@@ -8,6 +8,7 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ensureChatSession } from '@tesselwick/workspace/lib/chats/making.ts'
 import { markChatStopped, setChatModel } from '@tesselwick/workspace/lib/chats/marks.ts'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -167,7 +168,7 @@ async function writeMessage(
   await unheard(async () => {
     const { changed, left } = await removeSentFromDraft(sent, async (place) => {
       if (!trashItem) throw new Error('There is no trash on this computer')
-      await trashItem(place)
+      await atPlaceWithin(path.dirname(place), place, trashItem)
     })
     if (changed.length) noteChangedWhileSent(changed.map((place) => path.basename(place)))
     if (left.length) throw new Error(`Left ${left.length} sent file(s) in the draft's folder`)

@@ -10,6 +10,7 @@ import {
   setWorkspaceConfig,
   type WorkspaceConfig as LibraryWorkspaceConfig,
 } from '@tesselwick/workspace/lib/workspace-config.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { z } from 'zod'
 import type { HistoryOpening, PersonHistoryRow } from '../../src/shared/browser/history.ts'
 import type { AppsConfig } from './apps-config.ts'
@@ -64,7 +65,7 @@ type WorkspaceSwitches = {
  */
 export type WorkspaceServices = {
   /** Moves a file or folder to the system's trash. Rejects if it can't. */
-  trashItem: (path: string) => Promise<void>
+  trashItem: (thing: Place) => Promise<void>
   /** Copies files to the system's clipboard, like a file manager. */
   copyFiles: (paths: string[]) => Promise<void>
   mayOfferFeedback: () => boolean

@@ -5,6 +5,7 @@ import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -46,7 +47,7 @@ beforeEach(async () => {
   const dataHome = path.join(turns.root, 'data')
   trash = path.join(dataHome, 'Trash')
   vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async (item: string) => {
+  const trashItem = async ({ at: item }: Place) => {
     await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))

@@ -26,6 +26,7 @@ import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
@@ -83,7 +84,7 @@ beforeEach(async () => {
   mkdirSync(folder)
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
   trashed = []
-  const trashItem = async (item: string) => {
+  const trashItem = async ({ at: item }: Place) => {
     trashed.push(path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item))))
     rmSync(item, { recursive: true })
   }
@@ -165,7 +166,7 @@ test('a chat’s changes can be undone even if its folder has been closed to it,
 
   writeFileSync(at('a.txt'), 'my diary')
   const trashed: string[] = []
-  const trashItem = async (item: string) => {
+  const trashItem = async ({ at: item }: Place) => {
     trashed.push(readFileSync(item, 'utf8'))
     rmSync(item)
   }

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
@@ -39,7 +40,7 @@ beforeEach(async () => {
   giveVersionPaths(folder)
   const dataHome = path.join(turns.root, 'data')
   vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async (item: string) => {
+  const trashItem = async ({ at: item }: Place) => {
     await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))

@@ -2,7 +2,7 @@ import { constants, existsSync, statSync } from 'node:fs'
 import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import { atPlace, atPlaceWithin, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, atPlaceWithin, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -136,7 +136,7 @@ type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'>
 export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
   await makeFolder(chat, version)
   return atFile(chat, version, async (at, place) => {
-    if (version.isOverLink && (await lstat(at).catch(() => undefined))?.isSymbolicLink()) await getWorkspaceConfig().trashItem?.(at)
+    if (version.isOverLink && (await lstat(at).catch(() => undefined))?.isSymbolicLink()) await getWorkspaceConfig().trashItem?.(place)
     return putBackAt(place, chat, version)
   })
 }
@@ -161,7 +161,7 @@ async function putBackAt(place: Place, { chatId, mayRead, read, records }: OpenC
     // What is on the disk is about to be replaced, so it can become the copy.
     const held = mayKeep ? ({ file: at, isSpare: true } as const) : undefined
     replaced = before && (await keepVersion({ file, folder, held, read: readNow, ...known }))
-    if (before && !replaced) trashed = await trashCopy(at, file)
+    if (before && !replaced) trashed = await trashCopy(place, file)
     else if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
     isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
     await putOver(place, { copy, hash: version.hash }, replaced)
@@ -197,17 +197,18 @@ async function isKnown(at: string, records: readonly VersionRecord[], file: stri
  * If the person edited a file after its folder was closed to the chat, the edits must not end up among the chat's copies. A copy goes to
  * the trash instead, where the person can find it.
  */
-async function trashCopy(at: string, file: string): Promise<Uint8Array> {
+async function trashCopy(place: Place, file: string): Promise<Uint8Array> {
+  const { at } = place
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) throw new RestoreRefusal(NO_COPY)
   const bytes = await readWhole(at, Infinity)
   const name = await availableFilename(path.dirname(at), path.basename(file))
-  const copy = path.join(path.dirname(at), name)
+  const copy = placeBeside(place, name)
   try {
-    await writeFile(copy, bytes)
+    await writeFile(copy.at, bytes)
     await trashItem(copy)
   } catch (error) {
-    await rm(copy, { force: true })
+    await rm(copy.at, { force: true })
     throw error
   }
   return bytes

@@ -6,6 +6,8 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
+import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
@@ -57,14 +59,19 @@ async function remove(place: string, removing: Removing): Promise<Removal> {
   // Programs hold on to a folder that was opened to them, and would go on writing to it in the trash.
   if (stats.isDirectory() && rules.rules.some((rule) => realPathOfEntry(rule.path) === place)) return removeInside(place, removing)
   try {
-    const { trashed: to } = await trashThing(place, {
-      by: 'agent',
-      environment: process.env,
-      home: os.homedir(),
-      moveToTrash: trashItem,
-      platform: process.platform,
-      userId: process.getuid?.() ?? null,
-    })
+    const judge = (real: string) => {
+      if (real !== place) throw withCode('ELOOP', `${place} is elsewhere by now`)
+    }
+    const { trashed: to } = await atPlace(place, { follow: false, judge }, (thing) =>
+      trashThing(thing, {
+        by: 'agent',
+        environment: process.env,
+        home: os.homedir(),
+        moveToTrash: trashItem,
+        platform: process.platform,
+        userId: process.getuid?.() ?? null,
+      }),
+    )
     if (to !== null) trashed.push({ from: place, to })
     return 'trashed'
   } catch (error) {

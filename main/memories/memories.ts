@@ -1,13 +1,15 @@
-import { readdirSync, rmSync, statSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
-import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { placeInHeldFolder, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { readdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { publisher } from '../base/publisher.ts'
 import { identityOf, type FileIdentity } from '../base/files/identity.ts'
 import { backFromTrash, moveToSystemTrash } from '../files/actions/trash/system-trash.ts'
+import { entriesAt } from '../permissions/places/host-paths.ts'
 import { holdShared } from '../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../shell/file-system/told-text.ts'
 import { readStamp, utcStamp } from '../draft-files/utc-stamp.ts'
@@ -35,7 +37,7 @@ export const isMemoryFileName = (name: string): boolean => name.endsWith(ENDING)
 
 /** Returns every memory, the newest first. */
 export async function listMemories(dir: string): Promise<Memory[]> {
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const entries = await entriesAt(dir)
   const records = await readMemoryRecords(dir)
   const files = entries.filter((entry) => entry.isFile() && isMemoryFileName(entry.name))
   const memories = await Promise.all(files.map(({ name }) => readMemoryFile(dir, name, records)))
@@ -132,17 +134,17 @@ export function putMemory(
 const holdMemories = (dir: string) => holdShared(path.dirname(dir), dir, { make: true })
 
 /** Returns a memory's file name. If the file exists, keeps the way in which another system encoded its letters. */
-function fileNamed({ at }: HeldFolder, name: string): string {
+function fileNamed(folder: JudgedFolder, name: string): string {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
-  const entries = readdirSync(at(''), { withFileTypes: true })
+  const entries = readdirSync(folder, { withFileTypes: true })
   return entries.find((entry) => entry.isFile() && entry.name.normalize('NFC') === file.normalize('NFC'))?.name ?? file
 }
 
 /** Returns the memory with this name. Returns nothing if there is none, or if the name would lead out of the folder. */
 export async function memoryNamed(dir: string, name: string): Promise<Memory | undefined> {
   const file = `${name}${ENDING}`
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const entries = await entriesAt(dir)
   const found = entries.find(
     (entry) => entry.isFile() && isMemoryFileName(entry.name) && entry.name.normalize('NFC') === file.normalize('NFC'),
   )
@@ -169,7 +171,7 @@ export async function forgetMemories(dir: string, names: readonly string[], { fo
       // If this can't be recorded, the memory stays.
       writeMemoryRecords(dir, [{ file }])
       try {
-        const identity = forGood ? await identityOf(at) : await moveToSystemTrash(at)
+        const identity = forGood ? await identityOf(at) : await moveToSystemTrash(placeInHeldFolder(folder, file))
         if (forGood) rmSync(at, { force: true })
         if (identity) forgotten.push({ ...memory, identity })
       } catch (error) {

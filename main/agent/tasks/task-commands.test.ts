@@ -10,6 +10,7 @@ import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
 import { answerAsk } from '../../agent-tools/asks/answer-asks.ts'
@@ -204,7 +205,7 @@ test('a deleted chat takes its tasks with it, and gets no news from them', async
   await startTask('Two')
   await provider.request(1)
   const trash = newFolder()
-  const trashItem = (item: string) => rename(item, path.join(trash, path.basename(path.dirname(item)) + path.basename(item)))
+  const trashItem = ({ at, real }: Place) => rename(at, path.join(trash, path.basename(path.dirname(real)) + path.basename(real)))
   const trashed = await trashChat({ id: chatId, workspaceConfig: { trashItem }, workspaceRef: actor })
   expect(trashed).toEqual({ ok: true, value: { staying: [] } })
   expect(actor.sessionsOf(chatId)).toEqual([])

@@ -11,6 +11,7 @@ import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixtur
 import type { SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { beforeEach, expect, test } from 'vitest'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { moving } from '../../base/files/moves.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { notedHere } from '../../base/noted-here.ts'
@@ -81,7 +82,7 @@ test('a project’s deleted folder comes back from the trash with its id, and ca
   for (const name of ['Farm', 'Plane']) createProjectNow({ name })
   updateProjectNow('farm', { name: 'Field' })
   const changes = await turn('rm -r Projects/Field Projects/Plane', async () => {
-    await trashIn(rootDir)(at('Projects/Field'))
+    await atPlaceWithin(rootDir, at('Projects/Field'), trashIn(rootDir))
     rmSync(at('Projects/Plane'), { recursive: true })
   })
   expect(changes.map(({ change, name, project }) => [change, name, project?.trashed !== undefined])).toEqual([

@@ -141,7 +141,7 @@ test('a freeze is described by what ran since the last check', async () => {
 
 test('a window’s changes to files and settings are in the log of the person’s actions', async () => {
   const { log } = await openActivity()
-  const config: WorkspaceConfig = { ...getWorkspaceConfig(), trashItem: async (item) => rmSync(item) }
+  const config: WorkspaceConfig = { ...getWorkspaceConfig(), trashItem: async ({ at }) => rmSync(at) }
   setWorkspaceConfig(config)
   const { dictation, files, problems } = (await openClient()).client
 

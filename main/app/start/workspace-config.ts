@@ -73,13 +73,13 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     nativeSandbox: true,
     programsWithoutSandbox: () => getMachinePreferences().get('runProgramsWithoutSandbox'),
     mayOfferFeedback: () => getWorkspacePreferences().get('offerFeedback') !== false,
-    async trashItem(item) {
+    async trashItem({ at, real }) {
       const { system } = getDesktop().capabilities
       if (!system) throw new Error('There is no trash here')
       // Emptying the trash would delete what is on that disk.
-      refuseMounted(path.join(await realpath(path.dirname(item)), path.basename(item)))
+      refuseMounted(real)
       // The trash first writes a note about it.
-      await withReserve(item, async () => unwrap(await system.trash([item])))
+      await withReserve(at, async () => unwrap(await system.trash([at])))
     },
     async copyFiles(paths) {
       const { system } = getDesktop().capabilities

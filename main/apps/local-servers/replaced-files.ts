@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { open, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, placeBeside } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { NO_FOLLOW, NO_WAIT, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
@@ -93,7 +93,8 @@ async function hold(file: string, { bytesLeft, isKept, judge }: Holding): Promis
 
 /** Puts a copy of what the file held into the trash if the call has changed it. */
 async function putAside({ bytes, file, mode, real, stamp }: Held, judge: Judge): Promise<Kept | undefined> {
-  return atPlace(file, { follow: true, judge }, async ({ at, found }) => {
+  return atPlace(file, { follow: true, judge }, async (place) => {
+    const { at, found } = place
     const now = found && stampOf(found)
     if (now === stamp) return undefined
     if (now) leftByServers.set(real, now)
@@ -108,7 +109,7 @@ async function putAside({ bytes, file, mode, real, stamp }: Held, judge: Judge):
       await handle.close()
     }
     const { trashItem } = getWorkspaceConfig()
-    const isTrashed = await trashItem?.(path.join(folder, copy)).then(
+    const isTrashed = await trashItem?.(placeBeside(place, copy)).then(
       () => true,
       () => false,
     )

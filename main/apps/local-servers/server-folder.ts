@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readdir, readFile, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
@@ -59,7 +60,7 @@ async function emptyServerDir(folder: string): Promise<boolean> {
     return true
   }
   try {
-    await moveToSystemTrash(folder)
+    await atPlaceWithin(path.dirname(folder), folder, moveToSystemTrash)
     return true
   } catch (error) {
     if (!noTrashIn(error)) captureFor('apps')(error)

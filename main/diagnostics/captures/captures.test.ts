@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { OriginRequest } from '@tesselwick/desktop/types/origin.ts'
 import sharp from 'sharp'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { MAX_ELEMENTS, type CaptureContext } from '../../../src/shared/captures.ts'
 import { thesePictures } from '../../files/pictures/pictures.ts'
 import { setCaptureEnvironment } from '../exceptions/environment.ts'
@@ -38,9 +39,9 @@ const CONTEXT: CaptureContext = {
 const take = (more: Partial<CaptureContext> = {}) => takeCapture({ picture: async () => WINDOW }, { ...CONTEXT, ...more })
 
 let trashed: string[] = []
-const trashItem = async (file: string) => {
-  rmSync(file)
-  trashed.push(path.basename(file))
+const trashItem = async ({ at, name }: Place) => {
+  rmSync(at)
+  trashed.push(name)
 }
 beforeEach(() => {
   trashed = []

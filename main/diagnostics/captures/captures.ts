@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { atPlaceWithin, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -13,7 +14,7 @@ import { currentBuild } from './current-build.ts'
 import { isPng, pngWidth, withCaptureText } from './png-text.ts'
 
 /** Moves a file to the system's trash. */
-type TrashItem = (path: string) => Promise<void>
+type TrashItem = (thing: Place) => Promise<void>
 
 const LAST_ATTEMPT = 51
 /** Much longer than the toast that offers to undo. The toast stays for as long as the pointer rests on it. */
@@ -135,7 +136,7 @@ export const finishTrash = (name: string, trashItem: TrashItem): Promise<void> =
 async function trashAside(name: string, trashItem: TrashItem): Promise<void> {
   await rm(path.join(originalsDir(), name), { force: true })
   const aside = path.join(trashedDir(), name)
-  if (await isThere(aside)) await trashItem(aside)
+  if (await isThere(aside)) await atPlaceWithin(trashedDir(), aside, trashItem)
 }
 
 /**

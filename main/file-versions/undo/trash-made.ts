@@ -34,7 +34,7 @@ export async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: st
 
 export async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeThing): Promise<void> {
   const { trashItem } = getWorkspaceConfig()
-  await atFile(chat, { file: place, real: place }, async (at) => {
+  await atFile(chat, { file: place, real: place }, async (at, thing) => {
     if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
     const isEmpty =
       isFolder &&
@@ -44,7 +44,7 @@ export async function trashMade(chat: OpenChat, place: string, { id, isFolder }:
       ))
     if (isEmpty) return
     if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
-    await trashItem(at).catch((error: unknown) => {
+    await trashItem(thing).catch((error: unknown) => {
       throw new RestoreRefusal('It can’t be moved to the trash, so it stays where it is.', { cause: error })
     })
   })

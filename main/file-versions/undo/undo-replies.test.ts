@@ -16,6 +16,7 @@ import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
@@ -73,7 +74,7 @@ beforeEach(async () => {
   })
   folder = path.join(turns.root, 'person')
   trashed = []
-  const trashItem = async (item: string) => {
+  const trashItem = async ({ at: item }: Place) => {
     trashed.push(path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item))))
     rmSync(item, { recursive: true })
   }
@@ -485,7 +486,7 @@ test.runIf(process.platform === 'linux')(
     const reply = await turn('mkdir out && echo 1 > out/1.txt')
     put({ 'out/mine.txt': 'mine', 'closed/1.txt': 'SECRET' })
     const { trashItem } = getWorkspaceConfig()
-    const swapped = async (item: string) => {
+    const swapped = async (item: Place) => {
       renameSync(at('out'), at('away'))
       symlinkSync(at('closed'), at('out'))
       await trashItem?.(item)

@@ -19,7 +19,7 @@ export function createActionsIn(folder: string, own: Partial<FileActionServices>
     disk: thisDisk,
     journal: createFileJournal(),
     leftovers: createLeftovers({ read: () => left, change: (change) => void (left = change(left)) }),
-    async moveToTrash(at) {
+    async moveToTrash({ at }) {
       await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId })
     },
     viewRule: () => ({ refused: [path.join(home, 'app-data')], viewable: [], work: [path.join(home, 'chat-work')] }),

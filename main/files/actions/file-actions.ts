@@ -13,6 +13,7 @@ import { clashesOf, planPlacing, refusalOf, type Clash } from '../finder-placing
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
+import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
@@ -101,8 +102,8 @@ export function createFileActions(services: FileActionServices) {
       await named(from)
       await refuseBusy([from], services)
       try {
-        const thing = await trashThing(from, services)
-        return { journalId: journal.record({ kind: 'trash', ...thing }, act).id }
+        const thing = await atPersonsPlace(from, (place) => trashThing(place, services))
+        return { journalId: journal.record({ kind: 'trash', ...thing, from }, act).id }
       } catch (error) {
         const told = await sentence(error, from)
         if (!noTrashIn(error)) throw told
@@ -118,13 +119,15 @@ export function createFileActions(services: FileActionServices) {
       refuseKeptInPlace([from], services)
       await refuseBusy([from], services)
       const refused = refusedByTrash.get(from)
-      if (!refused || !isSameFileIdentity(await identityOf(from), refused))
-        throw new FileActionError('FILE_SYSTEM_ERROR', `“${path.basename(from)}” changed after you were asked, so it was left as it is.`)
-      try {
-        await workOnTree('remove', { at: from })
-      } catch (error) {
+      const isDeleted = await atPersonsPlace(from, async ({ at }) => {
+        if (!refused || !isSameFileIdentity(await identityOf(at), refused)) return false
+        await workOnTree('remove', { at })
+        return true
+      }).catch(async (error: unknown) => {
         throw await sentence(error, from)
-      }
+      })
+      if (!refused || !isDeleted)
+        throw new FileActionError('FILE_SYSTEM_ERROR', `“${path.basename(from)}” changed after you were asked, so it was left as it is.`)
       refusedByTrash.delete(from)
       journal.record({ kind: 'trash', from, identity: refused, trashed: null, isDeleted: true })
     },

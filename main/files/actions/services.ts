@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { toldFolders } from '../../permissions/places/told-folders.ts'
@@ -20,7 +21,7 @@ export type FileActionServices = {
   /** Notes what is being copied and moved. */
   placingNotes?: PlacingNotes
   /** The system's own move to the trash. Rejects if the thing is still where it was. */
-  moveToTrash: (at: string) => Promise<void>
+  moveToTrash: (thing: Place) => Promise<void>
   /** Which files are the app's own data. */
   viewRule: () => ViewRule
   workspaceFolder: () => string | undefined
@@ -49,10 +50,10 @@ export function fileActionServices(
     disk: thisDisk,
     journal: fileJournal,
     leftovers: createLeftovers(above.leftovers),
-    async moveToTrash(at) {
+    async moveToTrash(thing) {
       const trashItem = hasWorkspaceConfig() ? getWorkspaceConfig().trashItem : undefined
       if (!trashItem) throw new Error('there is no trash yet')
-      await trashItem(at)
+      await trashItem(thing)
     },
     confirmedBlock: controlledFolderAccess.confirmedBlock,
     workspaceFolder: () => (hasWorkspaceConfig() ? getWorkspaceConfig().rootDir : undefined),

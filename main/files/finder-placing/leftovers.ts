@@ -1,11 +1,13 @@
 import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity } from '../../base/files/identity.ts'
 import { PLACING_PREFIX, UNDONE_PREFIX } from '../../base/files/passing-names.ts'
+import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { numberedName, splitName } from './names.ts'
 import { workOnTree } from './tree-work.ts'
 
@@ -80,7 +82,7 @@ export async function isBeingFilled(isThere: (copy: string) => boolean, leftover
 
 type FinishServices = {
   identity?: typeof identityOf
-  trash: (at: string) => Promise<unknown>
+  trash: MoveToTrash
 }
 
 /** Cleans up after processes that have ended. Call it before this process places anything. */
@@ -118,17 +120,20 @@ async function putBack(aside: string, place: string): Promise<void> {
 }
 
 /** Moves a copy that the app made to the trash. A copied folder that is read-only is made writable first, or it would stay. */
-export async function trashCopy(at: string, trash: (at: string) => Promise<unknown>): Promise<void> {
-  const found = await lstat(at)
-  const isFixed = found.isDirectory() && !(found.mode & OWNER_MAY_WRITE)
-  if (isFixed) await chmod(at, found.mode | OWNER_MAY_WRITE)
-  try {
-    await trash(at)
-  } catch (error) {
-    if (isFixed) await chmod(at, found.mode)
-    throw error
-  }
-}
+export const trashCopy = (copy: string, trash: MoveToTrash): Promise<void> =>
+  atPersonsPlace(copy, async (thing) => {
+    const found = await lstat(thing.at)
+    const isFixed = found.isDirectory() && !(found.mode & OWNER_MAY_WRITE)
+    if (isFixed) await chmod(thing.at, found.mode | OWNER_MAY_WRITE)
+    try {
+      await trash(thing)
+    } catch (error) {
+      if (isFixed) await chmod(thing.at, found.mode)
+      throw error
+    }
+  })
+/** The system's own move to the trash. */
+export type MoveToTrash = (thing: Place) => Promise<unknown>
 const OWNER_MAY_WRITE = 0o200
 
 /** Removes a copy that didn't get its name, with everything in it. */

@@ -356,7 +356,7 @@ test('the next start finishes what an ended process left, and nothing else', asy
   // This process is still working on it.
   leftovers.add({ kind: 'staging', identity: null, path: at('.tesselwick-placing-2') })
   const trashed: string[] = []
-  await finishLeftovers(leftovers, { trash: async (thing) => void trashed.push(thing) })
+  await finishLeftovers(leftovers, { trash: async ({ real }) => void trashed.push(real) })
   const kept = [at('stick/.tesselwick-placing-3'), at('.tesselwick-placing-2')]
   expect([trashed, left.map(({ path: one }) => one)]).toEqual([[at('.tesselwick-undone-1')], kept])
   expect(readdirSync(at('')).toSorted()).toEqual(['.tesselwick-placing-2', '.tesselwick-undone-1', '.tesselwick-undone-2', 'mine'])

@@ -2,13 +2,13 @@ import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
-import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatAttachmentsDir, chatDir, chatTempDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { createPause } from '../../base/pauses.ts'
 import { seesOfChat } from '../../file-versions/read-by-rules.ts'
-import { renameExclusive } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
+import { renameHeld } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
 import { chatsThatName, isNamed, type Beginnings, type Naming } from './named-by-others.ts'
 
 const sees = async ({ chatId }: Naming, place: string) => (await seesOfChat({ chatId }))(place)
@@ -31,7 +31,7 @@ const foldersOf = (chatId: ChatId): Folder[] => [
  * of moves. Nothing is copied, since the disk may be full.
  */
 export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
-  const moved: { from: string; to: string }[] = []
+  const moved: Moved[] = []
   const left: string[] = []
   const pause = createPause()
   let naming: Promise<Naming[]> | undefined
@@ -50,7 +50,7 @@ export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
         chat.isBranch || (await sees(chat, path.join(place, relative))) ? [chat] : [],
       )
       const heirs = found.flat()
-      if (heirs.length) await moveToOne(path.join(place, relative), placesFor(folder, heirs, relative))
+      if (heirs.length) await moveToOne({ root: place, at: path.join(place, relative) }, placesFor(folder, heirs, relative))
       else if (entry.isDirectory()) await handOn(folder, relative)
     }
   }
@@ -58,32 +58,40 @@ export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
   /** First those places at which the chats look for it themselves. */
   const placesFor = (folder: Folder, heirs: readonly Naming[], relative: string) => {
     const roots = heirs.map((heir) => folder.of(heir.chatId))
-    return [relative, path.join(chatId, relative)].flatMap((name) => roots.map((root) => ({ root, to: path.join(root, name) })))
+    return [relative, path.join(chatId, relative)].flatMap((name) => roots.map((root) => ({ root, at: path.join(root, name) })))
   }
 
-  async function moveToOne(from: string, places: ReturnType<typeof placesFor>) {
-    for (const { root, to } of places) {
+  async function moveToOne(from: InChat, places: readonly InChat[]) {
+    for (const to of places) {
       try {
-        // Makes the folders, and throws if a link is among them: the agent there could have put it to lead the file anywhere.
-        holdWithin(path.dirname(root), path.dirname(to), { make: true })[Symbol.dispose]()
-        await renameExclusive(from, to)
+        await move({ from, to })
         moved.push({ from, to })
         return
       } catch (error) {
         if (codeOf(error) === 'ENOENT') return
       }
     }
-    left.push(from)
+    left.push(from.at)
   }
 
   for (const folder of foldersOf(chatId)) await handOn(folder)
   return {
     left,
     async takeBack() {
-      for (const { from, to } of moved.toReversed()) await renameExclusive(to, from)
+      for (const { from, to } of moved.toReversed()) await move({ from: to, to: from })
     },
   }
 }
+
+/** Something in a chat's folder. That folder is the `root`. */
+type InChat = { root: string; at: string }
+type Moved = { from: InChat; to: InChat }
+
+/** Makes missing folders, and refuses links on the way: the agents there could have put them to lead the file anywhere. */
+const move = ({ from, to }: Moved): Promise<void> =>
+  atPlaceWithin(path.dirname(from.root), from.at, (source) =>
+    atPlaceWithin(path.dirname(to.root), to.at, (target) => renameHeld(source, target), { make: true }),
+  )
 
 /** The folder may not exist, or a program has closed it. Then it goes whole. */
 const entriesOf = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => [])

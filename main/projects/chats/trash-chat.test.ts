@@ -13,6 +13,7 @@ import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixtur
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { toldEnvironments } from '../../agent/context/computer.ts'
@@ -29,7 +30,8 @@ const chatPathServices = () =>
   })
 const workspaceRef = { send() {}, sessionsOf: () => [] } as unknown as WorkspaceActorRef
 const trash = newFolder()
-const trashItem = async (item: string) => renameSync(item, path.join(trash, `${path.basename(path.dirname(item))} ${path.basename(item)}`))
+const trashItem = async ({ at, real }: Place) =>
+  renameSync(at, path.join(trash, `${path.basename(path.dirname(real))} ${path.basename(real)}`))
 const remove = (id: ChatId, trashing = trashItem) => trashChat({ id, workspaceConfig: { trashItem: trashing }, workspaceRef })
 
 beforeEach(async () => {

@@ -6,6 +6,7 @@ import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -53,13 +54,15 @@ type Trashed = { staying: readonly string[] }
  */
 export async function trashChat({ forGood = false, id, workspaceConfig, workspaceRef }: Trashing): Promise<Result<Trashed, TypedError>> {
   const capture = captureFor('trash-chat')
-  const trashItem = forGood ? (item: string) => removeTree(item) : workspaceConfig.trashItem
+  const { trashItem } = workspaceConfig
+  const trash = trashItem && ((item: string, root: string) => atPlaceWithin(root, item, trashItem))
+  const remove = forGood ? removeTree : trash
   const records = writingChatRecords()
   let release = () => {}
   let handedOn: HandedOn | undefined
   workspaceRef.send({ type: 'prepareToTrashChat', id })
   try {
-    if (!trashItem) throw new Error('There is no trash on this computer')
+    if (!remove) throw new Error('There is no trash on this computer')
     await sessionsEnded(workspaceRef, id)
     const sessions = await sessionsIn(id)
     await killChatBackgroundProcesses(id, sessions).catch(capture)
@@ -68,18 +71,18 @@ export async function trashChat({ forGood = false, id, workspaceConfig, workspac
     await records?.landed(id)
     handedOn = await handOnFiles(id)
     const staying = [...handedOn.left]
-    for (const part of await partsWithout(chatDir(id), staying)) await trashItem(part)
+    for (const part of await partsWithout(chatDir(id), staying)) await remove(part, path.dirname(chatDir(id)))
     handedOn = undefined
     chatGone(id)
     await forgetChatPermissions(id).catch(capture)
     await forgetVersions(id).catch(capture)
-    for (const remove of chatRemains()) await remove({ chatId: id, sessions, staying }).catch(capture)
+    for (const end of chatRemains()) await end({ chatId: id, sessions, staying }).catch(capture)
     const work = workDir(id)
     // `node_modules` can be installed again and would fill the trash.
     await removeTree(path.join(work, 'node_modules')).catch(capture)
     for (const part of existsSync(work) ? await partsWithout(work, staying) : []) {
       try {
-        await trashItem(part)
+        await remove(part, path.dirname(work))
       } catch (error) {
         capture(error)
         staying.push(part)

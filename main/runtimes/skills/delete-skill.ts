@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { getSkillSources, type SkillPlaces } from '../../base/skills/skill-sources.ts'
@@ -36,7 +37,7 @@ export async function deleteSkill(
   }
   const folder = found.skill.skillDir
   try {
-    if (!forGood) return ok({ folder, identity: await moveToSystemTrash(folder) })
+    if (!forGood) return ok({ folder, identity: await atPlaceWithin(path.dirname(skillsRoot), folder, moveToSystemTrash) })
     await removeTree(folder, path.dirname(skillsRoot))
     return ok(undefined)
   } catch (cause) {

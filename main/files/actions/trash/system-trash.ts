@@ -1,4 +1,5 @@
 import os from 'node:os'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
@@ -17,10 +18,10 @@ const thisComputer = () => ({
 })
 
 /** Moves a thing to this computer's trash, and returns what identifies it there. */
-export async function moveToSystemTrash(at: string): Promise<FileIdentity> {
+export async function moveToSystemTrash(thing: Place): Promise<FileIdentity> {
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) throw new Error('There is no trash on this computer')
-  return (await trashThing(at, { ...thisComputer(), moveToTrash: trashItem })).identity
+  return (await trashThing(thing, { ...thisComputer(), moveToTrash: trashItem })).identity
 }
 
 /** Where a thing lies in the trash. Null if it isn't there, or was changed since. */

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { realpath } from 'node:fs/promises'
 import path from 'node:path'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { moving, type Move } from '../../../base/files/moves.ts'
 import { PLACING_PREFIX } from '../../../base/files/passing-names.ts'
+import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import type { TrashReplaced } from '../../finder-placing/execute.ts'
 import { removeStaging, type Leftovers } from '../../finder-placing/leftovers.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
@@ -13,28 +14,31 @@ import { findTrashed, putTrashedBack, type Trashed } from './trashed.ts'
 
 type TrashServices = Pick<FileActionServices, 'environment' | 'home' | 'moveToTrash' | 'platform' | 'userId'> & { by?: Move['by'] }
 
-/** Moves a thing to the system's trash and finds it there, so that it can come back. */
-export async function trashThing(from: string, services: TrashServices): Promise<Trashed> {
-  const identity = await identityOf(from)
+/**
+ * Moves a thing to the system's trash and finds it there, so that it can come back.
+ */
+export async function trashThing(thing: Place, services: TrashServices): Promise<Trashed> {
+  const { at, real: from } = thing
+  const identity = await identityOf(at)
   if (!identity) throw Object.assign(new Error(`ENOENT: trash '${from}'`), { code: 'ENOENT' })
-  const place = path.join(await realpath(path.dirname(from)), path.basename(from))
   const [trash] = await trashFoldersFor({ ...services, from, identity })
   // Without any trash folder, the system says so itself.
   const likely = path.join(trash ?? services.home, path.basename(from))
   return moving(
-    { from: place, to: likely, kind: 'trashed', by: services.by ?? 'person' },
-    () => trashNow(from, identity, services),
+    { from, to: likely, kind: 'trashed', by: services.by ?? 'person' },
+    () => trashNow(thing, identity, services),
     ({ trashed }) => trashed ?? likely,
   )
 }
 
-async function trashNow(from: string, identity: FileIdentity, services: TrashServices): Promise<Trashed> {
+async function trashNow(thing: Place, identity: FileIdentity, services: TrashServices): Promise<Trashed> {
   // The system's error is about the whole request, which is one thing here. Its cause says why.
-  await services.moveToTrash(from).catch((error: Error) => {
+  const { at, real: from } = thing
+  await services.moveToTrash(thing).catch((error: Error) => {
     throw error.cause ?? error
   })
   // Some systems answer before they are done, and some report success even if the person was asked and declined.
-  if (isSameFileIdentity(await identityOf(from), identity)) throw new Error('it could not be moved to the trash')
+  if (isSameFileIdentity(await identityOf(at), identity)) throw new Error('it could not be moved to the trash')
   const trashed = await findTrashed({ ...services, from, identity }).catch(() => null)
   return { from, identity, trashed }
 }
@@ -43,7 +47,7 @@ async function trashNow(from: string, identity: FileIdentity, services: TrashSer
 export const trashReplaced =
   (services: TrashServices): TrashReplaced =>
   async (at) => {
-    const thing = await trashThing(at, services)
+    const thing = await atPersonsPlace(at, (place) => trashThing(place, services))
     return {
       inTrash: thing.trashed,
       async putBack() {

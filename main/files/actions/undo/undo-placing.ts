@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { trashCopy } from '../../finder-placing/leftovers.ts'
+import { trashCopy, type MoveToTrash } from '../../finder-placing/leftovers.ts'
 import { workOnTree } from '../../finder-placing/tree-work.ts'
 import type { Measure } from '../../finder-placing/trees.ts'
 import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
@@ -14,8 +14,7 @@ import { refuseChanged, refuseIfFolderGone, refuseTaken, UndoRefusedError } from
 export type UndoServices = {
   platform: NodeJS.Platform
   rename: ExclusiveRename
-  /** The system's own move to the trash. */
-  trash: (at: string) => Promise<unknown>
+  trash: MoveToTrash
 }
 
 /**

@@ -181,7 +181,7 @@ test('a fingerprint covers what the author wrote', async () => {
 })
 
 test('only the workspace’s own skills can be deleted, and come back from the trash', async () => {
-  setWorkspaceConfig({ ...places(), trashItem: trashIn(home) } as WorkspaceConfig)
+  setWorkspaceConfig({ ...places(), trashItem: trashIn(home) } as unknown as WorkspaceConfig)
   skill('Tesselwick/Skills/old')
   skill('.claude/skills/theirs')
   skill('project/linked')

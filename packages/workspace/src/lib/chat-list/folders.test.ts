@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import type { Place } from '../files/held-folder.ts'
 import { ChatWrites } from '../chats/chat-writes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import { newDeviceId } from '../ids/device-id.ts'
@@ -43,9 +44,9 @@ test('only folders in which nothing of a chat can be found can be deleted', asyn
   onTestFinished(() => void vi.useRealTimers())
   expect((await listInvalidChatFolders()).map(({ name }) => name).toSorted()).toEqual(['Not a chat', 'empty'])
   const trashed: string[] = []
-  const trashItem = async (place: string) => {
-    trashed.push(path.relative(path.dirname(chatsDir), place))
-    rmSync(place, { recursive: true })
+  const trashItem = async ({ at, real }: Place) => {
+    trashed.push(path.relative(path.dirname(chatsDir), real))
+    rmSync(at, { recursive: true })
   }
   expect((await trashInvalidChatFolder('empty', { trashItem })).ok).toBe(true)
   expect(trashed).toHaveLength(2)

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { forgetChat, isClosed, isWithheld } from '../chats/chat-index.ts'
 import { dirsIn } from '../chats/own-session.ts'
 import { recordChanged } from '../chats/record-changes.ts'
+import { atPlaceWithin, type Place } from '../files/held-folder.ts'
 import { codeOf } from '../files/own-file.ts'
 import { ChatIdSchema } from '../ids/folder-name.ts'
 import { fileSystemError, TypedError } from '../typed-error.ts'
@@ -57,7 +58,7 @@ const mayStillArrive = (folder: string): Promise<boolean> =>
     () => true,
   )
 
-type Trash = { trashItem: (path: string) => Promise<void> }
+type Trash = { trashItem: (thing: Place) => Promise<void> }
 
 /** Moves such a folder to the system's trash, together with its work folder. Refuses all other names. */
 export async function trashInvalidChatFolder(name: string, { trashItem }: Trash): Promise<Result<void, TypedError>> {
@@ -68,8 +69,8 @@ export async function trashInvalidChatFolder(name: string, { trashItem }: Trash)
   const { chatsDir, workFoldersDir } = getWorkspaceConfig()
   try {
     const work = path.join(workFoldersDir, name)
-    if (await isThere(work)) await trashItem(work)
-    await trashItem(path.join(chatsDir, name))
+    if (await isThere(work)) await atPlaceWithin(workFoldersDir, work, trashItem)
+    await atPlaceWithin(chatsDir, path.join(chatsDir, name), trashItem)
   } catch (error) {
     return fail(fileSystemError(error))
   }

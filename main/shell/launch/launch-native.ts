@@ -1,11 +1,13 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { accessSync, closeSync, constants, readFileSync, statSync } from 'node:fs'
+import { accessSync, closeSync, constants, statSync } from 'node:fs'
 import { Socket } from 'node:net'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Readable, Writable } from 'node:stream'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { appPath } from '@tesselwick/shared/processes/start-program.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 import { logger } from '../../base/logger.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
@@ -142,7 +144,9 @@ type Attempt = {
 
 function begin(start: ProgramStart, input: number | undefined, before: WrappedCommand | undefined): Attempt {
   const { args, program, signal, stdin } = start
-  const env = definedOnly({ ...(start.mayRunOutside ? {} : inheritedEnv()), ...start.env })
+  const given = { ...(start.mayRunOutside ? {} : inheritedEnv()), ...start.env }
+  // What the app itself runs outside the sandbox must find none of an agent's programs.
+  const env = definedOnly(start.reach === null ? { ...given, PATH: appPath(given.PATH) } : given)
   const wrapped = wrapNativeCommand(program, args, start.mayRunOutside?.() ? null : start.reach, {
     before,
     cwd: start.cwd,
@@ -217,7 +221,7 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
         await exited
         await settle()
         const words = ours.get('stderr') ?? ours.get('stdout')
-        const said = words === undefined ? '' : readFileSync(words, 'utf8')
+        const said = words === undefined ? '' : readFileSync(words).toString()
         closeOurs()
         return said.trim()
       },

@@ -24,59 +24,73 @@ const MOST_LEVELS = 8
 /** The same inside of a repository, in which there can be others that it ignores. */
 const MOST_FOLDERS_INSIDE = 100
 const MOST_LEVELS_INSIDE = 4
+/** How many folders that a command has just made are searched at each depth. */
+const MOST_NEW = 5000
 
 /**
  * The files that git obeys in the repositories in these folders. Repositories can also be one level down or deeper, since people sort them
- * into folders. At each depth, the oldest folders are searched first, so that an agent can't hide a repository behind many new ones.
+ * into folders.
  */
 export function gitControlFilesIn(folders: readonly string[]): string[] {
-  const found: Found[] = []
-  const seen = new Set<string>()
-  let level: Searched[] = folders.map((at) => ({ at, bornAt: 0, inside: 0 }))
-  for (let depth = 0; depth <= MOST_LEVELS && level.length > 0; depth++) {
-    const below: Searched[] = []
-    // Everything directly in the given folders is searched.
-    for (const { at, inside } of depth < 2 ? level : oldestOf(level)) {
-      if (seen.has(at) || (depth > 0 && HOLDS_NONE.test(at))) continue
-      seen.add(at)
-      const folder = lookInto(at)
-      const repositories = folder?.isPlain ? [] : foundAt(at)
-      found.push(...repositories)
-      const within = inside > 0 || repositories.length > 0 ? inside + 1 : 0
-      if (within <= MOST_LEVELS_INSIDE) for (const each of folder?.folders ?? []) below.push({ ...each, inside: within })
-    }
-    level = below
-  }
+  const found = Array.from(searchFolders(folders)).flatMap(([at, { isPlain }]) => (isPlain ? [] : foundAt(at)))
   const places = [...new Set(heldOf(found).flatMap((each) => each.places))]
   return places.filter((place) => !places.some((outer) => outer !== place && isAtOrIn(outer, place)))
 }
 
-/** `inside` counts the levels below the top of a repository. */
-type Searched = { at: string; bornAt: number; inside: number }
-
-function oldestOf(level: readonly Searched[]): Searched[] {
-  const first = (all: Searched[], most: number) =>
-    all.length > most ? all.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, most) : all
-  return [
-    ...first(
-      level.filter(({ inside }) => inside === 0),
-      MOST_FOLDERS,
-    ),
-    ...first(
-      level.filter(({ inside }) => inside > 0),
-      MOST_FOLDERS_INSIDE,
-    ),
-  ]
+/**
+ * The folders in which to look for repositories, by path. At each depth, the oldest come first, so that an agent can't hide a repository
+ * behind many new ones. With the result of an earlier search, also finds what is new since then.
+ */
+export function searchFolders(folders: readonly string[], earlier?: Search): Search {
+  const search = new Map<string, Looked>()
+  let level: Waiting[] = folders.map((at) => ({ at, bornAt: 0, inside: 0, isNew: false }))
+  for (let depth = 0; depth <= MOST_LEVELS && level.length > 0; depth++) {
+    const below: Waiting[] = []
+    // Everything directly in the given folders is searched.
+    for (const { at, inside, isNew } of depth < 2 ? level : chosenOf(level)) {
+      const folder = search.has(at) ? undefined : lookInto(at)
+      if (!folder) continue
+      search.set(at, { folder, isNew, isPlain: folder.isPlain })
+      const within = inside > 0 || !folder.isPlain ? inside + 1 : 0
+      if (within > MOST_LEVELS_INSIDE) continue
+      const before = earlier?.get(at)?.folder
+      const known = before && before !== folder ? new Set(before.folders.map(identityOf)) : undefined
+      for (const each of folder.folders) below.push({ ...each, inside: within, isNew: isNew || known?.has(identityOf(each)) === false })
+    }
+    level = below
+  }
+  return search
 }
+
+/** `isPlain` folders contain no repository. */
+type Looked = { folder: Folder; isNew: boolean; isPlain: boolean }
+export type Search = ReadonlyMap<string, Looked>
+type Subfolder = { at: string; bornAt: number }
+/** `inside` counts the levels below the top of a repository. */
+type Waiting = Subfolder & { inside: number; isNew: boolean }
+
+const identityOf = ({ at, bornAt }: Subfolder) => `${bornAt} ${at}`
+
+function chosenOf(level: readonly Waiting[]): Waiting[] {
+  const {
+    inside = [],
+    made = [],
+    outside = [],
+  } = Object.groupBy(level, (each) => (each.isNew ? 'made' : each.inside > 0 ? 'inside' : 'outside'))
+  return [...oldestOf(outside, MOST_FOLDERS), ...oldestOf(inside, MOST_FOLDERS_INSIDE), ...made.slice(0, MOST_NEW)]
+}
+
+const oldestOf = <Each extends { bornAt: number }>(all: readonly Each[], most: number): readonly Each[] =>
+  all.length > most ? all.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, most) : all
 
 function heldOf(found: readonly Found[]): readonly Found[] {
   if (found.length <= MOST_REPOSITORIES) return found
-  const oldest = found.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, MOST_REPOSITORIES)
+  const oldest = oldestOf(found, MOST_REPOSITORIES)
   const latest = found.toSorted((one, other) => other.usedAt - one.usedAt).slice(0, MOST_REPOSITORIES)
   return [...new Set([...oldest, ...latest])]
 }
 
-type Folder = { changedAt: bigint; folders: { at: string; bornAt: number }[]; isPlain: boolean }
+type Folder = { changedAt: bigint; folders: Subfolder[]; isPlain: boolean }
 /** The contents of each folder, valid until its change time differs. Agents can set a folder's modification time, but not this one. */
 const known = new Map<string, Folder>()
 const MOST_KNOWN = 5000

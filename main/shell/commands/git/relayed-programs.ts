@@ -1,7 +1,8 @@
-import { spawnSync } from 'node:child_process'
-import { existsSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
-import { statsAt } from '../../../permissions/places/host-paths.ts'
+import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from '../../../base/files/own-data.ts'
+import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { currentCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -60,7 +61,7 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
     // Only this one is a program's path. The others are command lines.
     return `${key}=${key.startsWith('gpg.') ? file : [quoted(file), ...given].join(' ')}`
   })
-  spawnSync('mkfifo', ['-m', '600', requests])
+  runProgramNow('mkfifo', ['-m', '600', requests])
   const ended = new AbortController()
   // git starts at the same time. If it needs this shell earlier, it waits.
   const starting = launchNative({
@@ -101,7 +102,7 @@ const isOfLargeFiles = (value: string, obeyed: readonly Setting[]) =>
 const extendsLargeFiles = (obeyed: readonly Setting[]) => obeyed.some(({ key }) => /^lfs\.(?:customtransfer|extension)\./.test(key))
 
 /** Whether a hook is as git-lfs itself writes it. */
-function isForLargeFiles(hook: string): boolean {
+export function isForLargeFiles(hook: string): boolean {
   if (!lstatSync(hook).isFile()) return false
   const lines = readSmallFile(hook, MOST_HOOK_BYTES).toString('utf8').split('\n')
   const calls = lines.filter((line) => line.trim() && !line.startsWith('#') && !line.startsWith('command -v git-lfs '))
@@ -126,8 +127,7 @@ const STAGING_HOOKS = /^pre-(?:merge-)?commit$/
 export function hooksOf({ commonDir, workTree = commonDir }: Repository, obeyed: readonly Setting[]): string[] {
   const chosen = obeyed.findLast(({ key }) => key === 'core.hookspath')?.value
   const folder = chosen === undefined ? path.join(commonDir, HOOKS) : path.resolve(workTree, fromHome(chosen))
-  if (!existsSync(folder)) return []
-  return readdirSync(folder).flatMap((name) => {
+  return entriesNow(folder).flatMap(({ name }) => {
     const file = path.join(folder, name)
     const found = /^[a-z\d-]+$/.test(name) ? statsAt(file) : undefined
     return found?.isFile() && (found.mode & 0o111) !== 0 ? file : []

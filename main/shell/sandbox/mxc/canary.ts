@@ -1,9 +1,10 @@
-import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
 import { z } from 'zod'
+import { mkdirSync, symlinkSync, writeFileSync } from '../../../base/files/own-data.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import type { MxcPolicy } from './request.ts'
 
@@ -23,7 +24,7 @@ export type ProgramEnded = { error?: Error | undefined; signal: string | null; s
 export type RunNow = (file: string, args: readonly string[], options?: { cwd?: string; env?: Record<string, string> }) => ProgramEnded
 
 export const runNow: RunNow = (file, args, options) =>
-  spawnSync(file, args, { ...options, encoding: 'utf8', stdio: ['ignore', 'pipe', 'pipe'], timeout: CANARY_TIMEOUT_MS, windowsHide: true })
+  runProgramNow(file, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'], timeout: CANARY_TIMEOUT_MS })
 
 const TierSchema = z.object({ tier: z.string(), needsDaclAugmentation: z.boolean().optional() })
 

@@ -13,6 +13,7 @@ import { bindGuest } from '../guests/bind-guest.ts'
 import { createEntry } from '../guests/guest-entry.ts'
 import { guests, type GuestRecord } from '../guests/registry.ts'
 import { createContentBlocking } from './content-blocking/content-blocking.ts'
+import { downloadPlace } from './downloads/download-place.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
 import { answerStorePage } from './extensions/answer-store-page.ts'
 import { hasUnsavedInput } from './extensions/tabs/unsaved-input.ts'
@@ -131,7 +132,7 @@ test('a page’s menu copies and saves the page’s content, and its links to ot
   const saved: string[] = []
   const stopSaving = session.onDownload((download) => {
     if (askedSaves.takeAskedSave(guest.targetId, download)) saved.push(download.address.slice(0, 10))
-    return at('picture')
+    return downloadPlace(at('picture'))
   })
   onTestFinished(stopSaving)
   let wanted = ''

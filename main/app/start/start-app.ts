@@ -89,6 +89,7 @@ export async function startApp(given: string[]): Promise<void> {
     withoutGraphicsCard: overrides.disableHardwareAcceleration,
     drawingHosts: PAGE_HOSTS,
     onBrowserStarted: browserStarted.resolve,
+    placeForOwnDownload: async (name) => (await import('../../browser-session/downloads/download-place.ts')).placeForPerson(name),
     modules: { system: createSystem, launches },
   }
   // At the end of a login session, nobody can be asked and the system waits only briefly. Whatever has started ends with the process.

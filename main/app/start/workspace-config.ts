@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { refuseMounted } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'

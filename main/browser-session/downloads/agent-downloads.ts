@@ -1,8 +1,8 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { Download } from '@tesselwick/desktop/types/partitions.ts'
 import { z } from 'zod'
 import { isRunning } from '../../../src/shared/browser/downloads.ts'
+import { makePersonsFolder } from '../../permissions/places/persons-place.ts'
 import type { GuestEntry } from '../../guests/guest-entry.ts'
 
 type Tab = Pick<GuestEntry, 'authorizedDownloadAt' | 'authorizedDownloadPath' | 'eventListeners' | 'targetId'>
@@ -54,6 +54,6 @@ export async function saveForAgent(tab: Tab, download: Download, { isStillOwned,
       if (isStillOwned()) tell(tab, 'Page.downloadProgress', { guid: download.id, receivedBytes, state: told, totalBytes })
     })
   })
-  await mkdir(folder, { recursive: true })
+  await makePersonsFolder(folder)
   return path.join(folder, download.id)
 }

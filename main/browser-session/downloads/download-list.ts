@@ -6,6 +6,7 @@ import { z } from 'zod'
 import { DOWNLOAD_STATES, isRunning, type DownloadRecord } from '../../../src/shared/browser/downloads.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
+import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { createSettingsStore, type SettingsStore } from '../../base/settings-store.ts'
 
 /** Not counting the newest entry and running downloads. */
@@ -220,8 +221,10 @@ const HELD_WITHIN_MS = 10_000
 async function dropHeldName({ path, startedAt }: Pick<DownloadRecord, 'path' | 'startedAt'>): Promise<void> {
   if (path === null) return
   try {
-    const info = await lstat(path)
-    if (info.isFile() && info.size === 0 && info.mtimeMs > startedAt - HELD_WITHIN_MS) await rm(path)
+    await atPersonsPlace(path, async ({ at }) => {
+      const info = await lstat(at)
+      if (info.isFile() && info.size === 0 && info.mtimeMs > startedAt - HELD_WITHIN_MS) await rm(at)
+    })
   } catch {
     // The file or its folder is already gone.
   }

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
@@ -15,6 +15,7 @@ import { createAskForDownloads } from './ask-for-downloads.ts'
 import { createAskedSaves } from './asked-saves.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { createDownloadList, getDownloadsStore, type DownloadOrigin } from './download-list.ts'
+import { downloadPlace, freePlaceIn } from './download-place.ts'
 import { routeGuestDownloads } from './route-guest-downloads.ts'
 
 const temporaryFolder = () => {
@@ -223,6 +224,26 @@ test('activity only shows finished files, without the signatures of their links'
     { at: new Date(5).toISOString(), kind: 'download', path: '/d/a', url: 'https://site.test/a' },
   ])
   expect(list.downloadsBetween({ since: 5, until: 10, limit: 1 })).toHaveLength(1)
+})
+
+test('a finished download takes the place of no file that came there meanwhile, and is kept if its folder has gone', async () => {
+  const folder = temporaryFolder()
+  const [taken, own] = [path.join(folder, 'taken'), path.join(folder, 'Downloads')]
+  const places = []
+  for (const name of ['a.bin', 'b.bin', 'c.bin']) {
+    places.push(await downloadPlace(await freePlaceIn(taken, name), async () => own))
+    writeFileSync(path.join(folder, name), 'done')
+  }
+  const [a, b, c] = places
+  writeFileSync(a.path, 'Notes')
+  expect(await a.put(path.join(folder, 'a.bin'))).toBe(path.join(taken, 'a-2.bin'))
+  expect(await b.put(path.join(folder, 'b.bin'))).toBe(path.join(taken, 'b.bin'))
+  renameSync(taken, `${taken} away`)
+  expect(await c.put(path.join(folder, 'c.bin'))).toBe(path.join(own, 'c.bin'))
+  const texts = ['taken away/a.bin', 'taken away/a-2.bin', 'taken away/b.bin', 'Downloads/c.bin'].map((name) =>
+    readFileSync(path.join(folder, name), 'utf8'),
+  )
+  expect(texts).toEqual(['Notes', 'done', 'done', 'done'])
 })
 
 test('a name that is taken gets a number before its extension', async () => {

@@ -1,5 +1,3 @@
-import { mkdir } from 'node:fs/promises'
-import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Download, Partition } from '@tesselwick/desktop/types/partitions.ts'
@@ -12,8 +10,8 @@ import { guests as livingGuests, type GuestRecord } from '../../guests/registry.
 import { sanitizeFilename } from '../../uploads/file-names.ts'
 import { refuseForAgent, saveForAgent } from './agent-downloads.ts'
 import type { AskedSaves } from './asked-saves.ts'
-import { availableFilename } from '../../base/files/available-filename.ts'
 import type { DownloadList, DownloadOrigin } from './download-list.ts'
+import { downloadPlace, freePlaceIn } from './download-place.ts'
 import { markDownloaded as markInSystem } from './mark-downloaded.ts'
 
 /** How soon after a click a download must begin to count as caused by it. */
@@ -74,9 +72,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
   /** A free path in the person's download folder. Null if nothing can be written there. */
   async function placeForPerson({ fileName }: Download): Promise<string | null> {
     try {
-      const at = await folder()
-      await mkdir(at, { recursive: true })
-      return path.join(at, await availableFilename(at, sanitizeFilename(fileName)))
+      return await freePlaceIn(await folder(), sanitizeFilename(fileName))
     } catch (error) {
       logger.warn('The folder for downloads takes no file', error)
       return null
@@ -101,7 +97,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     return place
   }
 
-  return session.onDownload(async (download) => {
+  const route = async (download: Download) => {
     const what = `${download.id} host=${URL.parse(download.address)?.host ?? ''}`
     const marked = markAtEnd(download)
     const contents = download.guest
@@ -147,5 +143,9 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
     const place = await (owner === 'asked' ? saveWhereAsked(download, origin) : saveForPerson(download, origin))
     if (!committed && place !== undefined) pageBecameDownload(targetId)
     return place
+  }
+  return session.onDownload(async (download) => {
+    const place = await route(download)
+    return place === undefined ? undefined : downloadPlace(place, folder)
   })
 }

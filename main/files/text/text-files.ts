@@ -1,11 +1,11 @@
 import { hash } from 'node:crypto'
-import { constants, existsSync, lstatSync } from 'node:fs'
-import { access, mkdir } from 'node:fs/promises'
+import { constants, lstatSync } from 'node:fs'
+import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { codeOf, openToRead, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { atPersonsPlace, noteShown } from '../../permissions/places/persons-place.ts'
+import { makePersonsFolder, noteShown } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
@@ -145,7 +145,8 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         }
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
-        if (stamp === undefined) await bringFolderBack(path.dirname(at))
+        // If a file has to be created again, its folder may be gone too.
+        if (stamp === undefined) await makePersonsFolder(path.dirname(at))
         const was = lstatSync(at, { throwIfNoEntry: false })
         // Another program wrote the file in the meantime. Start over with its text.
         if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
@@ -155,14 +156,6 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
       }
     })
   })
-}
-
-/** If a file has to be created again, its folder may be gone too. */
-async function bringFolderBack(folder: string): Promise<void> {
-  if (existsSync(folder) || folder === path.dirname(folder)) return
-  await bringFolderBack(path.dirname(folder))
-  // This fails for a disk that was unplugged. The save itself then reports that the place is missing.
-  await atPersonsPlace(folder, ({ at }) => mkdir(at)).catch(() => {})
 }
 
 function noteOwnFile(at: string) {

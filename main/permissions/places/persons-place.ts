@@ -1,5 +1,5 @@
-import { lstatSync } from 'node:fs'
-import { writeFile } from 'node:fs/promises'
+import { existsSync, lstatSync } from 'node:fs'
+import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
@@ -60,6 +60,13 @@ function wasShown(hostPath: string, real: string): boolean {
 /** The real path of a folder into which the person puts something. */
 export const personsFolder = (folder: string): Promise<string> =>
   atPersonsPlace(path.join(folder, 'new'), async (place) => place.folder.real)
+
+/** Makes a folder with those above it, unless it is there. The caller notices if that fails, as for a disk that was unplugged. */
+export async function makePersonsFolder(folder: string): Promise<void> {
+  if (existsSync(folder) || folder === path.dirname(folder)) return
+  await makePersonsFolder(path.dirname(folder))
+  await atPersonsPlace(folder, ({ at }) => mkdir(at)).catch(() => {})
+}
 
 /** Writes a file where the person chose to save it. */
 export async function saveForPerson(file: string, content: string | Uint8Array): Promise<void> {

@@ -4,6 +4,7 @@ import type {
   CertificateAsk,
   Credentials,
   Download,
+  DownloadPlace,
   GuestRequest,
   Header,
   Partition,
@@ -39,7 +40,7 @@ export type PartitionRules = {
   permissionFor: (ask: PermissionAsk) => Promise<PermissionAnswer | undefined>
   credentialsFor: (ask: SignInQuestion) => Promise<Credentials | undefined>
   isTrusted: (ask: CertificateAsk) => Promise<boolean>
-  placeOf: (download: Download) => Promise<string | undefined>
+  placeOf: (download: Download) => Promise<DownloadPlace | undefined>
 }
 
 const schemeOf = (address: string) => address.slice(0, address.indexOf(':') + 1).toLowerCase()

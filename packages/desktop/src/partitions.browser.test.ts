@@ -92,6 +92,14 @@ let tries = 0
 /** Each try gets a new partition, because the rules of a failed one stay. */
 const partition = (name: string) => desktop.capabilities.partitions!.open(`${name} ${++tries}`)
 
+const placeAt = (at: string) => ({
+  path: at,
+  async put(finished: string) {
+    await rename(finished, at)
+    return at
+  },
+})
+
 test('requests of pages, frames and workers are checked, and identified by their document', async () => {
   const own = partition('requests')
   const seen: string[] = []
@@ -154,7 +162,7 @@ test('a download that its server interrupts again and again fails, and leaves no
   const states: string[] = []
   own.onDownload((download) => {
     download.onProgress(({ state }) => state !== states.at(-1) && states.push(state))
-    return path.join(home.folder, 'broken.bin')
+    return placeAt(path.join(home.folder, 'broken.bin'))
   })
   const guest = await openGuest(own, `${site.address}/page`)
   void guest.load(`${site.address}/broken`).catch(() => {})
@@ -252,10 +260,10 @@ test('downloads can be paused, continue and end up where the app wants them', as
       const now = [state, isPaused, filePath === place].join()
       if (progress.at(-1) !== now) progress.push(now)
     })
-    if (!download.address.endsWith('/slow')) return place
+    if (!download.address.endsWith('/slow')) return placeAt(place)
     await download.pause()
     await download.resume()
-    return place
+    return placeAt(place)
   })
   const guest = await openGuest(own, `${site.address}/page`)
   void guest.load(`${site.address}/hop`).catch(() => {})
@@ -266,35 +274,6 @@ test('downloads can be paused, continue and end up where the app wants them', as
   await own.download(guest, `${site.address}/page`)
   await vi.waitFor(async () => expect(await readFile(place, 'utf8')).toMatch(/^<title>/))
   expect(guest.state().address).toBe(`${site.address}/page`)
-})
-
-test('a finished download takes the place of no file that came there meanwhile, and is kept if its folder has gone', async () => {
-  const own = partition('taken places')
-  const folder = path.join(home.folder, 'taken')
-  const downloads = path.join(home.folder, 'their downloads')
-  vi.stubEnv('XDG_CONFIG_HOME', home.folder)
-  onTestFinished(() => void vi.unstubAllEnvs())
-  await writeFile(path.join(home.folder, 'user-dirs.dirs'), `XDG_DOWNLOAD_DIR="${downloads}"`)
-  const places = ['a.bin', 'b.bin'].map((name) => path.join(folder, name))
-  const saved: (string | undefined)[] = []
-  own.onDownload(async (download) => {
-    const place = places[saved.length]
-    await mkdir(folder, { recursive: true })
-    await writeFile(place, '')
-    download.onProgress(({ state, filePath }) => {
-      if (state === 'completed') saved.push(filePath)
-    })
-    setTimeout(() => void (saved.length ? rename(folder, `${folder} away`) : writeFile(place, 'Notes')), 200)
-    return place
-  })
-  const guest = await openGuest(own, `${site.address}/page`)
-  for (const count of [1, 2]) {
-    void guest.load(`${site.address}/slow`).catch(() => {})
-    await vi.waitFor(() => expect(saved).toHaveLength(count), 10_000)
-  }
-  expect(saved).toEqual([path.join(folder, 'a (1).bin'), path.join(downloads, 'b.bin')])
-  expect(await readFile(path.join(`${folder} away`, 'a.bin'), 'utf8')).toBe('Notes')
-  expect((await readFile(saved[1]!)).length).toBe(1_000_000)
 })
 
 test('a download that fails leaves the page with what the person wrote in it', async () => {

@@ -87,7 +87,7 @@ function createPartition(name: string): MemoryPartition {
     answer: (one, answer) => rules.headersToShow(requestOf(one), answer) ?? answer.headers,
     async startDownload(file) {
       const download = createDownload(`${name}-${++downloads}`, file)
-      download.place = await rules.placeOf(download)
+      download.place = (await rules.placeOf(download))?.path
       if (download.place === undefined) await download.cancel()
       return download
     },

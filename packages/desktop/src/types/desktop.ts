@@ -8,7 +8,7 @@ import type { Guests } from './guests.ts'
 import type { Health } from './health.ts'
 import type { Launches } from './launches.ts'
 import type { Origin } from './origin.ts'
-import type { Partitions } from './partitions.ts'
+import type { DownloadPlace, Partitions } from './partitions.ts'
 import type { Spellchecker } from './spellchecker.ts'
 import type { System, SystemServices } from './system.ts'
 import type { Windows } from './windows.ts'
@@ -39,6 +39,8 @@ export type DesktopOptions = {
   drawingHosts?: readonly string[]
   /** Called once the browser's program is running. Start work that blocks this process only then. */
   onBrowserStarted?: () => void
+  /** Where a file goes that one of the app's own windows saves. Without this function, they can save none. */
+  placeForOwnDownload?: (fileName: string) => Promise<DownloadPlace>
   /** The parts of the desktop that need no browser. Those that aren't given are missing from `capabilities`. */
   modules?: { system?: (services: SystemServices) => System; launches?: Launches }
 }

@@ -35,11 +35,10 @@ export type Partition = {
   /** Whether to show a page although its certificate isn't trusted. Asked for each connection that the browser makes. */
   onCertificate(handler: (ask: CertificateAsk) => boolean | Promise<boolean>): () => void
   /**
-   * Returns the full path for a download, in an existing folder, or undefined to cancel it. The download runs meanwhile. Once it is
-   * complete, it moves to that path and replaces the file that was there when the handler returned. If there is another one by then, the
-   * download gets a free name. The first path that a handler returns counts. Without a handler nothing is downloaded.
+   * Returns the place for a download, or undefined to cancel it. The download runs meanwhile. The first place that a handler returns counts.
+   * Without a handler nothing is downloaded.
    */
-  onDownload(handler: (download: Download) => string | undefined | Promise<string | undefined>): () => void
+  onDownload(handler: (download: Download) => DownloadPlace | undefined | Promise<DownloadPlace | undefined>): () => void
   /** Downloads an address for the guest's page, with its cookies, whatever the address leads to. */
   download(guest: Guest, address: string): Promise<void>
   /** If no guest of the partition is open, these need a window, and briefly one of its pages. */
@@ -211,6 +210,13 @@ export type RunningGuestScript = {
   send(guest: Guest, value: unknown, frame?: GuestFrame): void
   /** Keeps the script out of pages that load from now on. */
   remove(): void
+}
+
+/** The app puts finished files in their places itself: only it knows where a program may have put a link. */
+export type DownloadPlace = {
+  path: string
+  /** Takes the finished file out of the browser's folder. Returns the path that it got. */
+  put: (finished: string) => Promise<string>
 }
 
 export type Download = {

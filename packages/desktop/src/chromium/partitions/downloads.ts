@@ -1,10 +1,8 @@
-import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { copyFile, lstat, mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import type { Download, DownloadProgress } from '../../types/partitions.ts'
+import type { Download, DownloadPlace, DownloadProgress } from '../../types/partitions.ts'
 import type { HelperExtension } from '../helper-extension.ts'
 import type { Session } from '../pipe.ts'
 import { originalAddress } from './local-files.ts'
@@ -24,7 +22,7 @@ type Item = {
   filename: string
 }
 
-type PlaceOf = (download: Download) => Promise<string | undefined>
+type PlaceOf = (download: Download) => Promise<DownloadPlace | undefined>
 
 type DownloadsOptions = {
   browser: Session
@@ -34,8 +32,8 @@ type DownloadsOptions = {
   logger: Logger
   /** Finds the guest that a frame belongs to, and where its downloads go. */
   ownerOf: (frame: string) => { one: RuledGuest; placeOf: PlaceOf } | undefined
-  /** Where the app's own windows save files: in the folder that the person chose for that. */
-  ownPlaceOf: (fileName: string) => Promise<string>
+  /** Where the app's own windows save files. */
+  ownPlaceOf: (fileName: string) => Promise<DownloadPlace | undefined>
 }
 
 /** Follows all downloads of the browser, from the first `begin` on. */
@@ -58,33 +56,13 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
     if (item) await helper.run(`chrome.downloads.${what}(${item.id})`)
   }
 
-  /**
-   * Moves a complete file to its place and returns the path. Whatever somebody else has put there since stays, and the file gets another
-   * name. If a file held its name in a folder that is gone or takes nothing now, it goes to the person's own folder.
-   */
-  async function settle(staged: string, { at, before }: { at: string; before: string | undefined }): Promise<string> {
-    const [folder, name] = [path.dirname(at), path.basename(at)]
-    const now = await versionAt(at)
-    const to = now === undefined || now === before || now === EMPTY ? at : freePlace(folder, name)
-    try {
-      await put(staged, to)
-      return to
-    } catch (error) {
-      if (before === undefined) throw error
-      const own = await ownPlaceOf(name)
-      await put(staged, own)
-      return own
-    }
-  }
-
   async function follow(guid: string, file: { url: string; fileName: string; owner?: RuledGuest; placeOf: PlaceOf }) {
     const listeners = new Set<(progress: DownloadProgress) => void>()
     const staged = path.join(folder, guid)
     let progress: DownloadProgress = { state: 'progressing', isPaused: false, receivedBytes: 0 }
     let isOver = false
     let isCanceled = false
-    const chosen = Promise.withResolvers<string | undefined>()
-    const place = chosen.promise.then(async (at) => (at === undefined ? undefined : { at, before: await versionAt(at) }))
+    const place = Promise.withResolvers<DownloadPlace | undefined>()
 
     function move(part: Partial<DownloadProgress>) {
       const next = { ...progress, ...part }
@@ -102,9 +80,9 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       if (isOver) return
       isOver = true
       running.delete(guid)
-      const to = state === 'completed' ? await place : undefined
+      const to = state === 'completed' ? await place.promise : undefined
       try {
-        const filePath = to && (await settle(staged, to))
+        const filePath = await to?.put(staged)
         if (!to) await rm(staged, { force: true })
         move(
           to === undefined && state === 'completed'
@@ -174,8 +152,8 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         await end('canceled')
       },
     }
-    chosen.resolve(file.placeOf(download))
-    if ((await place) === undefined) await download.cancel()
+    place.resolve(file.placeOf(download))
+    if ((await place.promise) === undefined) await download.cancel()
   }
 
   return {
@@ -188,43 +166,5 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
         await helper.id()
         await browser.send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true })
       })()),
-  }
-}
-
-/** An empty file, whichever it is: it only holds the name. */
-const EMPTY = 'empty'
-
-/** Tells whether a path still has the same file with the same content; undefined if nothing is there. */
-const versionAt = (at: string): Promise<string | undefined> =>
-  lstat(at).then(
-    (found) => (found.isFile() && found.size === 0 ? EMPTY : [found.ino, found.size, found.mtimeMs].join()),
-    () => undefined,
-  )
-
-/** Returns the first free name, numbered as browsers do. */
-export function freePlace(folder: string, fileName: string): string {
-  const { name, ext } = path.parse(fileName)
-  for (let count = 0; ; count++) {
-    const place = path.join(folder, count ? `${name} (${count})${ext}` : fileName)
-    if (!existsSync(place)) return place
-  }
-}
-
-/** Moves a file so that it appears in one step, even from another disk. */
-async function put(from: string, to: string) {
-  try {
-    await rename(from, to)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-    // Use a unique name: another browser may be writing to "film.mp4.part".
-    const beside = path.join(path.dirname(to), `.${randomUUID()}.part`)
-    try {
-      await copyFile(from, beside)
-      await rename(beside, to)
-    } catch (failure) {
-      await rm(beside, { force: true }).catch(() => {}) // Report the first failure, not this one.
-      throw failure
-    }
-    await rm(from, { force: true })
   }
 }

@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { GUEST_ADDRESS } from '../../page/guest-address.ts'
 import { createPartitionRules, type PartitionRules } from '../../partition-rules.ts'
-import { downloadsFolder } from '../../system/downloads-folder.ts'
+import type { DesktopOptions } from '../../types/desktop.ts'
 import type { Bridge } from '../../types/bridge.ts'
 import type { Identity, Partition, Partitions } from '../../types/partitions.ts'
 import type { GuestsRoom } from '../guests/guests.ts'
@@ -13,7 +12,7 @@ import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { createCertificates } from './certificates.ts'
 import { answerDocumentHeaders } from './document-headers.ts'
-import { createDownloads, freePlace } from './downloads.ts'
+import { createDownloads } from './downloads.ts'
 import type { LocalFiles } from './local-files.ts'
 import { createPermissions, type GuestPermissions } from './permissions.ts'
 import { createGuestRequests, type GuestRequests } from './requests.ts'
@@ -31,6 +30,7 @@ type PartitionsOptions = {
   /** The folder for incomplete downloads. */
   folder: string
   logger: Logger
+  placeForOwnDownload: DesktopOptions['placeForOwnDownload']
 }
 
 /** What the guests' room tells a partition. */
@@ -44,7 +44,7 @@ type OwnPartition = Partition & {
 const hasPage = ({ kind }: GuestPart) => kind === 'page' || kind === 'iframe'
 
 export function createPartitions(options: PartitionsOptions): Partitions {
-  const { bridge, pipe, guests, folder, helper, logger } = options
+  const { bridge, pipe, guests, folder, helper, logger, placeForOwnDownload } = options
   const open = new Map<string, OwnPartition>()
   const downloads = createDownloads({
     browser: pipe.browser,
@@ -57,11 +57,7 @@ export function createPartitions(options: PartitionsOptions): Partitions {
           for (const { frames } of one.parts.values()) if (frames.has(frame)) return { one, placeOf: rules.placeOf }
       return undefined
     },
-    async ownPlaceOf(fileName) {
-      const own = await downloadsFolder()
-      await mkdir(own, { recursive: true })
-      return freePlace(own, fileName)
-    },
+    ownPlaceOf: async (fileName) => placeForOwnDownload?.(fileName),
   })
   const partitionOf = (name: string) => {
     const partition = open.get(name) ?? createPartition(name, { ...options, begin: downloads.begin })

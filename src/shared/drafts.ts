@@ -33,6 +33,8 @@ const DraftSchema = z.object({
    * isn't deleted for being empty.
    */
   isFromElsewhere: z.boolean().optional(),
+  /** Its file went while its disk was away. Another computer may have sent it, which its chat can tell. */
+  mayBeSent: z.boolean().optional(),
   projectId: z.string().optional(),
   /** A suggested project isn't stored on disk. */
   projectSource: z.enum(['chosen', 'suggested']).optional(),
@@ -116,7 +118,7 @@ function applyDraftOp(drafts: Draft[], op: DraftOp): Draft[] {
     case 'claim':
       return changed(op.id, (draft) => ({ ...draft, sendingTo: op.chatId, updatedAt: op.at, words: op.words }))
     case 'release':
-      return changed(op.id, (draft) => updated(draft, { unset: ['sendingTo'] }))
+      return changed(op.id, (draft) => updated(draft, { unset: ['mayBeSent', 'sendingTo'] }))
     case 'remove':
     case 'sent':
       return drafts.filter(({ id }) => id !== op.id)

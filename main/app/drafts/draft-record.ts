@@ -1,7 +1,9 @@
 import { isDeepStrictEqual } from 'node:util'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { z } from 'zod'
 import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
+import { parseDraftFile } from '../../draft-files/draft-file.ts'
 import { haveSameWords, isSentAs, type SentWords } from '../../draft-files/sent-words.ts'
 import { withFolderOf } from './draft-forms.ts'
 
@@ -43,6 +45,26 @@ export const withoutDraft = ({ id, sent, touchedIn }: DraftRecord): DraftRecord 
 
 type Read = { draft: Draft; onDisk: OnDisk }
 
+/** What the workspace had of a draft when its disk refused the next version. The paths begin in the workspace, which may move. */
+export const FormerVersionSchema = z.object({ dir: z.string(), file: z.string(), text: z.string() })
+export type FormerVersion = z.infer<typeof FormerVersionSchema>
+
+export const formerVersion = ({ dir, file, text }: OnDisk, root: string): FormerVersion => ({
+  dir: path.relative(root, dir),
+  file: path.relative(root, file),
+  text,
+})
+export const onDiskFrom = ({ dir, file, text }: FormerVersion, root: string): OnDisk => ({
+  dir: path.resolve(root, dir),
+  file: path.resolve(root, file),
+  folder: '',
+  text,
+})
+
+/** Whether a draft has words that a former version of its file hadn't. */
+export const hasNewWords = ({ words }: Pick<Draft, 'words'>, { text }: Pick<OnDisk, 'text'>): boolean =>
+  words.trim() !== '' && !haveSameWords(words, parseDraftFile(text, new Date())?.words ?? '')
+
 /** Returns the record after the draft's file and folder have been read, and the same one if nothing has changed there. */
 export function afterReading(record: DraftRecord, read: Read): DraftRecord {
   const { onDisk: known, shown } = record
@@ -61,7 +83,7 @@ export function afterReading(record: DraftRecord, read: Read): DraftRecord {
 export function textAfterReading({ isUnwritten, onDisk: known, shown }: DraftRecord, { draft, onDisk }: Read): 'both' | 'read' | 'shown' {
   if (!shown) return 'read'
   if (known?.file === onDisk.file && known.text === onDisk.text) return 'shown'
-  if (!isUnwritten || draft.words.includes(shown.words.trim())) return 'read'
+  if (!isUnwritten || draft.words.includes(shown.words.trim()) || (known && !hasNewWords(shown, known))) return 'read'
   return shown.words.includes(draft.words.trim()) ? 'shown' : 'both'
 }
 

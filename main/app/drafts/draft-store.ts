@@ -2,6 +2,7 @@ import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import {
@@ -27,14 +28,18 @@ import {
   afterOp,
   afterReading,
   apart,
+  formerVersion,
   hasAllOf,
+  hasNewWords,
   isSent,
   newRecord,
+  onDiskFrom,
   takesAway,
   textAfterReading,
   thingsOf,
   withoutDraft,
   type DraftRecord,
+  type FormerVersion,
   type OnDisk,
 } from './draft-record.ts'
 import { freeNameIn, pastedName } from './free-name.ts'
@@ -57,6 +62,12 @@ type DraftStoreOptions = {
   loneAfterMs?: number
   /** The same for files that came too late for a message which this computer sent for another device. They become a reply to its chat. */
   lateAfterMs?: number
+  /** Keeps what this disk refuses until it takes it. */
+  refuge?: {
+    /** Returns whether the version is safe there. */
+    keep: (draft: Draft, former: FormerVersion | undefined) => boolean
+    drop: (id: string) => void
+  }
   /** Called with the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
@@ -72,7 +83,7 @@ const LATE_AFTER_MS = 10_000
  * devices change the same files, and `reconcile` reads their changes.
  */
 export function createDraftStore(options: DraftStoreOptions) {
-  const { rootDir, timeZone, moveToTrash, onChange, logger, notes, keepProjectId = () => {} } = options
+  const { rootDir, timeZone, moveToTrash, onChange, logger, notes, refuge, keepProjectId = () => {} } = options
   const { lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
   const records = new Map<string, DraftRecord>()
   const reader = createDraftReader(rootDir, (file) => logger.error(`${file} is damaged or no draft`))
@@ -80,6 +91,8 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** Folders that are being taken away. Their draft files go first. */
   const leaving = new Set<string>()
   const pasted = createPastedData()
+  /** The unwritten drafts that the refuge has. */
+  const inRefuge = new Set<string>()
   let acks: Acks = {}
   let areAllHere = false
   let changes = 0
@@ -99,6 +112,15 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (!before?.shown) records.delete(next.id)
     records.set(next.id, next)
     hasNews ||= before?.shown !== next.shown
+    if (!next.isUnwritten || !next.shown) leaveRefuge(next.id)
+    else if (!before?.isUnwritten || before.shown !== next.shown) takeRefuge(next.shown, next.onDisk)
+  }
+  function takeRefuge(draft: Draft, known: OnDisk | undefined) {
+    if (refuge?.keep(draft, known && !known.isLone ? formerVersion(known, rootDir) : undefined)) inRefuge.add(draft.id)
+    else inRefuge.delete(draft.id)
+  }
+  function leaveRefuge(id: string) {
+    if (inRefuge.delete(id)) refuge?.drop(id)
   }
   function tell() {
     hasNews = false
@@ -175,11 +197,10 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
     for (const record of isDiskThere() ? Array.from(records.values()) : []) {
       const { id, isUnwritten, onDisk } = record
-      // Keep drafts that couldn't be written, because their words exist nowhere else.
       if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || (isThere(onDisk.file) && !onDisk.isLone)) continue
       put(withoutDraft(record))
     }
-    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten && !isOutdated(id)) write(id)
+    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten && !isOutdated(id)) writeAgain(id)
     if (!areAllHere) hasNews = true
     areAllHere = true
     tellNews()
@@ -261,20 +282,26 @@ export function createDraftStore(options: DraftStoreOptions) {
     const before = shown()
     const after = applyDraftOps(before, ops)
     const failures: unknown[] = []
-    const attempt = (work: () => void) => {
+    const attempt = (work: () => void, isSafe = () => false) => {
       try {
         work()
       } catch (error) {
-        failures.push(error)
+        if (!isSafe()) failures.push(error)
       }
     }
+    // A message may only be sent from a draft that this disk has.
+    const claimed = new Set(ops.flatMap((op) => (op.type === 'claim' ? op.id : [])))
     const changed = Array.from(ids, (id) => [before, after].map((drafts) => drafts.find((draft) => draft.id === id))).filter(
       ([held, now]) => held !== now,
     )
     for (const [held, now] of changed) put({ ...recordOf((now ?? held)?.id ?? ''), shown: now, touchedIn: ++changes })
     for (const op of ops) put(afterOp(recordOf(idOf(op)), op))
     for (const [held, now] of changed) {
-      if (now) attempt(() => writeOrThrow(now.id))
+      if (now)
+        attempt(
+          () => writeOrThrow(now.id),
+          () => inRefuge.has(now.id) && !claimed.has(now.id),
+        )
       else if (held) attempt(() => forget(held))
     }
     for (const op of ops) if (op.type === 'claim') attempt(() => requirePasted(recordOf(op.id)))
@@ -333,7 +360,8 @@ export function createDraftStore(options: DraftStoreOptions) {
       put({ ...recordOf(id), isUnwritten: false })
       return written
     } catch (error) {
-      // Retry for as long as the disk is full, but log it only once.
+      noteRefusal(workspaceLayout(rootDir).dataDir, error)
+      // Retry for as long as the disk refuses, but log it only once.
       if (!isUnwritten) logger.error(`Could not write draft ${id}`, error)
       put({ ...recordOf(id), isUnwritten: true })
       retryLater()
@@ -347,9 +375,28 @@ export function createDraftStore(options: DraftStoreOptions) {
     }, retryAfterMs).unref()
   }
 
+  /**
+   * Writes what the disk refused before. Meanwhile, the draft may have been changed or sent on another computer. Then only words that were
+   * written here since are still to come.
+   */
+  function writeAgain(id: string) {
+    const record = recordOf(id)
+    const { onDisk: known, shown: draft } = record
+    if (draft && known?.text && isDiskThere() && !isThere(known.file) && !reader.filesOf(id).length) {
+      if (!hasNewWords(draft, known)) return put(withoutDraft(record))
+      put({ ...record, onDisk: undefined, shown: { ...draft, ...(draft.chatId && { mayBeSent: true }) } })
+    }
+    refresh(id)
+    write(id)
+  }
+
+  /** Whether anything unwritten exists only in memory. */
+  const isAllSafe = () =>
+    !pasted.isWaiting() && Array.from(records.values()).every(({ id, isUnwritten }) => !isUnwritten || inRefuge.has(id))
+
   /** Tries again to write what the disk didn't accept. Returns whether anything is still unwritten. */
   function hasUnsaved(): boolean {
-    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten) write(id)
+    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten) writeAgain(id)
     tellNews()
     const isAllPasted = pasted.flush()
     return !isAllPasted || Array.from(records.values()).some(({ isUnwritten }) => isUnwritten)
@@ -529,7 +576,29 @@ export function createDraftStore(options: DraftStoreOptions) {
     await moveToTrash(item)
   }
 
-  return { load: reconcile, reconcile, snapshot, apply, stage, trash, hasUnsaved }
+  /** Takes in a version that was written in another place. `former` is what was here then. */
+  function bring(draft: Draft, former: FormerVersion | undefined) {
+    const { id } = draft
+    const onDisk = former && onDiskFrom(former, rootDir)
+    put({ ...recordOf(id), isUnwritten: true, onDisk, shown: draft, touchedIn: ++changes })
+    const files = reader.filesOf(id)
+    if (files.length) takeIn(pick(id, files))
+    const record = recordOf(id)
+    const { attached = [], inFolder = [] } = record.shown ?? {}
+    const others = attached.filter((item) => !inFolder.some(({ path }) => path === item.path))
+    // As when the folder is first read, all that lies there belongs to the draft.
+    if (record.shown && inFolder.length) put({ ...record, shown: { ...record.shown, attached: [...inFolder, ...others] } })
+    writeAgain(id)
+    tellNews()
+  }
+
+  /** What the disk has of a draft, and whether it still refuses the version on show. */
+  function writtenOf(id: string): { isBehind: boolean; version: FormerVersion | undefined } {
+    const { isUnwritten, onDisk } = recordOf(id)
+    return { isBehind: isUnwritten, version: onDisk && formerVersion(onDisk, rootDir) }
+  }
+
+  return { load: reconcile, reconcile, snapshot, apply, bring, stage, trash, hasUnsaved, isAllSafe, writtenOf }
 }
 
 const idOf = (op: DraftOp) => (op.type === 'create' ? op.draft.id : op.id)

@@ -27,10 +27,8 @@ const AGAIN_MS = 5000
 const MAIN_CLIENT = 'main'
 
 let store: DraftStore | undefined
-/** Has the drafts until the workspace's own store is open. */
+/** Has the drafts until the workspace's own store is open, and later those that the workspace's disk refuses. */
 let early: EarlyDrafts | undefined
-/** Whether the workspace's store has everything from there. */
-let isEarlyTakenIn = false
 let opening: Promise<void> | undefined
 let bridge: WindowBridge | undefined
 let lastSeq = 0
@@ -42,7 +40,13 @@ export const openDrafts = (device: DeviceId): Promise<void> => (opening ??= open
 async function open(device: DeviceId): Promise<void> {
   const { machineDir, path: rootDir } = getResolvedWorkspace()
   const notes = createDraftNotes(notedIn(machineDir, device, 'drafts.json'))
-  const opened = createDraftStore({ ...storeOptions(), notes, rootDir, onChange: (snapshot) => store === opened && tell(snapshot) })
+  const opened = createDraftStore({
+    ...storeOptions(),
+    notes,
+    refuge: { keep: (draft, former) => early?.keep(draft, former) ?? false, drop: (id) => early?.drop(id) },
+    rootDir,
+    onChange: (snapshot) => store === opened && tell(snapshot),
+  })
   await takeInEarly(opened)
   store = opened
   tell(opened.snapshot())
@@ -62,22 +66,19 @@ const storeOptions = () => ({ timeZone: Intl.DateTimeFormat().resolvedOptions().
 async function takeInEarly(opened: DraftStore, hasFailed = false): Promise<void> {
   try {
     await early?.carryInto(opened)
-    isEarlyTakenIn = true
   } catch (error) {
     if (!hasFailed) logger.error('Could not take in all that was written before the workspace opened', error)
-    setTimeout(() => void takeInEarly(opened, true).then(clearEarly), AGAIN_MS).unref()
+    setTimeout(() => void takeInEarly(opened, true), AGAIN_MS).unref()
   }
 }
 
-/** What was written before the workspace opened stays in its first place until the workspace's disk has all of it. */
+/** What the workspace has must not come back with the next start. */
 function clearEarly() {
-  if (!early || !store || !isEarlyTakenIn) return
-  if (store.hasUnsaved() || early.hasUnsaved() || !early.clear()) return void setTimeout(clearEarly, AGAIN_MS).unref()
-  early = undefined
+  if (early && !early.clear()) setTimeout(clearEarly, AGAIN_MS).unref()
 }
 
-/** Whether any words exist only in the open windows because the disk didn't accept them. */
-export const hasUnsavedDrafts = (): boolean => (store ?? early)?.hasUnsaved() ?? false
+/** Whether any words exist only in the open windows because no disk accepted them. */
+export const hasUnsavedDrafts = (): boolean => (store ? store.hasUnsaved() && !store.isAllSafe() : (early?.hasUnsaved() ?? false))
 
 /** Tries once more, before the app ends, to write what couldn't be written, for example because the disk was full. */
 export async function finishDrafts(): Promise<void> {

@@ -22,9 +22,10 @@ test('what an interrupted start left behind replaces nothing that was written in
   await early.carryInto(opened)
   write(opened, { type: 'update', id: 'a', set: { words: 'Later' }, at: 5000 })
 
-  // The app was killed before it could clear the first place.
+  // The app was killed.
   const next = createDraftStore({ ...options(), rootDir })
   await createEarlyDrafts({ ...options(), rootDir: earlyDir }).carryInto(next)
+  await next.reconcile()
   expect(next.snapshot().drafts).toMatchObject([{ id: 'a', words: 'Later' }])
 })
 
@@ -59,11 +60,11 @@ test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
     mkdirSync(workspaceLayout(rootDir).dataDir)
     const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
     early.apply({ client: 'w', ops: [{ type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } }], seq: 1 })
-    await early.carryInto(createDraftStore({ ...options(), rootDir }))
     const folder = early.snapshot().drafts[0]?.folder ?? ''
     chmodSync(folder, 0o500)
+    await early.carryInto(createDraftStore({ ...options(), rootDir }))
     expect(early.clear()).toBe(false)
     chmodSync(folder, 0o700)
-    expect([early.clear(), existsSync(earlyDir)]).toEqual([true, false])
+    expect([early.clear(), existsSync(folder)]).toEqual([true, false])
   },
 )

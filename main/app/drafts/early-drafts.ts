@@ -1,17 +1,23 @@
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
+import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
+import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import type { DraftOp, DraftPath, DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import { z } from 'zod'
+import type { Draft, DraftOp, DraftPath, DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { draftFilesIn } from '../../draft-files/draft-folders.ts'
-import { apart } from './draft-record.ts'
+import { DRAFT_FILE_NAME } from '../../draft-files/draft-file.ts'
+import { apart, FormerVersionSchema, hasNewWords, type FormerVersion } from './draft-record.ts'
 import { createDraftStore, type DraftStore } from './draft-store.ts'
 
 /** Windows send large files in pieces. The next piece must still find those before it. */
 const BETWEEN_PIECES_MS = 500
 const LOOK_EVERY_MS = 50
 const CLIENT = 'early'
+/** What a later version of a draft may lack. */
+const REPLACED = ['attached', 'context', 'projectId', 'projectSource'] as const
 
 const capture = captureFor('drafts')
 
@@ -21,16 +27,19 @@ export type EarlyDrafts = Pick<DraftStore, 'apply' | 'hasUnsaved' | 'reconcile' 
    * read. Call it again then: it adds only what was missing.
    */
   carryInto: (opened: DraftStore) => Promise<void>
+  /** Keeps a version of a draft that the workspace's disk refuses, and returns whether that worked. `former` is what that disk has. */
+  keep: (draft: Draft, former: FormerVersion | undefined) => boolean
+  /** Call this once the workspace's disk has the draft, or it is gone there. */
+  drop: (id: string) => void
   /**
-   * Deletes what was copied, and returns whether that worked. Call this once both disks have everything, and again until it has worked.
-   * Otherwise, the next start would bring it again.
+   * Deletes what was dropped, and returns whether that worked. Otherwise, call it again: the next start would bring it back.
    */
   clear: () => boolean
 }
 
 /**
- * Keeps what is written before the workspace opens, in a folder of the computer's own (`rootDir`). If the workspace doesn't open in this
- * run, it is taken in by a later one.
+ * Keeps in a folder of the computer's own (`rootDir`) what is written before the workspace opens, and what its disk refuses later. If the
+ * workspace can't take it in this run, it does so in a later one.
  */
 export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof createDraftStore>[0]): EarlyDrafts {
   const { rootDir } = options
@@ -41,8 +50,14 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
   let receivedAt = -Infinity
   /** By their paths in this folder. A file that has grown since is copied again. */
   const copied = new Map<string, { draftId: string; size: number; to?: string }>()
-  /** The drafts that the workspace has. The person may have sent them from there since. */
+  /** The drafts that the workspace's store has. The person may have sent them from there since. */
   const carried = new Set<string>()
+  /** The drafts whose files here have to go. */
+  const dropped = new Set<string>()
+  /** Whether windows write in the workspace's store. */
+  let isOpened = false
+  const formerFile = path.join(rootDir, 'former.json')
+  let former: Record<string, FormerVersion | undefined> | undefined
 
   function makeFolder() {
     try {
@@ -50,6 +65,17 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
     } catch {
       // The store then can't write either, keeps the words in memory and says so.
     }
+  }
+
+  function formerOf(id: string): FormerVersion | undefined {
+    const read = former ? undefined : readJsonRecordSync(formerFile)
+    former ??= z.record(z.string(), FormerVersionSchema.optional().catch(undefined)).parse(read?.kind === 'read' ? read.record : {})
+    return former[id]
+  }
+  function noteFormer(id: string, version: FormerVersion | undefined) {
+    if (isDeepStrictEqual(formerOf(id), version)) return
+    updateJsonRecordSync(formerFile, () => ({ [id]: version }))
+    former = { ...former, [id]: version }
   }
 
   const filesLeft = () =>
@@ -65,6 +91,9 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
       copied.set(file, { draftId: draft.id, size })
       try {
         applyTo(opened, [{ type: 'create', draft: apart(draft, draft.id) }])
+        // The person may write on here meanwhile.
+        const { isBehind, version } = opened.writtenOf(draft.id)
+        if (version && !isBehind && !hasNewWords(draft, version)) noteFormer(draft.id, version)
         const staged = await opened.stage({ draftId: draft.id, itemId: file, name: path.basename(file), copyOf: file })
         copied.set(file, { draftId: draft.id, size, to: staged.path })
       } catch (error) {
@@ -73,6 +102,24 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
       }
     }
     await opened.reconcile().catch(capture)
+  }
+
+  function clear(): boolean {
+    try {
+      for (const id of dropped) {
+        const { folder, inFolder = [] } = store.snapshot().drafts.find((draft) => draft.id === id) ?? {}
+        if (folder !== undefined) {
+          rmSync(path.join(folder, DRAFT_FILE_NAME), { force: true })
+          if (inFolder.every((file) => copied.get(file.path)?.to !== undefined)) rmSync(folder, { recursive: true, force: true })
+        }
+        noteFormer(id, undefined)
+        dropped.delete(id)
+      }
+      return true
+    } catch {
+      // Another program, such as a virus scanner, has a file open. The workspace must open nevertheless.
+      return false
+    }
   }
 
   const isReceiving = () => receiving > 0 || performance.now() < receivedAt + BETWEEN_PIECES_MS
@@ -115,34 +162,49 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         await read()
       }
       // Windows may have written until now. Nothing below may wait.
+      isOpened = true
       const drafts = store.snapshot().drafts.filter(({ id }) => !carried.has(id))
       for (const draft of drafts) {
-        const { id, ...set } = apart(draft, draft.id)
+        const { id } = draft
         const attached = draft.attached?.map(placed)
-        applyTo(opened, [{ type: 'create', draft: { id, ...set } }])
-        // An interrupted start may have created it already, and the person may have written there since.
-        const isOutdated = opened.snapshot().drafts.some((there) => there.id === id && there.updatedAt > draft.updatedAt)
-        if (!isOutdated) applyTo(opened, [{ type: 'update', id, set: { ...set, ...(attached && { attached }) } }])
+        carried.add(id)
+        opened.bring({ ...apart(draft, id), ...(attached && { attached }) }, formerOf(id))
+        if (!opened.writtenOf(id).isBehind) dropped.add(id)
       }
       for (const [file, { draftId, to }] of copied) {
         if (carried.has(draftId)) continue
         if (to !== undefined && !existsSync(file)) rmSync(to, { force: true })
         if (!drafts.some(({ id }) => id === draftId)) applyTo(opened, [{ type: 'remove', id: draftId }])
       }
-      for (const { id } of drafts) carried.add(id)
+      clear()
       if (unread) throw new Error('Some early drafts could not be read', unread)
     },
-    clear() {
+    keep(draft, version) {
+      if (!isOpened) return false
+      const { id, ...set } = apart(draft, draft.id)
+      const unset = REPLACED.filter((field) => set[field] === undefined)
       try {
-        for (const { file } of draftFilesIn(rootDir)) rmSync(file, { force: true })
-        const files = store.snapshot().drafts.flatMap(({ inFolder = [] }) => inFolder)
-        if (files.every((file) => copied.get(file.path)?.to !== undefined)) rmSync(rootDir, { recursive: true, force: true })
+        makeFolder()
+        noteFormer(id, version)
+        const ops: DraftOp[] = [
+          { type: 'create', draft: { id, ...set } },
+          { type: 'update', id, set, unset },
+        ]
+        store.apply({ client: CLIENT, ops, seq: 0 })
+        carried.add(id)
+        dropped.delete(id)
         return true
-      } catch {
-        // Another program, such as a virus scanner, has a file open. The workspace must open nevertheless.
+      } catch (error) {
+        // This disk refuses, too. The words are in memory, and the person is told before they quit.
+        if (!diskRefusalOf(error)) capture(error)
         return false
       }
     },
+    drop(id) {
+      dropped.add(id)
+      clear()
+    },
+    clear,
   }
 }
 

@@ -98,6 +98,7 @@ export function createPastedData() {
     /** Returns what will lie in a folder once there is room. */
     waitingIn: (dir: string): DraftPath[] =>
       Array.from(waiting.keys()).flatMap((file) => (path.dirname(file) === dir ? { kind: 'file', path: file } : [])),
+    isWaiting: (): boolean => waiting.size > 0,
     /** Drops what the person has removed. Returns whether it was still waiting. */
     drop: (file: string): boolean => waiting.delete(file),
     /** Tries again to write what is waiting. Returns whether all of it is written. */

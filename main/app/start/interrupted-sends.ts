@@ -20,13 +20,17 @@ const BEGAN_AT = Date.now()
 
 /**
  * Finishes sends that were interrupted when the app last ended, once the drafts have been read. If the message reached its chat, the draft
- * is done. Otherwise it becomes an ordinary draft again.
+ * is done. Otherwise it becomes an ordinary draft again. Also ends those that another computer has sent while their disk was away.
  */
 export function settleInterruptedSends({ apply, isSent = hasMessageFrom, startedAt = BEGAN_AT, watch }: InterruptedSends): () => void {
+  const asked = new Set<string>()
   async function settle(draft: Draft, chatId: ChatId) {
     const { id, words } = draft
+    if (asked.has(id)) return
+    asked.add(id)
     try {
       apply([(await isSent(chatId, draft)) ? { type: 'sent', id, words } : { type: 'release', id }])
+      asked.delete(id)
     } catch (error) {
       // The draft stays claimed and the next start checks again, because it must not be sent twice.
       capture(error, { chatId })
@@ -34,6 +38,7 @@ export function settleInterruptedSends({ apply, isSent = hasMessageFrom, started
   }
   let isRead = false
   return watch(({ areAllHere, drafts }) => {
+    for (const draft of areAllHere ? drafts : []) if (draft.mayBeSent && draft.chatId) void settle(draft, draft.chatId)
     if (!areAllHere || isRead) return
     isRead = true
     // A time in the future means that the clock was set back since the claim.

@@ -1,0 +1,65 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { answerAsides, connectProvider, forgetEndedBrowser, say, sizedWindow } from './app/chat-app.ts'
+import { bringInstalledBrowser } from './app/installed-browser.ts'
+import { startApp } from './app/start-app.ts'
+import { startProvider } from './provider/start-provider.ts'
+
+type Refusal = {
+  /** Lets the disk with the workspace refuse, and returns how it takes writes again. */
+  refuse: (folder: string) => () => void
+  /** What the window says meanwhile. */
+  told: string
+}
+
+async function writeAcrossLogOut({ refuse, told }: Refusal) {
+  const home = mkdtempSync(path.join(tmpdir(), 'refusing-home-'))
+  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
+  const provider = await startProvider()
+  onTestFinished(() => provider.stop())
+  answerAsides(provider)
+  bringInstalledBrowser(path.join(home, 'data'), path.join(home, 'Workspace'))
+  const app = await startApp({ home })
+  const window = await sizedWindow(app)
+  await connectProvider(window, provider)
+  provider.answer('It is on Friday.')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'When is the concert?')
+  await window.getByText('It is on Friday.').filter({ visible: true }).first().waitFor()
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await window.keyboard.type('And who')
+
+  const takeAgain = refuse(app.workspaceFolder)
+  await window.keyboard.type(' sings')
+  await window.getByText(told).filter({ visible: true }).first().waitFor()
+  await window.keyboard.type(' there?')
+  await app.stop()
+  takeAgain()
+
+  forgetEndedBrowser(home)
+  const next = await sizedWindow(await startApp({ home }))
+  await expect.poll(() => next.getByRole('textbox', { name: 'Reply' }).textContent()).toBe('And who sings there?')
+}
+
+test('what a person writes while the workspace is away is there after they have logged out and in', () =>
+  writeAcrossLogOut({
+    refuse(folder) {
+      renameSync(folder, `${folder}-away`)
+      return () => renameSync(`${folder}-away`, folder)
+    },
+    told: 'Your Tesselwick folder isn’t where it was',
+  }))
+
+test('the same while its disk can only be read', { tags: 'as-root' }, () =>
+  writeAcrossLogOut({
+    refuse(folder) {
+      execFileSync('mount', ['--bind', folder, folder])
+      execFileSync('mount', ['-o', 'remount,bind,ro', folder])
+      return () => void execFileSync('umount', ['-l', folder])
+    },
+    told: 'can only be read',
+  }),
+)

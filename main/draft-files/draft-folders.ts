@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, readdirSync, realpathSync, rmdirSync } from 'node:fs'
+import { existsSync, lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
@@ -9,6 +9,7 @@ import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files
 import { withReserveSync } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DraftPath } from '../../src/shared/drafts.ts'
+import { mkdirSync, readdirSync, rmdirSync } from '../base/files/own-data.ts'
 import { contextEntryOf } from './context-lines.ts'
 import { DRAFT_FILE_NAME, isDraftFileName, readDraftFile, writeDraftFile, type DraftFile } from './draft-file.ts'
 

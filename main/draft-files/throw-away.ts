@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { removeFolderLeftEmpty } from '@tesselwick/workspace/lib/files/found-files.ts'
+import { rmSync } from '../base/files/own-data.ts'
 import { readDraftFile, type DraftFile } from './draft-file.ts'
 import { draftFolderItems, draftNamesIn, pastedIntoOthers, type FoundDraftFile } from './draft-folders.ts'
 

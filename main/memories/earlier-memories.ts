@@ -1,9 +1,10 @@
-import { readdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import { MEMORY_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { changeTextNow } from '../base/files/encoded-text.ts'
+import { entriesNow } from '../permissions/places/host-paths.ts'
 import { holdShared } from '../shell/file-system/shared-folder.ts'
 import { utcStamp } from '../draft-files/utc-stamp.ts'
 import type { Keys } from '../../packages/shared/src/other-keys.ts'
@@ -39,16 +40,11 @@ export function moveMemoryFrontMatterToStore(rootDir: string, device: DeviceId, 
   return moved
 }
 
-function memoryFilesIn(dir: string): string[] {
-  try {
-    return readdirSync(dir, { withFileTypes: true })
-      .filter((entry) => entry.isFile() && isMemoryFileName(entry.name))
-      .map(({ name }) => name)
-      .toSorted()
-  } catch {
-    return []
-  }
-}
+const memoryFilesIn = (dir: string): string[] =>
+  entriesNow(dir)
+    .filter((entry) => entry.isFile() && isMemoryFileName(entry.name))
+    .map(({ name }) => name)
+    .toSorted()
 
 function moveOne(dir: string, file: string, device: DeviceId, chatOf: ChatOf): boolean {
   const { mtime, mtimeMs, size } = statSync(path.join(dir, file))
@@ -75,20 +71,12 @@ function recordOf(own: Keys['own'], written: Date, chatOf: ChatOf): MemoryRecord
 /** Maps each session to its chat, using the names of the chats' files. */
 function chatsBySession(chatsDir: string): Map<string, ChatId> {
   const chats = new Map<string, ChatId>()
-  for (const folder of namesIn(chatsDir)) {
+  for (const { name: folder } of entriesNow(chatsDir)) {
     const chat = ChatIdSchema.safeParse(folder)
     if (!chat.success) continue
-    for (const name of namesIn(path.join(chatsDir, folder))) {
+    for (const { name } of entriesNow(path.join(chatsDir, folder))) {
       if (name.startsWith('ses_') && name.endsWith('.jsonl')) chats.set(name.slice(0, name.indexOf('.')), chat.data)
     }
   }
   return chats
-}
-
-function namesIn(dir: string): string[] {
-  try {
-    return readdirSync(dir)
-  } catch {
-    return []
-  }
 }

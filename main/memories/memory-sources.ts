@@ -1,6 +1,7 @@
-import { access, readdir } from 'node:fs/promises'
+import { access } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { entriesAt } from '../permissions/places/host-paths.ts'
 
 /** Another program on this computer that has memories about the person. */
 type MemorySource = { name: string; site: string; path: string; home: string }
@@ -43,7 +44,7 @@ async function isThere(folder: string, [step, ...rest]: readonly string[]): Prom
       )) && isThere(at, rest)
     )
   }
-  const entries = await readdir(folder).catch(() => [])
-  const below = await Promise.all(entries.map((entry) => isThere(path.join(folder, entry), rest)))
+  const entries = await entriesAt(folder)
+  const below = await Promise.all(entries.map(({ name }) => isThere(path.join(folder, name), rest)))
   return below.includes(true)
 }

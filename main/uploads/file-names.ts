@@ -1,6 +1,7 @@
-import { existsSync, lstatSync, readdirSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { foldCase, isSameName } from '@tesselwick/shared/folder-names.ts'
+import { entriesNow } from '../permissions/places/host-paths.ts'
 
 /** Leaves room for an extension and a number within the 255 bytes that file systems allow. */
 const MAX_FILENAME_BASE_BYTES = 180
@@ -37,7 +38,7 @@ export function getUniqueFilename(folders: readonly string[], wanted: string, re
 /** Also with an accent stored in another way, because people can't tell such names apart. */
 const isThere = (folder: string, name: string) =>
   lstatSync(path.join(folder, name), { throwIfNoEntry: false }) !== undefined ||
-  (/\P{ASCII}/u.test(name) && existsSync(folder) && readdirSync(folder).some((other) => isSameName(other, name)))
+  (/\P{ASCII}/u.test(name) && entriesNow(folder).some((other) => isSameName(other.name, name)))
 
 /** Splits off the extension. Neither a leading dot nor the end of a sentence counts as one. */
 function splitName(name: string): { stem: string; ext: string } {

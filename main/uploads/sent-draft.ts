@@ -1,7 +1,8 @@
-import { lstatSync, unlinkSync } from 'node:fs'
-import { lstat, readdir, rmdir } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { rmSync, readdir, rmdir } from '../base/files/own-data.ts'
 import { isArrivingName } from '../draft-files/arriving.ts'
 import { readDraftFile } from '../draft-files/draft-file.ts'
 import { draftFilesIn, draftFolderItems, pastedIntoOthers } from '../draft-files/draft-folders.ts'
@@ -89,7 +90,7 @@ async function removeUnchanged(place: string, stamps: SentItem['stamps']): Promi
   const stamp = stampOf(place)
   if (stamp === undefined) return []
   if (stamp !== stamps.get(place)) return [place]
-  unlinkSync(place)
+  rmSync(place)
   return []
 }
 

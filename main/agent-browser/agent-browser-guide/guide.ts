@@ -1,6 +1,6 @@
-import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
+import { readdir, readFile } from '../../base/files/own-data.ts'
 import { scriptSurfaceOpen } from '../../shell/launch/script-channel.ts'
 import { agentBrowserCoreDocuments } from '../program/binary.ts'
 import { FROM_A_SCRIPT, rarerCases, TESSELWICK_ADDENDUM } from './addendum.ts'

@@ -1,7 +1,7 @@
-import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { mkdirSync } from '../../base/files/own-data.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { programSearchPath } from '../../shell/launch/command-context.ts'
 import { inheritedEnv } from '../../shell/launch/inherited-env.ts'

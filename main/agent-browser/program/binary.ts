@@ -1,6 +1,7 @@
-import { accessSync, chmodSync, constants } from 'node:fs'
+import { accessSync, constants } from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
+import { chmodSync } from '../../base/files/own-data.ts'
 
 const PACKAGE = 'agent-browser'
 

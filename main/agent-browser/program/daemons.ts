@@ -1,10 +1,9 @@
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { connect } from 'node:net'
 import path from 'node:path'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { readdirSync, readFileSync, rm } from '../../base/files/own-data.ts'
 import { spawnAgentBrowser } from './run.ts'
 import { agentBrowserSocketDir, agentBrowserSocketRoot } from './places.ts'
 

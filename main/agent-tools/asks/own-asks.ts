@@ -1,10 +1,10 @@
-import { rmSync } from 'node:fs'
 import { AskRecordSchema, type AskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskRecords } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
+import { rmSync } from '../../base/files/own-data.ts'
 import { notedHere } from '../../base/noted-here.ts'
 
 const NotedSchema = z.object({ chat: z.string(), ask: AskRecordSchema })

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream } from 'node:fs'
-import { mkdir, type FileHandle } from 'node:fs/promises'
+import { type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { codeOf, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Layout, ShellCommandContext } from '../../shell/contracts.ts'
 import { atPlace, openPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { mkdir, open } from '../../base/files/own-data.ts'
 import { hostPathIn, linkTargetMapper } from '../../shell/paths/layout.ts'
 import { pathRefusal, unsandboxedOperandRefusal } from '../../shell/paths/refusals.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
@@ -56,6 +56,6 @@ async function copyInto(folder: string, name: string, source: FileHandle): Promi
   const own = path.join(folder, randomUUID())
   await mkdir(own, { recursive: true, mode: 0o700 })
   const copy = path.join(own, name)
-  await pipeline(source.createReadStream({ autoClose: false }), createWriteStream(copy, { flags: 'wx', mode: 0o600 }))
+  await pipeline(source.createReadStream({ autoClose: false }), (await open(copy, 'wx', 0o600)).createWriteStream())
   return copy
 }

@@ -1,9 +1,9 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { runProgram } from '../../base/run-program.ts'
 import { thesePictures } from '../../files/pictures/pictures.ts'
 import type { Crop, Size } from '../../files/pictures/scaling/picture-jobs.ts'
 import { closedFolder } from '../../base/files/closed-folder.ts'
+import { readFile, rm, writeFile } from '../../base/files/own-data.ts'
 import { exceedsDecodeBudget, MAX_DECODED_PIXELS, measureImage, type ImageFormat } from './measure-image.ts'
 
 export type { Crop, Size }

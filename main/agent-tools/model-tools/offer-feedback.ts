@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
@@ -14,6 +13,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { rm } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatAsks } from '../asks/chat-asks.ts'
 import { callerRole } from '../capabilities/availability.ts'

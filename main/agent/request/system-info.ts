@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import os from 'node:os'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
 import { contextDateKey, dayInWords, folderLines, platformGuidance, temporaryFilesLine } from '../notes/texts/computer.ts'
@@ -48,7 +48,7 @@ type System = { platform?: NodeJS.Platform; release?: string; read?: (file: stri
 export async function osName({
   platform = process.platform,
   release = os.release(),
-  read = (file) => readFile(file, 'utf8'),
+  read = async (file) => (await readWhole(file)).toString(),
 }: System = {}): Promise<string> {
   const found = async (file: string, pattern: RegExp) => {
     try {

@@ -1,5 +1,4 @@
 import { constants } from 'node:fs'
-import { open } from 'node:fs/promises'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { handoffNotesOf } from '@tesselwick/workspace/lib/chats/handoff-notes-of.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -7,6 +6,7 @@ import { openOwnFileToRead } from '@tesselwick/workspace/lib/files/held-folder.t
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { open } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 

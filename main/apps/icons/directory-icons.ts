@@ -1,7 +1,7 @@
-import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import { APP_PROTOCOL, DIRECTORY_ICON_HOST } from '../../../src/shared/app-files.ts'
+import { readdir, readFile } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { AppCatalogEntry } from '../directory/entry.ts'
 

@@ -1,9 +1,10 @@
 import { constants } from 'node:fs'
-import { open, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace, placeBeside } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { NO_FOLLOW, NO_WAIT, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { open } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -101,7 +102,7 @@ async function putAside({ bytes, file, mode, real, stamp }: Held, judge: Judge):
     const folder = path.dirname(at)
     const copy = await availableFilename(folder, path.basename(real))
     // The server may have put a link there meanwhile, which could lead anywhere.
-    const handle = await open(path.join(folder, copy), constants.O_WRONLY | NO_FOLLOW | NO_WAIT)
+    const handle = await open(place.folder.at(copy), constants.O_WRONLY | NO_WAIT)
     try {
       await handle.chmod(mode)
       await handle.writeFile(bytes)

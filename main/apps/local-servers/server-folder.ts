@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, readFile, rename } from 'node:fs/promises'
 import path from 'node:path'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
@@ -7,6 +6,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { mkdir, readdir, readFile, rename } from '../../base/files/own-data.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
@@ -54,8 +54,7 @@ export const removeServerDir = (slug: string): Promise<string | undefined> =>
 async function emptyServerDir(folder: string): Promise<boolean> {
   if (!existsSync(folder)) return true
   await removePackages(folder, await serverReach(folder))
-  const stored = await readdir(folder, { recursive: true, withFileTypes: true })
-  if (stored.every((entry) => entry.isDirectory())) {
+  if (await holdsNothing(folder)) {
     await removeTree(folder)
     return true
   }
@@ -66,4 +65,10 @@ async function emptyServerDir(folder: string): Promise<boolean> {
     if (!noTrashIn(error)) captureFor('apps')(error)
     return false
   }
+}
+
+async function holdsNothing(folder: string): Promise<boolean> {
+  for (const entry of await readdir(folder, { withFileTypes: true }))
+    if (!entry.isDirectory() || !(await holdsNothing(path.join(folder, entry.name)))) return false
+  return true
 }

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { readdir, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { readdir } from '../../base/files/own-data.ts'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -25,10 +26,16 @@ async function filesIn(folder: string, place: string): Promise<string[]> {
   const [root, home] = [await realpath(folder), await realpath(place)]
   // The server put a link there.
   if (!isAtOrIn(root, home)) return []
-  const entries = await readdir(home, { recursive: true, withFileTypes: true })
-  return entries
-    .flatMap((entry) => (entry.isFile() ? [path.relative(home, path.join(entry.parentPath, entry.name))] : []))
-    .filter((file) => !file.split(path.sep).includes('node_modules'))
+  return (await filesBelow(home)).map((file) => path.relative(home, file))
+}
+
+async function filesBelow(folder: string): Promise<string[]> {
+  const found = (await readdir(folder, { withFileTypes: true })).map(async (entry) => {
+    const place = path.join(folder, entry.name)
+    if (entry.isDirectory()) return entry.name === 'node_modules' ? [] : filesBelow(place)
+    return entry.isFile() ? [place] : []
+  })
+  return (await Promise.all(found)).flat()
 }
 
 /** Puts aside the files that a server wrote into its package. `shipped` lists those that came with it. */

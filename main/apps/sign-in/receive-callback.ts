@@ -1,6 +1,6 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { SignInPlace } from '../../../src/shared/apps/listed-app.ts'
+import { readFile } from '../../base/files/own-data.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { AuthCallbackReceiver, LandingPage } from '../../platform/sign-in/callbacks.ts'
 import { redactorFor } from '../connections/redaction.ts'

@@ -1,4 +1,4 @@
-import { open, readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { listAllChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -7,6 +7,7 @@ import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { originalsOf } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { open, readdir } from '../../base/files/own-data.ts'
 import { createPause } from '../../base/pauses.ts'
 import { versionPaths } from '../../file-versions/version-records.ts'
 

@@ -1,9 +1,10 @@
-import { rmSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
-import type { HeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import type { JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { toldTextNow } from '../../shell/file-system/told-text.ts'
 import { readStamp } from '../../draft-files/utc-stamp.ts'
 import { readKeys, underOthers, type Keys } from '../../../packages/shared/src/other-keys.ts'
@@ -59,7 +60,7 @@ export function withoutFrontMatterKeys(text: string, keys?: ReadonlySet<string>)
 }
 
 /** Writes instructions to a project's folder, keeping what other programs have stored in the file. */
-export function writeInstructionsSync({ at, real }: HeldFolder, instructions: string): void {
+export function writeInstructionsSync({ at, real }: JudgedFolder, instructions: string): void {
   const file = at(PROJECT_FILE_NAME)
   const wanted = instructions.trim()
   const held = toldTextNow(path.join(real, PROJECT_FILE_NAME))

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { watchDevices, watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
@@ -6,6 +6,8 @@ import { PROJECTS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
 import { isSyncedFile } from '@tesselwick/workspace/lib/synced/synced-files.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
+import { entriesNow } from '../../permissions/places/host-paths.ts'
+import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { projectsFolderIn } from './read-projects.ts'
 
 /** Copying or syncing folders causes many changes in a row. */
@@ -50,7 +52,7 @@ export function watchProjects(rootDir: string): () => void {
   const { devicesDir } = workspaceLayout(rootDir)
   const isOurs = (name: string) => isSyncedFile(name, PROJECTS_DOMAIN)
   const stopDevices = watchDevices({ devicesDir, isOurs, onChange: changed, onError: capture, persistent: false })
-  mkdirSync(dir, { recursive: true })
+  if (!existsSync(dir)) holdShared(rootDir, dir, { make: true })[Symbol.dispose]()
   const stopOwn = watchOne(dir, { persistent: false }, changed, capture)
   follow()
   return () => {
@@ -62,15 +64,6 @@ export function watchProjects(rootDir: string): () => void {
   }
 }
 
-function foldersIn(dir: string): Set<string> {
-  try {
-    return new Set(
-      readdirSync(dir, { withFileTypes: true })
-        .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-        .map(({ name }) => name),
-    )
-  } catch {
-    // The folder is gone for now. Its watch, or the next start, notices when it is back.
-    return new Set()
-  }
-}
+/** If the folder is gone for now, its watch or the next start notices when it is back. */
+const foldersIn = (dir: string) =>
+  new Set(entriesNow(dir).flatMap((entry) => (entry.isDirectory() && !entry.name.startsWith('.') ? entry.name : [])))

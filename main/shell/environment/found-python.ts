@@ -1,5 +1,6 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { readdirSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { MANAGED_PYTHON_VERSION, uvProgram } from './python-tools-env.ts'

@@ -1,6 +1,7 @@
-import { closeSync, lstatSync, mkdirSync, openSync } from 'node:fs'
+import { closeSync, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { mkdirSync, openSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { registrySettingsFile } from './registry-settings.ts'
 import type { ToolFolders } from './tool-folders.ts'

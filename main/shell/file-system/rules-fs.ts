@@ -1,5 +1,5 @@
 import { constants, type Dirent, type Stats } from 'node:fs'
-import { link, lstat, mkdir, open, readdir, readlink, rename, rm, rmdir, symlink, unlink, type FileHandle } from 'node:fs/promises'
+import { lstat, readlink, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
@@ -13,6 +13,7 @@ import {
   type Place,
 } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { link, mkdir, open, readdir, rename, rmdir, symlink, unlink } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
 import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
@@ -152,7 +153,7 @@ export class RulesFs implements ShellFileSystem {
     const options = { isDirectory: true, asks: listings.count === 0 }
     const entries = await this.#at(given, 'scandir', { op: 'list', options }, true, async (place) => {
       using folder = holdChild(place)
-      return (await readdir(folder.at(''), { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
+      return (await readdir(folder, { withFileTypes: true })).toSorted((one, other) => (one.name < other.name ? -1 : 1))
     })
     listings.count++
     return entries
@@ -395,7 +396,7 @@ function mayLookAt({ rules }: Layout, hostPath: string) {
 
 async function inside<Answer>(place: Place, work: (folder: JudgedFolder, names: string[]) => Promise<Answer>): Promise<Answer> {
   using folder = holdChild(place)
-  return await work(folder, await readdir(folder.at('')))
+  return await work(folder, await readdir(folder))
 }
 
 /** Whether a path below an entry exists, or could exist through a link on the way. */
@@ -472,7 +473,7 @@ async function replaceLinked({ at, folder, name }: Place, { mode }: Stats, conte
     await (content instanceof Uint8Array ? handle.writeFile(content) : pour(content, handle)).finally(() => handle.close())
     await rename(temporary, at)
   } catch (error) {
-    await rm(temporary, { force: true })
+    await unlink(temporary).catch(ignoreMissing)
     throw error
   }
 }

@@ -1,3 +1,5 @@
+import type { Dirent } from 'node:fs'
+import { readdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { FolderOperation } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -23,3 +25,13 @@ export function isOpenToAgents(place: string, operation: FolderOperation): boole
  */
 export const holdShared = (rootDir: string, folder: string, { make = false } = {}): JudgedFolder =>
   holdWithin(rootDir, folder, { make, mayLead: (real) => isOpenToAgents(real, 'write') })
+
+/** The entries of such a folder, for agents to be told of. None if it is missing, or is a link to where agents may not look. */
+export function sharedEntries(rootDir: string, folder: string): Dirent[] {
+  try {
+    using held = holdWithin(rootDir, folder, { mayLead: (real) => isOpenToAgents(real, 'list') })
+    return readdirSync(held, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}

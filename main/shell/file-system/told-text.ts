@@ -1,6 +1,7 @@
-import { closeSync, readFileSync } from 'node:fs'
+import { closeSync } from 'node:fs'
 import path from 'node:path'
 import { codeOf, openFileNow, openToRead, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { textToShow } from '../../../src/shared/text-encodings.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'

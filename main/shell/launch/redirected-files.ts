@@ -1,10 +1,11 @@
-import { closeSync, constants, fstatSync, openSync } from 'node:fs'
+import { closeSync, constants, fstatSync } from 'node:fs'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { NO_FOLLOW, NO_WAIT, openSoon } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { fileError } from '../file-system/file-error.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { hostPathIn, linkTargetMapper } from '../paths/layout.ts'
 
 type FileUse = 'read' | 'write' | 'append'

@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import { rm } from 'node:fs/promises'
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { StringDecoder } from 'node:string_decoder'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { z } from 'zod'
+import { rm } from '../../base/files/own-data.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 
 // Lets Python and Node.js scripts of the agent ask the app for everything that the `tesselwick` program can do. They connect to this

@@ -1,5 +1,6 @@
-import { readdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
+import { entriesNow } from '../../permissions/places/host-paths.ts'
 import { readSmallFile } from './small-file.ts'
 
 const GITLINK = 0o160000
@@ -15,7 +16,7 @@ const MOST_KNOWN = 200
 export function gitlinksOf(gitDir: string): string[] {
   try {
     // A split index has further files.
-    const files = ['index', ...readdirSync(gitDir).filter((name) => name.startsWith('sharedindex.'))].map((name) => path.join(gitDir, name))
+    const files = ['index', ...entriesNow(gitDir).flatMap(({ name }) => (name.startsWith('sharedindex.') ? name : []))].map((name) => path.join(gitDir, name))
     const changedAt = files.map((file) => statSync(file, { bigint: true, throwIfNoEntry: false })?.ctimeNs).join()
     const before = known.get(gitDir)
     if (before?.changedAt === changedAt) return before.links

@@ -1,7 +1,10 @@
-import { mkdir, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { mkdir } from '../../base/files/own-data.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout, Mount, ShellFileSystem } from '../contracts.ts'
+import { holdShared } from '../file-system/shared-folder.ts'
 import { wrapCalls } from '../file-system/wrap-calls.ts'
 import { keepListed } from './chat-temp.ts'
 import { isAliased, mountsOf, shellPathWithin } from './layout.ts'
@@ -57,11 +60,16 @@ async function presentMounts(layout: Layout): Promise<Present[]> {
     const isHeld = present.some((each) => !each.mount.readOnly && isAtOrIn(each.mount.hostRoot, mount.hostRoot))
     if (mount !== layout.chat && isHeld) continue
     // If the folder can't be created, it is treated as missing below, and commands report that.
-    await mkdir(mount.hostRoot, { recursive: true }).catch(() => {})
+    await (mount === layout.chat ? mkdir(mount.hostRoot, { recursive: true }) : makeSkills(mount.hostRoot)).catch(() => {})
     const made = await lookAt(mount)
     if (made) present.push(made)
   }
   return present
+}
+
+/** Of all skill folders, only the workspace's own can be changed. */
+async function makeSkills(folder: string) {
+  holdShared(getWorkspaceConfig().rootDir, folder, { make: true })[Symbol.dispose]()
 }
 
 async function lookAt(mount: Mount): Promise<Present | undefined> {

@@ -1,6 +1,8 @@
-import { lstatSync, symlinkSync, unlinkSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { rmSync, symlinkSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdWithin, type HeldPath } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatTempDir, TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { addGrants, chatGrants } from '../../permissions/grants/chat-grants.ts'
@@ -76,18 +78,24 @@ export function showNamedInTemp(chatId: ChatId): void {
     const found = lstatSync(own, { throwIfNoEntry: false })
     // If the agent had put a link there, the person would write to somewhere else through it.
     if (!found || found.isSymbolicLink() || lstatSync(place, { throwIfNoEntry: false })) continue
-    try {
-      symlinkSync(own, place)
-    } catch {
-      // Somebody else has put something there in this moment.
-    }
+    atTemp(place, (at) => symlinkSync(own, at))
   }
 }
 
 /** Removes these links again. */
 export function hideNamedInTemp(chatId: ChatId): void {
   const ownTemp = chatTempDir(chatId)
-  for (const place of namedBefore(chatId)) if (leadsInto(ownTemp, place)) unlinkSync(place)
+  for (const place of namedBefore(chatId)) if (leadsInto(ownTemp, place)) atTemp(place, (at) => rmSync(at, { force: true }))
+}
+
+/** Other chats may write in the computer's temporary folders, and could swap one for a link. */
+function atTemp(place: string, work: (at: HeldPath) => void) {
+  try {
+    using folder = holdWithin(TEMP_NAMES.find((name) => isAtOrIn(name, place)) ?? '', path.dirname(place))
+    work(folder.at(path.basename(place)))
+  } catch {
+    // Somebody else has put something there in this moment.
+  }
 }
 
 /** The places named in a text. A name can contain spaces and punctuation, so the longest one that exists counts, or else the shortest. */

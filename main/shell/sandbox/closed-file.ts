@@ -1,6 +1,7 @@
-import { closeSync, constants, lstatSync, mkdirSync, openSync, rmSync, type Stats } from 'node:fs'
+import { closeSync, constants, lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { mkdirSync, openSync, rmSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 

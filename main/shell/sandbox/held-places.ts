@@ -1,7 +1,7 @@
-import { readdirSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { pathModuleFor, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
+import { entriesNow, pathModuleFor, THIS_SYSTEM, type PathSystem } from '../../permissions/places/host-paths.ts'
 import { linksToHeld, reachOf, realPlaceOf } from '../../permissions/rules/reach.ts'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 
@@ -23,7 +23,7 @@ type DiskOfPlaces = { system: PathSystem; list: (folder: string) => { name: stri
 const THIS_DISK: DiskOfPlaces = {
   system: THIS_SYSTEM,
   list: (folder) =>
-    readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, isItself: entry.isFile() || entry.isDirectory() })),
+    entriesNow(folder).map((entry) => ({ name: entry.name, isItself: entry.isFile() || entry.isDirectory() })),
 }
 
 /**

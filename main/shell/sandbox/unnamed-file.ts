@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, openSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { mkdirSync, openSync, rmSync, writeFileSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 

@@ -1,8 +1,8 @@
-import { createWriteStream } from 'node:fs'
-import { mkdir, mkdtemp, open, rm, utimes } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { mkdir, mkdtemp, open, rm, utimesSync } from '../../../base/files/own-data.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { linkTargetMapper } from '../../../shell/paths/layout.ts'
 import { unsandboxedOperandRefusal } from '../../../shell/paths/refusals.ts'
@@ -19,23 +19,22 @@ const folderOf = (targetId: string) => path.join(agentBrowserSocketDir(), 'given
  */
 export async function giveFile(targetId: string, named: string, layout: Layout): Promise<string> {
   const file = linkTargetMapper(layout)?.(named) ?? named
-  const source = await open(file, READ_FLAGS).catch(() => undefined)
-  if (!source) throw new CdpRefusal(`${shellPath(named)} can't be read.`)
-  try {
-    // Check the file that is open: unlike the path, it can't be swapped any more.
-    const refused = unsandboxedOperandRefusal(layout, shellPath(whereIsOpen(source.fd, file)), 'read')
+  const judge = (real: string) => {
+    const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'read')
     if (refused !== undefined) throw new CdpRefusal(refused)
-    const info = await source.stat()
-    if (!info.isFile()) throw new CdpRefusal(`${shellPath(named)} is not a file. Name the files that the page is to get.`)
-    const folder = folderOf(targetId)
-    await mkdir(folder, { recursive: true, mode: 0o700 })
-    const copy = path.join(await mkdtemp(`${folder}/`), path.basename(file))
-    await pipeline(source.createReadStream({ autoClose: false }), createWriteStream(copy, { mode: 0o600 }))
-    await utimes(copy, info.atime, info.mtime)
-    return copy
-  } finally {
-    await source.close()
   }
+  await using source = await openJudged(file, { judge }).catch((error: unknown) => {
+    if (error instanceof CdpRefusal) throw error
+    judge(file)
+    if (codeOf(error) !== 'EISDIR') throw new CdpRefusal(`${shellPath(named)} can't be read.`)
+    throw new CdpRefusal(`${shellPath(named)} is not a file. Name the files that the page is to get.`)
+  })
+  const folder = folderOf(targetId)
+  await mkdir(folder, { recursive: true, mode: 0o700 })
+  const copy = path.join(await mkdtemp(`${folder}/`), path.basename(file))
+  await pipeline(source.handle.createReadStream({ autoClose: false }), (await open(copy, 'wx', 0o600)).createWriteStream())
+  utimesSync(copy, source.stats.atime, source.stats.mtime)
+  return copy
 }
 
 /** Called when the page has gone and nobody can read the copies any more. */

@@ -1,6 +1,7 @@
-import { linkSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
+import { linkSync, mkdirSync, rmSync } from '../../../base/files/own-data.ts'
 import { runProgram } from '../../../base/run-program.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { pathModuleFor } from '../../../permissions/places/host-paths.ts'

@@ -1,8 +1,9 @@
-import { lstatSync, readdirSync, realpathSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, realpathSync, statSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { readdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
 import type { WalkBounds } from '../operands.ts'
 import type { DuOptions } from './parse-du-args.ts'
@@ -47,15 +48,14 @@ export function measureFolders({ bounds, maxOutput, operands, options, windows }
     let total = 0
     const below: string[] = []
     try {
-      using folder = holdFolderNow(place)
-      if (folder.real !== place) throw withCode('ENOTDIR', place)
+      using folder = holdJudged(place)
       const answer = isLeftOut(folder.real)
       if (answer) {
         if (answer === 'closed') complain(`cannot read directory '${display}': Permission denied`)
         return 0
       }
       total += sizeOf(statSync(folder.at('')))
-      for (const name of readdirSync(folder.at(''))) {
+      for (const name of readdirSync(folder)) {
         const stats = lstatSync(folder.at(name), { throwIfNoEntry: false })
         if (stats?.isDirectory()) below.push(name)
         else if (stats && !isLeftOut(path.join(folder.real, name))) {

@@ -1,12 +1,14 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { closeSync, constants, existsSync, lstatSync, watch } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { mkdirSync, openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdJudged, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { currentCall, withinCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
+import { entriesNow } from '../../../permissions/places/host-paths.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
-import { inHeldFolder } from './settings/settings-file.ts'
 
 /**
  * Whether an agent may change a repository through git: wherever it may change the files beside it. Only the rules that protect
@@ -44,7 +46,7 @@ export async function changeRepositories({ loosened, more, repositories, run, si
   const folders = [...new Set(repositories.flatMap(({ commonDir, gitDir }) => [commonDir, gitDir]))]
   const inside = [...new Set(folders.flatMap(gitFoldersIn))]
   // The sandbox can only protect folders that exist.
-  for (const folder of inside) if (existsSync(path.join(folder, 'config'))) mkdirSync(path.join(folder, HOOKS), { recursive: true })
+  for (const folder of inside) if (existsSync(path.join(folder, 'config')) && !isThere(path.join(folder, HOOKS))) makeHooks(folder)
   const kept = inside.flatMap((folder) => ['config', 'config.worktree', HOOKS].map((name) => path.join(folder, name)))
   const readOnly = kept.filter((place) => isThere(place) && !written.includes(place))
   const widened: NativeReach = {
@@ -65,7 +67,7 @@ export async function changeRepositories({ loosened, more, repositories, run, si
     unwatch()
     for (const [file, text] of before) putRight(file, text)
     // If git was killed, its lock file is left over. Nothing else that the agent can run could remove it.
-    if (signal?.aborted) for (const lock of unlocked) rmSync(lock, { force: true })
+    if (signal?.aborted) for (const lock of unlocked) putRight(lock, undefined)
   }
 }
 
@@ -100,16 +102,14 @@ const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !
 export function gitFoldersIn(folder: string): string[] {
   const isOwn = existsSync(path.join(folder, 'HEAD'))
   const around = isOwn ? ['modules', 'worktrees'].map((name) => path.join(folder, name)) : [folder]
-  return [...(isOwn ? [folder] : []), ...around.flatMap((each) => namesIn(each).flatMap((name) => gitFoldersIn(path.join(each, name))))]
+  return [...(isOwn ? [folder] : []), ...around.flatMap(foldersIn).flatMap(gitFoldersIn)]
 }
 
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true }).flatMap((entry) => (entry.isDirectory() ? entry.name : []))
-  } catch {
-    // Most repositories have no submodules.
-    return []
-  }
+const foldersIn = (folder: string) => entriesNow(folder).flatMap((entry) => (entry.isDirectory() ? path.join(folder, entry.name) : []))
+
+function makeHooks(folder: string) {
+  using held = holdJudged(folder)
+  mkdirSync(held.at(HOOKS))
 }
 
 /** The text of an ordinary file; undefined if it is missing, a link or far too long. */
@@ -132,11 +132,17 @@ const USABLE_HEAD = /^(?:ref: refs\/|[\da-f]{40,64}\s*$)/
 function putRight(file: string, before: string | undefined): void {
   const [folder, name] = [path.dirname(file), path.basename(file)]
   if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
-  inHeldFolder(folder, (at) => {
-    const now = plainText(at(name))
-    const isRight = name === 'HEAD' ? before === undefined || USABLE_HEAD.test(now ?? '') : now === before
-    if (isRight && (now !== undefined || !isThere(at(name)))) return
-    rmSync(at(name), { force: true, recursive: true })
-    if (before !== undefined) writeFileSync(at(name), before, { flag: 'wx' })
-  })
+  using held = holdJudged(folder)
+  const place = held.at(name)
+  const now = plainText(place)
+  const isRight = name === 'HEAD' ? before === undefined || USABLE_HEAD.test(now ?? '') : now === before
+  if (isRight && (now !== undefined || !isThere(place))) return
+  removeHeld(place)
+  if (before === undefined) return
+  const descriptor = openSync(place, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
+  try {
+    writeFileSync(descriptor, before)
+  } finally {
+    closeSync(descriptor)
+  }
 }

@@ -1,6 +1,6 @@
-import { readdirSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { entriesNow } from '../../../permissions/places/host-paths.ts'
 
 /** Names without special characters, which stand for themselves in a pattern and within brackets. */
 const PLAIN_NAME = /^[A-Za-z\d_.-]+$/
@@ -32,12 +32,8 @@ function everyNameBut(kept: string): string[] {
 }
 
 function namesBut(folder: string, kept: ReadonlySet<string>): string[] {
-  try {
-    return readdirSync(folder).flatMap((name) => (kept.has(name) ? [] : [escapeGlob(name)]))
-  } catch {
-    // ripgrep can't list the folder either.
-    return []
-  }
+  // If the folder can't be listed, neither can ripgrep.
+  return entriesNow(folder).flatMap(({ name }) => (kept.has(name) ? [] : [escapeGlob(name)]))
 }
 
 export const escapeGlob = (text: string): string => text.replace(/[\\*?[\]{}!]/g, '\\$&')

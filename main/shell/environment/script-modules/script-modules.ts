@@ -1,6 +1,6 @@
-import { chmodSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { chmodSync, mkdirSync } from '../../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'

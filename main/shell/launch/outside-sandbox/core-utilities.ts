@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readFileSync, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import path from 'node:path'
+import { mkdirSync, readFileSync } from '../../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'

@@ -1,8 +1,9 @@
-import { closeSync, fstatSync, openSync, realpathSync, type BigIntStats } from 'node:fs'
+import { closeSync, fstatSync, realpathSync, type BigIntStats } from 'node:fs'
 import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
 import { atPlace, openPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { classifyHostPath, resolveHostPath } from '../../paths/layout.ts'
 import { shellPath } from '../../paths/spelling.ts'
 

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
-import { access, open, stat } from 'node:fs/promises'
+import { access, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { pathModuleFor } from '../../../permissions/places/host-paths.ts'
 import { pathOutOfSandbox } from '../../paths/sandbox-paths.ts'
 
@@ -56,7 +57,7 @@ const PROGRAM_STARTS = ['7f454c46', 'feedface', 'feedfacf', 'cefaedfe', 'cffaedf
 export async function runsNatively(hostPath: string): Promise<boolean> {
   if (!(await isProgramFile(hostPath))) return false
   if (process.platform === 'win32') return extensionsOf(process.env['PATHEXT']).includes(path.extname(hostPath).toLowerCase())
-  const file = await open(hostPath, 'r')
+  const file = await openToRead(hostPath)
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(4), 0, 4, 0)
     const start = buffer.subarray(0, bytesRead)

@@ -1,7 +1,8 @@
-import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import type { ChildProcessByStdio } from 'node:child_process'
 import { closeSync, existsSync, openSync } from 'node:fs'
 import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
+import { startProgram } from '@tesselwick/shared/processes/start-program.ts'
 import { openPipe, type Pipe } from './pipes.ts'
 
 // A program may open its input a second time through /dev/stdin. With a named pipe, it would then wait for a writer, even if the program
@@ -23,10 +24,10 @@ export async function openJoiningPipe(): Promise<Pipe> {
     child.stdin.write('\n')
   })
   if (!number) return openPipe()
-  const place = `/proc/${child.pid}/fd/${number}`
-  const read = openSync(place, 'r')
+  const openEnd = (flags: 'r' | 'w') => openSync(`/proc/${child.pid}/fd/${number}`, flags)
+  const read = openEnd('r')
   try {
-    return { read, write: openSync(place, 'w') }
+    return { read, write: openEnd('w') }
   } catch (error) {
     closeSync(read)
     throw error
@@ -36,7 +37,7 @@ export async function openJoiningPipe(): Promise<Pipe> {
 }
 
 function startMaker(): Maker {
-  const child = spawn(SHELL, ['--norc', '-c', MAKER], { env: {}, stdio: ['pipe', 'pipe', 'ignore'] })
+  const child = startProgram(SHELL, ['--norc', '-c', MAKER], { env: {}, stdio: ['pipe', 'pipe', 'ignore'] }) as Maker['child']
   const started: Maker = { child, waiting: [] }
   const end = () => {
     if (maker === started) maker = undefined

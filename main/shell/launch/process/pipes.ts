@@ -1,7 +1,8 @@
-import { spawnSync } from 'node:child_process'
-import { closeSync, constants, mkdirSync, mkdtempSync, openSync, readdirSync, rmSync } from 'node:fs'
+import { closeSync, constants } from 'node:fs'
 import path from 'node:path'
 import { isProcessAlive } from '@tesselwick/shared/processes/running-process.ts'
+import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
+import { mkdirSync, mkdtempSync, openSync, readdirSync, rmSync } from '../../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 
@@ -41,7 +42,7 @@ function nextName(): string {
   mkdirSync(sandbox, { recursive: true, mode: 0o700 })
   const folder = made && path.dirname(made.folder) === sandbox ? made.folder : makeFolder(sandbox)
   const names = Array.from({ length: MADE_AT_ONCE }, () => path.join(folder, String(count++)))
-  const { error, status, stderr } = spawnSync('mkfifo', ['-m', '600', ...names], { encoding: 'utf8' })
+  const { error, status, stderr } = runProgramNow('mkfifo', ['-m', '600', ...names])
   if (status !== 0) throw new Error(`No pipe could be made for a program: ${error?.message ?? stderr}`)
   made = { folder, names }
   return nextName()

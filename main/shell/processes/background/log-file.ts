@@ -1,4 +1,4 @@
-import { constants, readdirSync } from 'node:fs'
+import { constants } from 'node:fs'
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -7,6 +7,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { readdirSync } from '../../../base/files/own-data.ts'
 
 type OpenedLog = {
   /** `bg_N`, which is also the name of the log. */

@@ -1,7 +1,7 @@
-import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { readdir, readFile, rm } from '../../../base/files/own-data.ts'
 import { logger } from '../../../base/logger.ts'
 import { GRACEFUL_EXIT_MS, terminateSubprocessTree, waitForExit } from '../process-trees.ts'
 import { isLauncher, processExists, signalProcess } from '../signals.ts'

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads'
 import { processMark } from '@tesselwick/shared/processes/running-process.ts'
+import { mkdirSync, rmSync, writeFileSync } from '../../../base/files/own-data.ts'
 import { getTurnContext } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 

@@ -1,6 +1,8 @@
-import { closeSync, constants, existsSync, lstatSync, mkdirSync, openSync, readlinkSync, rmSync } from 'node:fs'
+import { closeSync, constants, existsSync, lstatSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
-import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { mkdirSync, openSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdJudged, openItself } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { emptyFolder, unreadableFile } from '../closed-file.ts'
 import { unnamedFile } from '../unnamed-file.ts'
@@ -131,31 +133,18 @@ function mountArgs(mount: Mount, { bindsDescriptors }: BubblewrapFeatures, passe
   }
 }
 
-/** Opens a place only to refer to it. Node.js has no constant for this flag. */
-const O_PATH = 0o10000000
-
-/** Opens exactly the place that was judged, even if somebody has put a link there since. */
-function openItself(place: string): number {
-  const descriptor = openSync(place, O_PATH | NO_FOLLOW)
-  if (readlinkSync(`/proc/self/fd/${descriptor}`) === place) return descriptor
-  closeSync(descriptor)
-  throw new PlaceMovedError(`${place} is another place by now`)
-}
-
 const MOVED = ['EEXIST', 'ELOOP', 'ENOENT', 'ENOTDIR']
 const isMoved = (error: unknown): error is Error => error instanceof PlaceMovedError || MOVED.includes(codeOf(error) ?? '')
 
 function makeMountPoint({ isFolder, place }: MountPlan['mountPoints'][number]): void {
-  const folder = openItself(path.dirname(place))
-  const at = `/proc/self/fd/${folder}/${path.basename(place)}`
+  using folder = holdJudged(path.dirname(place))
+  const at = folder.at(path.basename(place))
   try {
     if (isFolder) mkdirSync(at, { mode: 0o700 })
-    else closeSync(openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, STAND_IN_MODE))
+    else closeSync(openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, STAND_IN_MODE))
   } catch (error) {
     // Two places may need the same folder.
     if (codeOf(error) !== 'EEXIST') throw error
-  } finally {
-    closeSync(folder)
   }
 }
 
@@ -169,7 +158,9 @@ function removeStandIns({ mounts }: MountPlan): void {
     try {
       const found = lstatSync(mount.at, { throwIfNoEntry: false })
       const isStandIn = found?.isFile() && found.size === 0 && (found.mode & 0o777) === STAND_IN_MODE && found.uid === process.getuid?.()
-      if (isStandIn) rmSync(mount.at, { force: true })
+      if (!isStandIn) continue
+      using folder = holdJudged(path.dirname(mount.at))
+      rmSync(folder.at(path.basename(mount.at)), { force: true })
     } catch {
       // The folder around it is gone too.
     }

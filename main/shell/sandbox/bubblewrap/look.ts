@@ -1,9 +1,10 @@
-import { lstatSync, mkdirSync, readdirSync, type Dirent, type Stats } from 'node:fs'
+import { lstatSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
+import { mkdirSync } from '../../../base/files/own-data.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
-import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, entriesNow } from '../../../permissions/places/host-paths.ts'
 import { accessAmongPlaces, accessByRules, heldPlaces, type HeldPlace } from '../held-places.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
 
@@ -92,11 +93,9 @@ function diskOfPrograms(): DiskView {
     list(folder) {
       if (isOnSilentDisk(folder)) return []
       try {
-        return isReached(folder)
-          ? readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, kind: kindOf(entry) }))
-          : []
+        return isReached(folder) ? entriesNow(folder).map((entry) => ({ name: entry.name, kind: kindOf(entry) })) : []
       } catch {
-        // It is gone or can't be listed.
+        // It is gone.
         return []
       }
     },

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { statSync } from 'node:fs'
 import path from 'node:path'
+import { mkdirSync, readdirSync, rmSync, writeFileSync, rm } from '../../../base/files/own-data.ts'
 import { mxcRequest, windowsCommandLine, type MxcPolicy } from './request.ts'
 
 /** The longest request to pass on a Windows command line, leaving room for the rest. */

@@ -1,6 +1,7 @@
-import { lstatSync, mkdirSync, readdirSync, readlinkSync, existsSync } from 'node:fs'
+import { lstatSync, readlinkSync, existsSync } from 'node:fs'
 import nodePath from 'node:path'
-import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
+import { mkdirSync } from '../../../base/files/own-data.ts'
+import { canonicalizeThroughMissing, entriesNow } from '../../../permissions/places/host-paths.ts'
 
 /** The view of the disk from which a policy is made. */
 export type DiskView = {
@@ -13,8 +14,8 @@ export type DiskView = {
 
 export const thisDisk: DiskView = {
   exists: existsSync,
-  list: (folder) => readdirSync(folder),
-  makeFolder: (folder) => void mkdirSync(folder, { recursive: true }),
+  list: (folder) => entriesNow(folder).map(({ name }) => name),
+  makeFolder: (folder) => mkdirSync(folder, { recursive: true }),
   real: (path) => canonicalizeThroughMissing(path),
 }
 

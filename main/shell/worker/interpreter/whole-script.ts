@@ -1,4 +1,3 @@
-import { readdir } from 'node:fs/promises'
 import {
   BashTransformPipeline,
   CommandCollectorPlugin,
@@ -8,6 +7,7 @@ import {
   type SimpleCommandNode,
   type WordNode,
 } from 'just-bash'
+import { entriesAt } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { canonicalPathInChat, hostPathIn } from '../../paths/layout.ts'
@@ -86,8 +86,7 @@ const STARTS_AT_ROOT = /\b(?:cd|du|find|grep|ls|tree)\b[^|;&\n]{0,99}[ \t]\/(?=\
 /** The links in a folder. A pattern in the script may match them, and each can lead anywhere. */
 async function linksIn(folder: string): Promise<string[]> {
   // If the folder can't be listed, the script's own commands report it.
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
-  return entries.flatMap((entry) => (entry.isSymbolicLink() ? [entry.name] : []))
+  return (await entriesAt(folder)).flatMap((entry) => (entry.isSymbolicLink() ? [entry.name] : []))
 }
 
 /**

@@ -1,6 +1,8 @@
-import { closeSync, constants, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, constants } from 'node:fs'
 import path from 'node:path'
-import { codeOf, NO_FOLLOW, pathOfOpen, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { openSync, renameSync, rmSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readSmallFile } from '../../../paths/small-file.ts'
 
 /** No person's settings are this long. */
@@ -21,33 +23,17 @@ export function readSettingsFile(file: string): string {
  * create, and renames it.
  */
 export function changeSettingsFile(file: string, change: (text: string) => string): void {
-  inHeldFolder(path.dirname(file), (at) => {
-    const place = at(path.basename(file))
-    const lock = `${place}.lock`
-    // Fails if git or another call is changing the settings.
-    const descriptor = openSync(lock, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL | NO_FOLLOW, 0o666)
-    try {
-      const before = readSettingsFile(place)
-      const after = change(before)
-      writeFileSync(descriptor, after)
-      if (after !== before) renameSync(lock, place)
-    } finally {
-      closeSync(descriptor)
-      rmSync(lock, { force: true })
-    }
-  })
-}
-
-/**
- * Works in a folder that stays open meanwhile, since an agent's program could put a link in its place. `at` gives the paths of its entries.
- * Throws if a link is already there.
- */
-export function inHeldFolder(folder: string, work: (at: (entry: string) => string) => void): void {
-  const held = openSync(folder, constants.O_RDONLY | NO_FOLLOW | (constants.O_DIRECTORY ?? 0))
+  using folder = holdJudged(path.dirname(file))
+  const [place, lock] = [path.basename(file), `${path.basename(file)}.lock`].map(folder.at)
+  // Fails if git or another call is changing the settings.
+  const descriptor = openSync(lock, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
   try {
-    if (whereIsOpen(held, folder) !== folder) throw withCode('ELOOP', `${folder} is another folder by now`)
-    work((entry) => path.join(String(pathOfOpen(held, folder)), entry))
+    const before = readSettingsFile(place)
+    const after = change(before)
+    writeFileSync(descriptor, after)
+    if (after !== before) renameSync(lock, place)
   } finally {
-    closeSync(held)
+    closeSync(descriptor)
+    rmSync(lock, { force: true })
   }
 }

@@ -166,6 +166,17 @@ export function holdUnlinked(at: string | Buffer, real = at.toString()): HeldFol
   }
 }
 
+/**
+ * Opens exactly what lies at a real path that was judged, only to refer to it, such as for a sandbox. Throws if something else has taken its
+ * place. Only for Linux.
+ */
+export function openItself(real: string): number {
+  const descriptor = openSync(real, O_PATH | NO_FOLLOW)
+  if (readlinkSync(`${OPEN_FOLDERS}/${descriptor}`) === real) return descriptor
+  closeSync(descriptor)
+  throw withCode('ELOOP', `${real} is another place by now`)
+}
+
 type Within = {
   /** Creates missing folders below the root. */
   make?: boolean

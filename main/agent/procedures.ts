@@ -1,6 +1,7 @@
 import { AIGatewayModelURI } from '@tesselwick/ai-gateway/lib/model-uri.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
@@ -61,7 +62,7 @@ export const agent = {
         throw toProcedureError(error, errors)
       })
       const { id: chatId, sessionId } = of
-      await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: StoreId.newMessageId() })
+      await ChatWrites.setting(chatId, sessionId, { field: 'askedAgain', value: newMessageIn(chatId) })
       context.workspaceRef.send({ type: 'runSession', ...of, model, ...(ifIdle && { ifIdle }) })
     }),
   live: {

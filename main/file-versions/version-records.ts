@@ -5,11 +5,12 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import type { ChatPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
@@ -237,7 +238,7 @@ export async function saveUnclaimed(reply: OnReply, file: OwnVersion): Promise<v
 }
 
 async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, kind, ...told }: Written): Promise<void> {
-  const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
+  const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId, sessionId }
   const data = {
     ...told,
     device: thisDevice(),

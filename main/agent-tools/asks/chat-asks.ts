@@ -13,11 +13,12 @@ import { askStates, movedPastOf } from '@tesselwick/workspace/lib/agent-tools/as
 import { chatDigest } from '@tesselwick/workspace/lib/chat-list/digest.ts'
 import { cacheByChatGeneration } from '@tesselwick/workspace/lib/chats/by-generation.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
-import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { historyOf } from '@tesselwick/workspace/lib/records/fold/session-history.ts'
 import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
@@ -80,14 +81,10 @@ export class ChatAsks {
     }
   }
 
-  /**
-   * Returns the time for a new card. It is always later than the chat's earlier cards and its last stop, even if clocks were set back or
-   * differ between computers.
-   */
+  /** The moment of a new card, which comes after everything else in the chat. */
   async #moment(chatId: ChatId): Promise<Date> {
-    const { asks = [], stopped } = (await this.#session(chatId)) ?? {}
-    const earlier = [...asks.map(({ askedAt }) => askedAt), ...(stopped ? [stopped.at] : [])]
-    return new Date(Math.max(this.#now().getTime(), ...earlier.map((at) => at.getTime() + 1)))
+    await this.#session(chatId)
+    return this.#records.orderOf(chatId).nextAlone(this.#now().getTime())
   }
 
   /** Returns the current state of a chat's asks, oldest first. */
@@ -192,7 +189,7 @@ export class ChatAsks {
       apps: [{ name: app.name, slug }],
       asker: { chatId, sessionId: asker.sessionId, messageId: newest.messageId, partId: newest.partId },
       id: nextUlid(),
-      since: StoreId.newMessageId(),
+      since: newMessageIn(chatId),
     })
   }
 

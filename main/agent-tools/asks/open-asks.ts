@@ -17,7 +17,8 @@ import { filledInOf } from './filled-in.ts'
 export async function openAsksUntil(chatId: ChatId): Promise<{ asks: DrawnAsk[]; until?: Date }> {
   const asks = chatAsks()
   const states = await asks.chatAskStates(chatId)
-  const given = states.flatMap(({ live, pending }) => (live && pending ? [pending.at.getTime()] : []))
+  // In a chat that a wrong clock has dated ahead, the moment of an answer lies in the future.
+  const given = states.flatMap(({ live, pending }) => (live && pending ? [Math.min(pending.at.getTime(), Date.now())] : []))
   return {
     asks: await asksOf(states, asks.device),
     ...(given.length > 0 && { until: new Date(Math.min(...given) + ANSWER_FRESH_MS) }),

@@ -1,5 +1,5 @@
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { TurnHook } from '../../base/turns/turn-hook.ts'
 import { getTurnContext, turnKey, withTurnContext } from '../../base/turns/call-context.ts'
@@ -38,7 +38,7 @@ export const chatChangesOfTurns: TurnHook = {
     const left = Array.from(changes.get(key)?.values() ?? []).filter(({ after, before }) => after !== before)
     changes.delete(key)
     if (!left.length || !lastStep) return
-    const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
+    const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId: lastStep, sessionId }
     const saved = await ChatWrites.savePart({ type: 'data-chatChanges', data: { changes: left }, metadata }, chatId)
     if (!saved.ok) throw saved.error
   },

@@ -2,9 +2,9 @@ import path from 'node:path'
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
@@ -51,7 +51,7 @@ async function addCardIfDue({ chatId, sessionId }: OfSession): Promise<Result<vo
   }
   const reply = own.findLast(({ role }) => role === 'assistant')
   if (!reply || reply.metadata.error || !ratingCardDue(own, all)) return ok()
-  const metadata = { createdAt: now, id: StoreId.newPartId(), messageId: reply.id, sessionId }
+  const metadata = { createdAt: now, id: newPartIn(chatId), messageId: reply.id, sessionId }
   const saved = await ChatWrites.savePart({ type: 'data-ratingCard', data: {}, metadata }, chatId)
   if (!saved.ok) return saved
   await updateJsonRecord(cardsFile(), () => ({ lastShownAt: now.toISOString() }))

@@ -4,8 +4,8 @@ import { splitSkillMention } from '@tesselwick/shared/prompt-text/skill-mentions
 import { ok, type Result } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { newMessageIn, newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -93,8 +93,8 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
     skills.length > 0 && { type: 'data-skillMentions', data: { skills: skills.map((name) => ({ name })) } },
   ]
   // Create the id only now, just before the message is written. The agent may have taken steps meanwhile, and these don't know the message.
-  const messageId = StoreId.newMessageId()
-  const metadata = (): PartMetadata => ({ id: StoreId.newPartId(), createdAt, messageId, sessionId })
+  const messageId = newMessageIn(chatId)
+  const metadata = (): PartMetadata => ({ id: newPartIn(chatId), createdAt, messageId, sessionId })
   // The person's words come last, after the notes around them.
   const parts = notes.flatMap((note) => (note ? [{ ...note, metadata: metadata() } as SessionMessagePart] : []))
   if (prompt.trim()) parts.push({ type: 'text', text: prompt, state: 'done', metadata: { ...metadata(), endedAt: createdAt } })

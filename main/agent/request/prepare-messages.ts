@@ -1,6 +1,6 @@
 import { ok } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { applyContextRollover, rolledOverAfter } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage, ToolSet } from 'ai'
@@ -44,7 +44,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
 
     // Read again, because messages may have arrived while the baseline was written.
     const read = await readHistory()
-    const replyId = StoreId.newMessageId()
+    const replyId = newMessageIn(chatId)
     if (!read.ok) return read
     const history = applyContextRollover({ messages: read.value, ...(boundary && { rolledOverAfterMessageId: boundary }) }).filter(
       (message) => !isContext(message),

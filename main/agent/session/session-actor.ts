@@ -1,10 +1,11 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { untilAborted, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { newMessageIn, newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
-import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart, PartMetadata, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -419,7 +420,7 @@ export class SessionActor {
 
   /** Records that the step limit ended the run, which the model reads in the next turn. */
   async #noteMaxSteps(limit: StepLimit) {
-    const id = StoreId.newMessageId()
+    const id = newMessageIn(this.chatId)
     const now = new Date()
     const part = this.#note({ type: 'data-maxSteps', data: limit }, id, now)
     const metadata = {
@@ -446,7 +447,7 @@ export class SessionActor {
     messageId: MessageId,
     createdAt = new Date(),
   ): SessionMessagePart {
-    const metadata: PartMetadata = { id: StoreId.newPartId(), createdAt, messageId, sessionId: this.sessionId }
+    const metadata: PartMetadata = { id: newPartIn(this.chatId), createdAt, messageId, sessionId: this.sessionId }
     return { ...note, metadata } as SessionMessagePart
   }
 

@@ -10,6 +10,7 @@ import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -46,7 +47,7 @@ function agentWith(tools: Record<string, SmallTool>): Agent {
 /** Returns the history as it is, followed by the step's notes. */
 export const prepareModelMessages: PrepareMessages = async ({ chatId, notes = [], sessionId }) => {
   const history = unwrap(await ChatReads.modelHistory({ chatId, sessionId }))
-  const replyId = StoreId.newMessageId()
+  const replyId = newMessageIn(chatId)
   const told = history.filter(({ metadata }) => !metadata.error)
   const messages = await convertToModelMessages(SessionMessage.toUIMessages(told), { ignoreIncompleteToolCalls: true })
   return ok({
@@ -175,8 +176,8 @@ async function newChat(): Promise<OfSession> {
   return { chatId, sessionId }
 }
 
-export function userMessage({ sessionId }: Pick<OfSession, 'sessionId'>, text: string): SessionMessage {
-  const id = StoreId.newMessageId()
+export function userMessage({ chatId, sessionId }: Partial<OfSession> & Pick<OfSession, 'sessionId'>, text: string): SessionMessage {
+  const id = chatId ? newMessageIn(chatId) : StoreId.newMessageId()
   const createdAt = new Date()
   const metadata = { id: StoreId.newPartId(), createdAt, messageId: id, sessionId, endedAt: createdAt }
   return { id, role: 'user', metadata: { createdAt, sessionId }, parts: [{ type: 'text', text, state: 'done', metadata }] }

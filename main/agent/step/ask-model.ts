@@ -1,7 +1,8 @@
 import { setImmediate } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { streamText, type TextStreamPart, type ToolSet } from 'ai'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { wordsNotKept } from '../../agent-tools/seen-files.ts'
@@ -120,7 +121,7 @@ export async function askModel(given: Asking): Promise<void> {
 /** Stores the request's notes in front of the reply to it. */
 async function recordNotes({ chatId, messageId, sessionId }: OfSession & { messageId: MessageId }, notes: readonly RequestNote[]) {
   for (const data of notes) {
-    const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId, sessionId }
+    const metadata = { id: newPartIn(chatId), createdAt: new Date(), messageId, sessionId }
     const saved = await ChatWrites.savePart({ type: 'data-requestNote', data, metadata }, chatId)
     if (!saved.ok) throw new StepWriteError('A note could not be saved', { cause: saved.error })
   }

@@ -1,6 +1,7 @@
 import { withoutOpenHalf } from '@tesselwick/shared/whole-text.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type {
   PartMetadata,
   ProviderMetadata,
@@ -249,7 +250,7 @@ export class ReplyWriter {
   #metadata({ ended = false } = {}): PartMetadata {
     const { messageId, sessionId } = this.#options
     const createdAt = this.#date()
-    return { id: StoreId.newPartId(), createdAt, messageId: messageId(), sessionId, ...(ended && { endedAt: createdAt }) }
+    return { id: newPartIn(this.#options.chatId), createdAt, messageId: messageId(), sessionId, ...(ended && { endedAt: createdAt }) }
   }
 
   #date = () => new Date(this.#now())

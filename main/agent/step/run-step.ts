@@ -2,8 +2,9 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { untilAborted, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { MessageMetadata, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -46,7 +47,7 @@ export async function runStep(given: RunStepOptions): Promise<SettledStep> {
   const signal = AbortSignal.any([given.signal, ending.signal])
   const answer: Answer = { heard: new Set() }
 
-  let reply: SessionMessageRecord = { id: StoreId.newMessageId(), role: 'assistant', metadata: askedOf(given) }
+  let reply: SessionMessageRecord = { id: newMessageIn(chatId), role: 'assistant', metadata: askedOf(given) }
   const writer = new ReplyWriter({ chatId, messageId: () => reply.id, sessionId, onWriteFailed: (error) => ending.abort(error) })
   const save = async (metadata: Partial<MessageMetadata> = {}) => {
     reply = { ...reply, metadata: { ...reply.metadata, ...metadata } }

@@ -3,8 +3,9 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newSessionIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { normalizeId } from '../../shell/commands/job-control/job-ids.ts'
 import { listBackgroundProcesses } from '../../shell/processes/background/registry.ts'
@@ -39,7 +40,7 @@ export async function startFork(fork: Fork): Promise<Task> {
   )
   const history = unwrap(await ChatReads.history({ chatId, sessionId: chatSession }))
   const forkedAtMessageId = forkPoint(history, partId)
-  const id = StoreId.newSessionId()
+  const id = newSessionIn(chatId)
   const now = new Date()
   let message: SessionMessage | undefined
   const fields = {

@@ -7,10 +7,11 @@ import { writtenBy } from '@tesselwick/workspace/lib/chat-list/message-facts.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { memoryFolder, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { AgentsInstructions, SetupChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -116,7 +117,7 @@ async function tellChanges(turn: EndedTurn, before: Before | undefined): Promise
   if ((!changes.length && !instructions) || !lastStep) return
   // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
   const known = changes.filter(({ kind, name }) => kind !== 'memory' || !likely.has(name))
-  const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: lastStep, sessionId }
+  const metadata = { createdAt: new Date(), id: newPartIn(turn.chatId), messageId: lastStep, sessionId }
   const saved = await ChatWrites.savePart(
     { type: 'data-setupChanges', data: { changes, ...(instructions && { instructions }), ...(await toldBy(known, turn)) }, metadata },
     chatId,

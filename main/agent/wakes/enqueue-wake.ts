@@ -2,8 +2,9 @@ import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
@@ -270,6 +271,6 @@ async function saveFailedTurn(chatId: ChatId, sessionId: SessionId, error: unkno
     sessionId,
     synthetic: true,
   }
-  const saved = await ChatWrites.saveMessageWithParts({ id: StoreId.newMessageId(), role: 'assistant', metadata, parts: [] }, chatId)
+  const saved = await ChatWrites.saveMessageWithParts({ id: newMessageIn(chatId), role: 'assistant', metadata, parts: [] }, chatId)
   if (!saved.ok) capture(saved.error, { chatId, sessionId })
 }

@@ -1,7 +1,8 @@
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { endOfText, startOfText } from '@tesselwick/shared/cut-text.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { applyContextRollover, messageTextLength } from '@tesselwick/workspace/lib/records/views/context-rollover.ts'
 import type { SessionRow } from '@tesselwick/workspace/lib/records/write/session-row.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
@@ -94,7 +95,7 @@ export async function recordRollover({
     type: 'data-contextRollover',
     data: { droppedMessages: history.length - narrowed.length, retainedUserMessages: narrowed.length, ...said(summary) },
     // Reuse the marker of a cut that was never completed.
-    metadata: { createdAt: new Date(), id: abandonedMarkerOf(newest) ?? StoreId.newPartId(), messageId: newest.id, sessionId },
+    metadata: { createdAt: new Date(), id: abandonedMarkerOf(newest) ?? newPartIn(chatId), messageId: newest.id, sessionId },
   }
   const mark = () => ChatWrites.savePart(marker, chatId)
   if (summary && !(await mark()).ok) return undefined

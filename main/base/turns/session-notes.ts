@@ -1,7 +1,8 @@
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newMessageIn, newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataPartName } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart, SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -14,9 +15,9 @@ export type NotePart = { [Name in DataPartName]: Pick<DataPart<Name>, 'data' | '
  * Rejects if it couldn't be written.
  */
 export async function saveNote(chatId: ChatId, sessionId: SessionId, part: NotePart): Promise<SessionMessage> {
-  const id = StoreId.newMessageId()
+  const id = newMessageIn(chatId)
   const createdAt = new Date()
-  const metadata = { createdAt, id: StoreId.newPartId(), messageId: id, sessionId }
+  const metadata = { createdAt, id: newPartIn(chatId), messageId: id, sessionId }
   const parts = [{ ...part, metadata } as SessionMessagePart]
   return unwrap(await ChatWrites.saveMessageWithParts({ id, role: 'user', metadata: { createdAt, sessionId }, parts }, chatId))
 }

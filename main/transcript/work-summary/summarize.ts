@@ -1,7 +1,7 @@
 import type { CaptureException } from '@tesselwick/shared/logger.ts'
 import { unwrap, type Result } from '@tesselwick/shared/result.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { transcriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
@@ -58,7 +58,7 @@ export function createSummarize({ askModel, reads, savePart }: WorkSummaryNeeds)
     // The turn may have continued meanwhile, or be gone. The line would then cover only half of its work.
     const now = (await readTurns({ chatId, sessionId })).find(({ id }) => id === turn.id)
     if (!now || now.replies.at(-1)?.id !== reply.id || !needsSummary(now)) return
-    const metadata = { id: StoreId.newPartId(), createdAt: new Date(), messageId: reply.id, sessionId }
+    const metadata = { id: newPartIn(chatId), createdAt: new Date(), messageId: reply.id, sessionId }
     unwrap(await savePart({ type: 'data-workSummary', data: { words }, metadata }, chatId))
   }
 

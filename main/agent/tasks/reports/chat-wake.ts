@@ -1,7 +1,8 @@
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TaskEvent } from '@tesselwick/workspace/lib/session-message/data-parts/wakes.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import type { OfSession } from '../../../base/turns/turn-hook.ts'
@@ -46,7 +47,7 @@ export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
     followCutOffs(crashed),
     publisher.subscribe('session.done', (ended) => {
       if (ended.sessionId === sessionOfChat(ended.id)) return
-      const over = { at: new Date(), before: StoreId.newMessageId() }
+      const over = { at: new Date(), before: newMessageIn(ended.id) }
       // Counts as a pending wake from now on, so that the chat doesn't settle.
       const wake = ended.notice && !ended.notice.wakesChat ? undefined : holdWake(ended.id)
       void inOrder(() => onSessionDone(ended, workspaceRef, { ...over, wake })).then(wake?.release)
@@ -101,7 +102,7 @@ function schedule(chatId: ChatId, event: TaskEvent, workspaceRef: WorkspaceActor
 
 /** Records that a task was stopped while it waited for an answer. If the person did it, the chat is told with its next turn. */
 export function noteTaskStoppedOnCard({ by, chatId, sessionId }: OfSession & { by: 'agent' | 'person' }): Promise<void> {
-  const [at, before] = [new Date(), StoreId.newMessageId()]
+  const [at, before] = [new Date(), newMessageIn(chatId)]
   return inOrder(async () => {
     await touchTask({ at, by, chatId, sessionId })
     const task = await childTask(chatId, sessionId)

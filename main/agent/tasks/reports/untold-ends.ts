@@ -1,8 +1,9 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { TurnHook } from '../../../base/turns/turn-hook.ts'
 import { openAsksUntil } from '../../../agent-tools/asks/open-asks.ts'
 import { saveNote } from '../../../base/turns/session-notes.ts'
@@ -30,7 +31,7 @@ export function reportMissedTaskEnds(): TurnHook {
       if (!ended.length) return
       // Some of them may have ended on a card that is still open.
       const { asks: open } = await openAsksUntil(chatId)
-      const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { before: StoreId.newMessageId(), open, refused: [] })))
+      const events = await Promise.all(ended.map(({ task }) => endedEvent(task, { before: newMessageIn(chatId), open, refused: [] })))
       await saveNote(chatId, sessionId, { type: 'data-taskEvent', data: { events } })
     },
   }

@@ -2,12 +2,13 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { writeOnce } from '@tesselwick/workspace/lib/files/write-once.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { StoreId, type MessageId, type PartId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ModelMessage } from 'ai'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -95,7 +96,7 @@ export async function clearOldToolResults({
   const newest = messages.at(-1)
   if (clearing && newest) {
     if (readOnly) return undefined
-    const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId: newest.id, sessionId }
+    const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId: newest.id, sessionId }
     const recorded = await ChatWrites.savePart({ type: 'data-toolResultsCleared', data: clearing, metadata }, chatId)
     if (recorded.ok) {
       const before = clearedThrough

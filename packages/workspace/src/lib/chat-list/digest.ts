@@ -3,6 +3,7 @@ import { movedPastOf } from '../agent-tools/asks/ask-states.ts'
 import { cacheByChatGeneration } from '../chats/by-generation.ts'
 import { withChatRecords } from '../chats/with-chat-records.ts'
 import type { ChatId } from '../ids/folder-name.ts'
+import { idCreatedAt } from '../ids/mint.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import type { FoldedChat, FoldedSession } from '../records/fold/folded-chat.ts'
 import { sessionOf, type SessionRow } from '../records/write/session-row.ts'
@@ -85,7 +86,7 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
   const opener = messages.at(opening)
   const stepInTurn = latestStepIn(messages.slice(opening + 1))
   const unfinished = unfinishedElsewhere(session)
-  const isStopped = stopped?.by === 'person' && (opening < 0 || stopped.at >= opener!.metadata.createdAt)
+  const isStopped = stopped?.by === 'person' && (opening < 0 || stopped.at.getTime() >= idCreatedAt(opener!.id))
   return {
     session: sessionOf(session),
     asks: session.asks?.length

@@ -1,6 +1,6 @@
 import type { AskState } from '../agent-tools/asks/ask-state.ts'
 import type { AskRecord } from '../agent-tools/asks/ask-record.ts'
-import { askStates, isAskedAfter, isLeftToPerson } from '../agent-tools/asks/ask-states.ts'
+import { askStates, CLOCK_SKEW_MS, isAskedAfter, isLeftToPerson } from '../agent-tools/asks/ask-states.ts'
 import { cardLine } from '../agent-tools/asks/card-line.ts'
 import type { TaskAtWork } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
@@ -28,6 +28,8 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
   const { ask, ownWorking, status, working } = statusOf(chatId, digest, tasks, asks)
   const step = ownWorking ? (ownStep ?? digest.stepInTurn) : undefined
   const latest = latestFor({ ask, digest, status, step: step ?? tasks[0]?.step ?? tasks[0]?.title })
+  // In a chat that a wrong clock has dated ahead, only the messages tell the time.
+  const changedAt = session.updatedAt.getTime() - now.getTime() > CLOCK_SKEW_MS ? (digest.lastMessageAt ?? 0) : session.updatedAt.getTime()
   const createdAt = digest.firstAskedAt ?? session.createdAt.getTime()
   const isKnown = (slug: string) => knownApps.has(slug)
   return {
@@ -43,7 +45,7 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
     unreadByUser: session.unreadByUser === true,
     ...(session.project !== undefined && { project: session.project }),
     createdAt,
-    updatedAt: Math.max(session.updatedAt.getTime(), lastReplyAt ?? 0, latest?.at ?? 0),
+    updatedAt: Math.max(changedAt, lastReplyAt ?? 0, latest?.at ?? 0),
     lastUserMessageAt: digest.lastUserMessageAt ?? createdAt,
     ...(lastReplyAt !== undefined && { lastReplyAt }),
     firstAsk: digest.firstAsk,

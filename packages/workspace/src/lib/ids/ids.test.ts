@@ -1,10 +1,10 @@
-import { decodeTime } from 'ulid'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
+import { ChatOrder } from './chat-order.ts'
 import { chooseDeviceId, DeviceIdSchema, newDeviceId } from './device-id.ts'
 import { ChatIdSchema, validateSubdomainPart } from './folder-name.ts'
 import { createIdSchema } from './id-schema.ts'
-import { goOnAfter } from './mint.ts'
+import { idCreatedAt } from './mint.ts'
 import { StoreId } from './store-id.ts'
 
 test('ids created quickly one after the other are in order', () => {
@@ -13,11 +13,22 @@ test('ids created quickly one after the other are in order', () => {
   expect(new Set(minted).size).toBe(minted.length)
 })
 
-test('an id from another time does not affect the ids created from now on', () => {
-  const before = StoreId.newMessageId()
-  goOnAfter('msg_7ZZZZZZZZZZZZZZZZZZZZZZZZZ')
-  goOnAfter('msg_00000000000000000000000000')
-  expect(decodeTime(StoreId.newMessageId().slice(4)) - decodeTime(before.slice(4))).toBeLessThan(60_000)
+test('what is added to a chat comes after all that it has, however far ahead a clock dated that, and other chats are not affected', () => {
+  const [order, others] = [new ChatOrder(), new ChatOrder()]
+  const now = Date.now()
+  const timeOf = (id: string) => idCreatedAt(id)
+  // Damaged or invented.
+  order.follow(idCreatedAt('msg_7ZZZZZZZZZZZZZZZZZZZZZZZZZ'))
+  order.follow(idCreatedAt('msg_00000000000000000000000000'))
+  expect(timeOf(StoreId.newMessageId(order)) - now).toBeLessThan(60_000)
+  const ahead = now + 3 * 366 * 24 * 60 * 60_000
+  order.follow(ahead)
+  const added = Array.from({ length: 50 }, () => [timeOf(StoreId.newMessageId(order)), order.nextAlone(Date.now()).getTime()]).flat()
+  expect(added[0]).toBeGreaterThan(ahead)
+  expect(new Set(added).size).toBe(added.length)
+  expect(added.toSorted((one, other) => one - other)).toEqual(added)
+  for (const made of [timeOf(StoreId.newMessageId(others)), timeOf(StoreId.newMessageId()), others.next(Date.now()).getTime()])
+    expect(made - now).toBeLessThan(60_000)
 })
 
 test('every kind accepts its own ids and refuses those of the others', () => {

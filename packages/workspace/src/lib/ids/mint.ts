@@ -1,37 +1,25 @@
 import { decodeTime, monotonicFactory } from 'ulid'
 
-const mint = monotonicFactory()
-/** The earliest time for new ids, in milliseconds. */
-let notBefore = 0
+let mint = monotonicFactory()
+let last = 0
+/** If the clock is this far behind the last id, it has been set back. */
+const SET_BACK_MS = 1000
 
 /**
- * The part of an id that sorts by time. The whole process shares one sequence, so ids always rise, even within the same millisecond or
- * after the clock was set back.
+ * The part of an id that sorts by the computer's clock. The whole process shares one sequence, so ids rise even within the same millisecond.
+ * Whatever is added to a chat gets its ids from the chat's own order (`new-ids.ts`).
  */
-export const nextUlid = (): string => mint(Math.max(Date.now(), notBefore))
+export function nextUlid(): string {
+  const now = Date.now()
+  if (now < last - SET_BACK_MS) mint = monotonicFactory()
+  last = now
+  return mint(now)
+}
 
-/** When an id was made, by the clock of the computer that made it; in milliseconds since the epoch. */
+/**
+ * The moment in an id, in milliseconds since the epoch. Within a chat, it tells the order. It is no time to show, or by which anything
+ * expires.
+ */
 export const idCreatedAt = (id: string): number => decodeTime(id.slice(-ULID_LENGTH))
-
-/** How far ahead the clock of another computer may be. An id from even later is damaged or invented. */
-const AHEAD_MS = 366 * 24 * 60 * 60_000
-
-/**
- * Makes all new ids sort after this one. New messages must come last in their chat, even if an earlier run or another computer had a clock
- * that was ahead.
- */
-export const goOnAfter = (id: string): void => goOnAfterMoment(idCreatedAt(id))
-
-export function goOnAfterMoment(made: number): void {
-  if (made >= notBefore && made < Date.now() + AHEAD_MS) notBefore = made + 1
-}
-
-/** Returns a time that sorts between all existing ids and all future ones. This is `moment`, unless the clock is behind existing ids. */
-export function momentAmongIds(moment: number): number {
-  const made = idCreatedAt(nextUlid())
-  const among = made > Date.now() ? Math.max(made, moment) : moment
-  goOnAfterMoment(among)
-  return among
-}
 
 const ULID_LENGTH = 26

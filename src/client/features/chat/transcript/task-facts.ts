@@ -1,4 +1,3 @@
-import { idCreatedAt } from '@tesselwick/workspace/lib/ids/mint.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import type { ReactNode } from 'react'
 
@@ -71,7 +70,7 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
 const LISTED_WITHIN_MS = 2000
 
 /** Whether a task that is missing from the list is still to be added, rather than gone. */
-export const isStillToBeListed = (sessionId: string, listedAt: number): boolean => idCreatedAt(sessionId) > listedAt - LISTED_WITHIN_MS
+export const isStillToBeListed = (startedAt: Date, listedAt: number): boolean => startedAt.getTime() > listedAt - LISTED_WITHIN_MS
 
 /** Loads the facts for a task's card and renders `children` with them, or with undefined while they load. */
-export type TaskReadProps = { children: (facts: TaskCardFacts | undefined) => ReactNode; from?: string; sessionId: string }
+export type TaskReadProps = { children: (facts: TaskCardFacts | undefined) => ReactNode; from?: string; sessionId: string; startedAt: Date }

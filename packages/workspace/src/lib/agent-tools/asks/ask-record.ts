@@ -53,7 +53,12 @@ export const AskAnswerGivenSchema = z.discriminatedUnion('kind', [GIVEN.permissi
 export type AskAnswerInput = z.infer<typeof AskAnswerGivenSchema>
 
 /** An answer record after folding the chat's records. */
-export type AskAnswer = AnswerReference & { ask: string; given: AskAnswerInput }
+export type AskAnswer = AnswerReference & {
+  ask: string
+  given: AskAnswerInput
+  /** The time on the computer's clock, if `at` only says where the answer belongs in a chat that is dated ahead. */
+  givenAt?: Date
+}
 
 /** A person's answer, with the computer and the time. */
 const GivenAnswerSchema = z.discriminatedUnion('kind', [

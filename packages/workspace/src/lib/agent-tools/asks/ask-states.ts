@@ -27,7 +27,8 @@ function stateOf(ask: AskRecord, { answers, movedPast, now }: Given): AskState {
   )
   const isWaitedFor = askers.length > 0
   const unused = unusedAnswers(ask, answers)
-  const pending = unused.find((answer) => isNotNow(answer) || isFreshAsk(answer.at, now))
+  const givenAt = (answer: GivenAnswer) => answers.find((one) => isSameAnswer(one, answer))?.givenAt ?? answer.at
+  const pending = unused.find((answer) => isNotNow(answer) || isFreshAsk(givenAt(answer), now))
   if (ask.stage.is === 'closed' || !isWaitedFor || isMovedPast(ask, movedPast, pending?.at))
     return { ask, askers, live: false, ...(isWaitedFor && isRepliedPast(ask, movedPast) && { replied: true }) }
 

@@ -63,8 +63,10 @@ export class SessionRecords {
       case 'ask':
         this.#asks.set(record.ask.id, newest(this.#asks.get(record.ask.id), { value: record.ask, place }))
         return
-      case 'answer':
-        this.#answers.push({ value: { ask: record.ask, at: record.at, device, given: record.given }, place })
+      case 'answer': {
+        const { ask, at, given, givenAt } = record
+        this.#answers.push({ value: { ask, at, device, given, ...(givenAt && { givenAt }) }, place })
+      }
     }
   }
 

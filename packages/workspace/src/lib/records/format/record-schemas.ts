@@ -72,7 +72,7 @@ const LOG_RECORDS = {
   sites: z.object({ t: z.literal('sites'), ...common, visited: z.array(z.string()) }),
   ask: z.object({ t: z.literal('ask'), ...common, ask: AskRecordSchema }),
   /** This device's answer to an ask, which may be another device's. */
-  answer: z.object({ t: z.literal('answer'), ...common, ask: z.string(), given: AskAnswerGivenSchema }),
+  answer: z.object({ t: z.literal('answer'), ...common, ask: z.string(), given: AskAnswerGivenSchema, givenAt: DateSchema.optional() }),
 }
 
 const setting = { t: z.literal('set'), ...common, session: StoreId.SessionSchema, device: DeviceIdSchema }

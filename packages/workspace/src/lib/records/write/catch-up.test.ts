@@ -28,7 +28,8 @@ beforeEach(async () => {
   await bring(ann, ben)
 })
 
-const say = ({ records }: Computer, text: string) => records.appendMessageWithParts(chat, messageOf(session, [text]))
+const say = ({ records }: Computer, text: string) =>
+  records.appendMessageWithParts(chat, messageOf(session, [text], 'user', records.orderOf(chat)))
 const logOf = ({ device }: Computer, generation = 1) => logFileName(session, device, generation)
 
 async function bring(from: Computer, to: Computer) {

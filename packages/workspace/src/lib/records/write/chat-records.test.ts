@@ -222,7 +222,7 @@ test('two answers in the same millisecond are distinguished', async () => {
   const given = { kind: 'sign-in', decision: 'declined' } as const
   const answers = await Promise.all([1, 2].map(() => frozen.answer(chat, session, { ask: 'a', given })))
   expect(new Set(answers.map(({ at }) => at.getTime())).size).toBe(2)
-  expect((await sessionIn(frozen)).answers).toEqual(answers.map((identity) => ({ ...identity, ask: 'a', given })))
+  expect((await sessionIn(frozen)).answers).toMatchObject(answers.map((identity) => ({ ...identity, ask: 'a', given })))
   await frozen.dispose()
 })
 

@@ -1,10 +1,11 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import type { AnswerReference, AskAnswer, AskRecord } from '../../agent-tools/asks/ask-record.ts'
+import { CLOCK_SKEW_MS } from '../../agent-tools/asks/ask-states.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
 import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
-import { momentAmongIds } from '../../ids/mint.ts'
+import { ChatOrder } from '../../ids/chat-order.ts'
 import type { MessageId, PartId, SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
@@ -54,8 +55,6 @@ export type ChatRecordsOptions = {
 }
 
 const KEEP_UNPINNED = 12
-/** If the clock is this far behind the last answer, it has been set back. A smaller difference comes from answers given at once. */
-const CLOCK_SET_BACK_MS = 1000
 
 /** The state of a chat: its records, including pending writes, and its running turns. */
 export type ChatRead = {
@@ -98,6 +97,7 @@ export class ChatRecords {
   readonly device: DeviceId
   readonly #options: Required<Omit<ChatRecordsOptions, 'keepIn' | 'workspaceRoot'>> & Pick<ChatRecordsOptions, 'workspaceRoot'>
   readonly #chats = new Map<ChatId, Entry>()
+  readonly #orders = new Map<ChatId, ChatOrder>()
   readonly #live = new LiveTurns((chatId, message) => {
     recordChanged(chatId, 'session', { live: true, message: { ...message, removed: false } })
     this.#kept.follow(chatId, message.sessionId)
@@ -115,7 +115,6 @@ export class ChatRecords {
   /** Chats that are being deleted, each with the number of callers that are deleting it. */
   readonly #refused = new Map<ChatId, number>()
   #uses = 0
-  #lastAnswer = 0
   #isDisposed = false
 
   constructor(options: ChatRecordsOptions) {
@@ -154,7 +153,7 @@ export class ChatRecords {
       const { id, metadata, parts } = message
       const strays = parts.filter((part) => part.metadata.messageId !== id || part.metadata.sessionId !== metadata.sessionId)
       if (strays.length) throw new Error(`Parts ${strays.map((part) => part.metadata.id).join(', ')} are not message ${id}'s`)
-      const at = this.#moment(chat, metadata.sessionId)
+      const at = this.#moment(chat)
       // Write the message last. If the disk becomes full in between, nobody sees half a message, because parts without a message are
       // ignored.
       const records = [...parts.map((part) => this.#part(chat, part, at)), messageWriting(message, at)]
@@ -170,7 +169,7 @@ export class ChatRecords {
   async retract(chatId: ChatId, sessionId: SessionId, messageIds: readonly MessageId[]): Promise<void> {
     if (!messageIds.length) return
     await this.#on(chatId, (chat) => {
-      const record = retractWriting(Array.from(messageIds), this.#moment(chat, sessionId))
+      const record = retractWriting(Array.from(messageIds), this.#moment(chat))
       return this.#write(chat, sessionId, [record], { removed: true })
     })
   }
@@ -178,7 +177,7 @@ export class ChatRecords {
   /** Records where the context window was reset. */
   rollover(chatId: ChatId, sessionId: SessionId, after: MessageId, usableTokens?: number, windows?: Rollover['windows']): Promise<void> {
     const value = { after, ...(usableTokens !== undefined && { usableTokens }), ...(windows && { windows }) }
-    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [rolloverWriting(value, this.#moment(chat, sessionId))]))
+    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [rolloverWriting(value, this.#moment(chat))]))
   }
 
   /**
@@ -189,31 +188,31 @@ export class ChatRecords {
       const { messages = [], stopped } = chat.session(sessionId) ?? {}
       const isKnown = stopped?.by === by && (stopHolds(stopped, { messages }) || (asked !== undefined && stopped.at >= asked))
       if (isKnown) return undefined
-      const at = new Date(momentAmongIds((asked ?? this.#options.now()).getTime()))
+      const now = this.#options.now().getTime()
+      const at = this.orderOf(chatId).placeOf(asked?.getTime() ?? now, now)
       return this.#write(chat, sessionId, [stopWriting({ at, by })])
     })
   }
 
   /** Records all hosts that the session's browser has visited. */
   sites(chatId: ChatId, sessionId: SessionId, visited: readonly string[]): Promise<void> {
-    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [sitesWriting(Array.from(visited), this.#moment(chat, sessionId))]))
+    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [sitesWriting(Array.from(visited), this.#moment(chat))]))
   }
 
   /** Writes the current state of an ask. Only the computer that raised it may do this. */
   ask(chatId: ChatId, sessionId: SessionId, ask: AskRecord): Promise<void> {
-    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [askWriting(ask, this.#moment(chat, sessionId))]))
+    return this.#on(chatId, (chat) => this.#write(chat, sessionId, [askWriting(ask, this.#moment(chat))]))
   }
 
   /** Answers an ask of any computer. Returns the time and device that identify the answer. */
   answer(chatId: ChatId, sessionId: SessionId, { ask, given }: Pick<AskAnswer, 'ask' | 'given'>): Promise<AnswerReference> {
     return this.#on(chatId, async (chat) => {
-      // Give each answer a time of its own, because two within the same millisecond couldn't be told apart. If the clock has been set back,
-      // start from the new time.
-      const now = this.#options.now().getTime()
-      const isSetBack = this.#lastAnswer - now > CLOCK_SET_BACK_MS
-      this.#lastAnswer = isSetBack ? now : Math.max(now, this.#lastAnswer + 1)
-      const identity = { at: new Date(this.#lastAnswer), device: this.device }
-      await chat.write(sessionId, [answerWriting({ ask, given, ...identity })])
+      const now = this.#options.now()
+      // Answers are told apart by their moments.
+      const at = this.orderOf(chatId).nextAlone(now.getTime())
+      const identity = { at, device: this.device }
+      const isDatedAhead = at.getTime() - now.getTime() > CLOCK_SKEW_MS
+      await chat.write(sessionId, [answerWriting({ ask, given, ...identity, ...(isDatedAhead && { givenAt: now }) })])
       return identity
     })
   }
@@ -223,8 +222,7 @@ export class ChatRecords {
     return this.#on(chatId, (chat) => {
       const standing = chat.held(sessionId)?.settings.get(change.field)?.value ?? chat.foldedSession(sessionId)?.settings[change.field]
       if (standing && deepEqual(standing.value, change.value)) return undefined
-      // The new value must be later than the old one, even if the clock has been set back.
-      const at = new Date(Math.max(this.#options.now().getTime(), standing ? standing.at.getTime() + 1 : 0))
+      const at = this.orderOf(chatId).nextAlone(this.#options.now().getTime())
       return chat.set({ t: 'set', ...change, at, device: this.device, session: sessionId })
     })
   }
@@ -455,7 +453,16 @@ export class ChatRecords {
   async #fold(chatId: ChatId, entry: Entry): Promise<OpenChat> {
     const { app, dirOf, fsync, onError, workspaceRoot } = this.#options
     const readPart = (part: SessionMessagePart) => (workspaceRoot === undefined ? part : partOnThisComputer(part, workspaceRoot))
-    const chat = new OpenChat({ id: chatId, dir: dirOf(chatId), app, device: this.device, fsync, onError, readPart })
+    const chat = new OpenChat({
+      id: chatId,
+      dir: dirOf(chatId),
+      app,
+      device: this.device,
+      fsync,
+      onError,
+      order: this.orderOf(chatId),
+      readPart,
+    })
     await this.#leaving.get(chatId)
     await chat.load()
     const left = this.#swept.has(chatId) ? [] : await this.#kept.left(chatId)
@@ -499,7 +506,7 @@ export class ChatRecords {
     { messages = [], parts }: Partial<UnwrittenReply> & Pick<UnwrittenReply, 'parts'>,
   ) {
     if (!messages.length && !parts.length) return
-    const at = this.#moment(chat, sessionId)
+    const at = this.#moment(chat)
     const records = [...parts.map((part) => this.#part(chat, part, at)), ...messages.map((message) => messageWriting(message, at))]
     this.#kept.follow(chat.id, sessionId)
     await this.#write(chat, sessionId, records, { isCommit: parts.some(isCommitPart) || messages.some(isCommitMessage), stays: true })
@@ -515,8 +522,15 @@ export class ChatRecords {
     return partWriting(part, { at, chat, onHeld, workspaceRoot })
   }
 
-  #moment(chat: OpenChat, sessionId: SessionId): Date {
-    return chat.moment(sessionId, this.#options.now())
+  #moment({ id }: OpenChat): Date {
+    return this.orderOf(id).next(this.#options.now().getTime())
+  }
+
+  /** The order of a chat, as far as it has been read. It is kept for as long as the process runs. */
+  orderOf(chatId: ChatId): ChatOrder {
+    const order = this.#orders.get(chatId) ?? new ChatOrder()
+    this.#orders.set(chatId, order)
+    return order
   }
 
   /** Closes the chats that haven't been used for longest. Their next use reads them again. */

@@ -32,6 +32,7 @@ type Computer = ReturnType<typeof createComputer> & {
   clock: { ahead: number }
 }
 const HOUR_MS = 3_600_000
+const JUMPS_MS = [0, 0, 180_000, HOUR_MS, -HOUR_MS, -2 * HOUR_MS, 2 * 366 * 24 * HOUR_MS, -2 * 366 * 24 * HOUR_MS]
 
 /** Returns the same numbers for the same seed. */
 function createRandom(seed: number): Random {
@@ -45,19 +46,43 @@ function createRandom(seed: number): Random {
 }
 
 /** Something that the person does at one computer. */
-async function act({ records, session }: Computer, random: Random, step: number) {
+async function act(computer: Computer, random: Random, step: number) {
+  const { records, session } = computer
   const found = (await records.read(chat)).chat.sessions.find(({ id }) => id === session)
   // Only the other computer's log contains the session, and that isn't here at the moment.
   if (!found) return undefined
   const { messages } = found
   const message = messages.length ? messages[random(messages.length)] : undefined
   const part = message?.parts[0]
-  const choice = random(10)
-  if (choice < 5 || !message || !part) return records.appendMessageWithParts(chat, messageOf(session, [`${step}`, `${step}`]))
+  const choice = random(12)
+  if (choice > 9) return changeAsk(computer, `${step}`)
+  if (choice < 5 || !message || !part) {
+    const added = messageOf(session, [`${step}`, `${step}`], 'user', records.orderOf(chat))
+    // Whatever the clocks say, what is written last comes last.
+    expect(messages.every(({ id }) => id < added.id)).toBe(true)
+    return records.appendMessageWithParts(chat, added)
+  }
   if (choice < 7) return records.updatePart(chat, idsOf(part), (now) => ({ ...now, text: `changed ${step}` }) as typeof part)
   if (choice === 7) return records.setting(chat, session, { field: 'title', value: { text: `Title ${step}`, auto: false } })
   if (choice === 8) return records.answer(chat, session, { ask: `${step}`, given: { kind: 'sign-in', decision: 'declined' } })
   return records.retract(chat, session, [message.id])
+}
+
+/** Only its own computer changes a card, and the latest change counts there at once. */
+async function changeAsk({ clock, device, records, session }: Computer, target: string) {
+  const askedAt = new Date(Date.now() + clock.ahead)
+  await records.ask(chat, session, {
+    id: device,
+    askedAt,
+    askers: [],
+    device,
+    stage: { is: 'open' },
+    kind: 'permission',
+    on: 'folder',
+    target,
+  })
+  const { asks = [] } = (await records.read(chat)).chat.sessions.find(({ id }) => id === session) ?? {}
+  expect(asks.find(({ id }) => id === device)).toMatchObject({ target })
 }
 
 /** Copies one of a computer's files to another, in one of the ways in which sync services do. */
@@ -107,7 +132,11 @@ function checkOwnFiles(computer: Computer) {
 }
 
 const plain = ({ sessions }: FoldedChat) =>
-  sessions.map(({ writtenBy, ...session }) => ({ ...session, writers: session.messages.map(({ id }) => writtenBy.get(id)) }))
+  sessions.map(({ asks = [], writtenBy, ...session }) => ({
+    ...session,
+    asks: asks.toSorted((one, other) => (one.id < other.id ? -1 : 1)),
+    writers: session.messages.map(({ id }) => writtenBy.get(id)),
+  }))
 
 test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
   'computers that share a chat through a sync service end with the same one (%i)',
@@ -126,7 +155,7 @@ test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
     for (let step = 0; step < STEPS; step++) {
       const computer = computers[random(computers.length)]
       const others = computers.filter((other) => other !== computer)
-      if (!random(8)) computer.clock.ahead = (random(5) - 2) * HOUR_MS
+      if (!random(8)) computer.clock.ahead = JUMPS_MS[random(JUMPS_MS.length)]
       const what = random(12)
       if (what < 6) await Promise.all([act(computer, random, step), random(2) ? act(computer, random, step) : undefined])
       else if (what < 11) {

@@ -88,8 +88,8 @@ export const askWriting = (ask: AskRecord, at: Date): Writing => ({
   build: () => ({ t: 'ask', at, ask }),
 })
 
-export const answerWriting = (value: AskAnswer): Writing => ({
+export const answerWriting = ({ device, ...value }: AskAnswer): Writing => ({
   at: value.at,
-  hold: (held, ticket) => holdIn(held.answers, ticket, { ticket, value }),
-  build: () => ({ t: 'answer', at: value.at, ask: value.ask, given: value.given }),
+  hold: (held, ticket) => holdIn(held.answers, ticket, { ticket, value: { ...value, device } }),
+  build: () => ({ t: 'answer', ...value }),
 })

@@ -7,7 +7,8 @@ import { noteRefusal, untilTaken } from '../../files/refusing-disks.ts'
 import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
-import { goOnAfter, goOnAfterMoment } from '../../ids/mint.ts'
+import type { ChatOrder } from '../../ids/chat-order.ts'
+import { idCreatedAt } from '../../ids/mint.ts'
 import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import { TypedError } from '../../typed-error.ts'
 import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
@@ -66,6 +67,7 @@ type Given = {
   dir: string
   app: string
   device: DeviceId
+  order: ChatOrder
   /** Whether to flush important records to disk. */
   fsync: boolean
   readPart: PartReader
@@ -94,8 +96,6 @@ export class OpenChat {
   #settings: OwnRecordFile | undefined
   /** Sessions with new records from other devices. Their logs must be opened again before the next write. */
   readonly #reopen = new Set<SessionId>()
-  /** The earliest time for new records of each session, in milliseconds. */
-  readonly #notBefore = new Map<SessionId, number>()
   /** What the app's log already says about the chat's files. */
   readonly #logged = new Map<string, string>()
   #tickets = 0
@@ -153,12 +153,15 @@ export class OpenChat {
     return this.#fold.lacking()
   }
 
-  /** A chat is sorted by id, so new ids must come after all existing ones. */
+  /** Whatever is added from now on comes after all that has been read. */
   #goOn() {
-    for (const { messages, stopped } of this.#fold.now.chat().sessions) {
+    const { order } = this.#given
+    for (const { messages, settings, stopped, updatedAt } of this.#fold.now.chat().sessions) {
       const last = messages.at(-1)
-      if (last) goOnAfter(last.id)
-      if (stopped) goOnAfterMoment(stopped.at.getTime())
+      if (last) order.follow(idCreatedAt(last.id))
+      if (stopped) order.follow(stopped.at.getTime())
+      for (const { at } of Object.values(settings)) order.follow(at.getTime())
+      order.follow(updatedAt.getTime())
     }
   }
 
@@ -168,8 +171,6 @@ export class OpenChat {
    */
   #othersRead(session: SessionId | undefined) {
     for (const id of session ? [session] : this.#logs.keys()) if (this.#logs.has(id)) this.#reopen.add(id)
-    if (session) this.#notBefore.delete(session)
-    else this.#notBefore.clear()
   }
 
   /** The chat, including all pending writes. */
@@ -214,17 +215,6 @@ export class OpenChat {
   }
 
   /**
-   * The time for a session's next record. When records compete, the latest wins. So each must be later than those it replaces, although
-   * clocks are set back and differ between computers.
-   */
-  moment(id: SessionId, now: Date): Date {
-    const latest = () => Math.max(this.foldedSession(id)?.updatedAt.getTime() ?? -1, this.#pending.get(id)?.at ?? -1)
-    const notBefore = this.#notBefore.get(id) ?? latest() + 1
-    this.#notBefore.set(id, notBefore)
-    return notBefore > now.getTime() && notBefore < LAST_MOMENT ? new Date(notBefore) : now
-  }
-
-  /**
    * Makes records visible to all reads immediately, and appends them to the session's log in one write. Resolves once all are written. If
    * one fails, the others are still written.
    */
@@ -238,7 +228,6 @@ export class OpenChat {
     const ticket = ++this.#tickets
     const releases = records.map((record) => record.hold(held, ticket))
     held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
-    this.#notBefore.set(id, Math.max(held.at, this.#notBefore.get(id) ?? 0))
     const builds = records.map(({ build }) => build)
     const append = () => this.#log(id).append(builds, { flush: isCommit && this.#given.fsync })
     const messages = new Set(records.flatMap((record) => record.messages ?? []))
@@ -445,6 +434,3 @@ export function throwFirst(outcomes: readonly PromiseSettledResult<void>[]): voi
   const failed = outcomes.find((outcome) => outcome.status === 'rejected')
   if (failed) throw failed.reason
 }
-
-/** The latest time for a record, because its year must have four digits. */
-const LAST_MOMENT = Date.UTC(9999, 11, 31)

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+import type { ChatOrder } from '../../ids/chat-order.ts'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId, type MessageId, type SessionId } from '../../ids/store-id.ts'
 import type { SessionMessage, SessionMessageRecord } from '../../session-message/message.ts'
@@ -53,9 +54,14 @@ export const call = (metadata: PartMetadata, more: Partial<ToolPart> = {}): Tool
   ...more,
 })
 
-/** A message with these texts, one part for each. */
-export function messageOf(sessionId: SessionId, texts: readonly string[], role: SessionMessageRecord['role'] = 'user'): SessionMessage {
-  const id = StoreId.newMessageId()
+/** A message with these texts, one part for each. With the chat's order, it comes last there. */
+export function messageOf(
+  sessionId: SessionId,
+  texts: readonly string[],
+  role: SessionMessageRecord['role'] = 'user',
+  order?: ChatOrder,
+): SessionMessage {
+  const id = StoreId.newMessageId(order)
   const createdAt = new Date()
   return { id, role, metadata: { createdAt, sessionId }, parts: texts.map((text) => words(metadataOf(sessionId, id, createdAt), text)) }
 }

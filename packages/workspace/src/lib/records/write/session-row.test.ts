@@ -59,7 +59,7 @@ test('a stop applies until the person writes again, even if the clock was set ba
   onTestFinished(() => void vi.useRealTimers())
   const { records } = createComputer({ fsync: false })
   const session = await startedSession(records)
-  const write = () => records.appendMessageWithParts(chat, messageOf(session, ['Go on']))
+  const write = () => records.appendMessageWithParts(chat, messageOf(session, ['Go on'], 'user', records.orderOf(chat)))
   const stoppedBy = async () => sessionOf((await records.read(chat)).chat.sessions[0]).stoppedBy
   const now = Date.now()
   for (const time of [now, now + 7_200_000, now]) {

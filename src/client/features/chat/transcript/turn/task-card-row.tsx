@@ -36,7 +36,7 @@ type MadeTaskCardProps = Omit<TaskCardRowProps, 'from'> & { sessionId: string }
 function MadeTaskCard({ from, ...card }: MadeTaskCardProps & Pick<TaskCardRowProps, 'from'>) {
   const { TaskRead = RecordedTaskRead } = useTurnPieces()
   return (
-    <TaskRead from={from} sessionId={card.sessionId}>
+    <TaskRead from={from} sessionId={card.sessionId} startedAt={card.startedAt}>
       {(facts) => <ToldTaskCard {...card} facts={facts} />}
     </TaskRead>
   )

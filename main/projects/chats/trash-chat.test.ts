@@ -1,15 +1,19 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
-import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { listChatIds, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newChat, openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
 import { plainPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.fixture.ts'
 import { resolvePlaces } from '@tesselwick/workspace/lib/chats/paths/resolve-places.ts'
 import { chatDir, chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { host } from '@tesselwick/workspace/lib/host.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
+import { startRecordArrivals } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -138,4 +142,30 @@ test('a deletion that fails has lost nothing', async () => {
   expect(refused).toMatchObject({ ok: false })
   expect([...files, chatDir(chatId)].map((file) => existsSync(file))).toEqual([true, true, true])
   expect(removed).toEqual([])
+})
+
+test.each([0, 20, 120, 200, 260, 400])('a chat that is put back %i ms after it was deleted is listed again', async (ms) => {
+  const { chatId } = await newChat()
+  await say(chatId, 'user', 'Go')
+  const arrivals = await startRecordArrivals()
+  onTestFinished(() => arrivals.stop())
+  arrivals.setForeground(true)
+  /** What a list shows that reads the chat after each change. */
+  let isListed = true
+  const read = async () => void (isListed = listChatIds().includes(chatId) && (await ChatReads.sessions({ chatId })).ok)
+  onTestFinished(host.publisher.subscribe('record.changed', ({ id }) => void (id === chatId && read())))
+  const putBack = Promise.withResolvers<void>()
+  const removed = remove(chatId, async (thing) => {
+    await trashItem(thing)
+    if (thing.real !== chatDir(chatId)) return
+    setTimeout(() => {
+      renameSync(path.join(trash, `${path.basename(path.dirname(thing.real))} ${chatId}`), thing.real)
+      putBack.resolve()
+    }, ms)
+  })
+  onTestFinished(chatRemains.from([() => pause(250)]).give())
+  await Promise.all([removed, putBack.promise])
+  await vi.waitFor(() => expect(isListed).toBe(true), { timeout: 3000 })
+  await pause(300)
+  expect(isListed).toBe(true)
 })

@@ -10,7 +10,7 @@ import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { chatDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { chatGone } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
+import { chatGone, lookForChat } from '@tesselwick/workspace/lib/records/arrivals/follow-arrivals.ts'
 import { writingChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import { fileSystemError, TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -97,6 +97,7 @@ export async function trashChat({ forGood = false, id, workspaceConfig, workspac
   } finally {
     release()
     workspaceRef.send({ type: 'removeChatBeingTrashed', id })
+    lookForChat(id)
   }
 }
 

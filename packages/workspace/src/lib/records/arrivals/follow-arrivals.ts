@@ -118,6 +118,11 @@ export function chatGone(chatId: ChatId): void {
   recordChanged(chatId, 'session')
 }
 
+/** Call this once a chat can be read again after its deletion, which may have failed, or been taken back in the meantime. */
+export function lookForChat(chatId: ChatId): void {
+  if (resolveChat(chatId)) recordChanged(chatId, 'session')
+}
+
 function awaitNoLonger(chat: ChatId) {
   awaited.get(chat)?.()
   awaited.delete(chat)

@@ -1,4 +1,3 @@
-import { renameSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
@@ -12,6 +11,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { hearDisks } from '../base/disks/silent-disks.ts'
+import { renameSync } from '../base/files/own-data.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { TAKEN_OVER_MARK } from './taken-over.ts'

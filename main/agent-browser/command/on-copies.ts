@@ -1,12 +1,12 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import { atPlace, atPlaceWithin, placeBeside } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { mkdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { atPlace, holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { moveOwnFile } from '@tesselwick/workspace/lib/files/move-own-file.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from '../../base/files/own-data.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { guests } from '../../guests/registry.ts'
 import type { Layout, ShellFileSystem } from '../../shell/contracts.ts'
@@ -117,7 +117,7 @@ async function putInPlace({ copy, hostPath, is, shellPath: named }: Copied, fs: 
   if (written) await fs.writeFile(named, written)
 }
 
-/** Moves a download to its place. Moving keeps the mark that the system puts on downloads, and doesn't load the file into memory. */
+/** Moves a download to its place, which doesn't load the file into memory. */
 async function moveInPlace(
   copy: string,
   { hostPath, shellPath: named }: Pick<NamedFile, 'hostPath' | 'shellPath'>,
@@ -130,24 +130,7 @@ async function moveInPlace(
     const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'write')
     if (refused !== undefined) throw new Error(refused)
   }
-  await atPlace(hostPath, { follow: false, judge, meant: linkTargetMapper(layout) }, async (place) => {
-    const { at } = place
-    try {
-      await rename(copy, at)
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
-      // What is there now stays if the disk has no room.
-      const beside = placeBeside(place, `.${randomUUID()}.part`)
-      await atPlaceWithin(path.dirname(copy), copy, async (source) => {
-        await using file = await openFileAt(source)
-        await copyToNewFile(file, beside)
-      })
-      await rename(beside.at, at).catch(async (failure: unknown) => {
-        await rm(beside.at, { force: true })
-        throw failure
-      })
-    }
-  })
+  await atPlace(hostPath, { follow: false, judge, meant: linkTargetMapper(layout) }, (place) => moveOwnFile(copy, place))
 }
 
 /** Puts pictures for which the agent named no path among its temporary files, where it can view them. */
@@ -157,7 +140,7 @@ async function withPictures(result: ProgramResult, { fs, layout, sessionId }: Om
   const { hostRoot, shellRoot } = layout.temp[0] ?? layout.chat
   const name = keptPicturesName(sessionId)
   // The pictures show the person's pages, and others on this computer may use the same temporary folder.
-  await mkdir(path.join(hostRoot, name), { recursive: true, mode: 0o700 })
+  makePrivate(hostRoot, name)
   const pictures = (await readdir(made)).filter((picture) => result.stdout.includes(made + picture))
   try {
     for (const picture of pictures) {
@@ -168,6 +151,11 @@ async function withPictures(result: ProgramResult, { fs, layout, sessionId }: Om
     return { exitCode: 1, stdout: '', stderr: refusal((error as Error).message) }
   }
   return { ...result, stdout: result.stdout.replaceAll(made, path.join(hostRoot, name) + path.sep) }
+}
+
+function makePrivate(root: string, name: string) {
+  using folder = holdWithin(path.dirname(root), root, { make: true })
+  if (!existsSync(folder.at(name))) mkdirSync(folder.at(name), { mode: 0o700 })
 }
 
 /** Call when the sessions' chat is deleted. */

@@ -2,6 +2,7 @@ import fs, { constants, type Dirent, type RmOptions } from 'node:fs'
 import promises, { type FileHandle } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
+import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import {
   holdChild,
@@ -12,7 +13,7 @@ import {
   type Place,
 } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { homeDataLayout, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { dataHome, homeDataLayout, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 
 // The calls of `node:fs` for the app's own files, under the same names. They throw for any path outside the app's folders, so nobody can use
@@ -90,20 +91,18 @@ export function readdirSync(folder: string, options?: Typed): string[] | Dirent[
 type FolderOptions = { mode?: number; recursive?: boolean }
 export const mkdir = async (folder: string, options?: FolderOptions): Promise<void> => mkdirSync(folder, options)
 export function mkdirSync(folder: string, { mode, recursive = false }: FolderOptions = {}): void {
-  if (recursive) makeFoldersAbove(folder, mode)
-  atOwnNow(folder, ({ at, place }) => {
-    try {
-      fs.mkdirSync(at, { mode, recursive: recursive && !place })
-    } catch (error) {
-      if (!recursive || codeOf(error) !== 'EEXIST') throw error
-    }
-  })
-}
-function makeFoldersAbove(folder: string, mode: number | undefined) {
-  const { at: root, isShared } = ownFolderOf(folder)
+  if (!recursive) return void atOwnNow(folder, ({ at }) => fs.mkdirSync(at, { mode }))
+  const file = path.resolve(folder)
+  const { at: root, isShared } = ownFolderOf(file)
+  // The app's own folders may be missing, too.
+  fs.mkdirSync(isShared ? root : file, { mode, recursive })
   if (!isShared) return
-  fs.mkdirSync(root, { mode, recursive: true })
-  holdWithin(root, path.dirname(path.resolve(folder)), { make: true })[Symbol.dispose]()
+  using around = holdWithin(root, path.dirname(file), { make: true })
+  try {
+    fs.mkdirSync(around.at(path.basename(file)), { mode })
+  } catch (error) {
+    if (codeOf(error) !== 'EEXIST') throw error
+  }
 }
 
 /** Returns the path of a new folder, whose name begins like the given path. */
@@ -126,6 +125,7 @@ export const renameSync = (from: string, to: string): void =>
 /** `target` may lie anywhere. */
 export const symlinkSync = (target: string, at: string, type?: 'junction'): void =>
   atOwnNow(at, (own) => fs.symlinkSync(target, own.at, type))
+export const symlink = async (target: string, at: string): Promise<void> => symlinkSync(target, at)
 export const linkSync = (existing: string, at: string): void => atOwnNow(at, (own) => fs.linkSync(existing, own.at))
 
 type OwnFolder = {
@@ -134,6 +134,9 @@ type OwnFolder = {
   isShared: boolean
 }
 
+/** Where the app's code and everything that ships with it lie. In the built app, this file is part of a larger one. */
+const APP_ROOT = path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../..' : '../..')
+
 let userDataDir: string | undefined
 
 /** Call this once, at the start. Before a workspace is open, nothing else tells where the app's data lies. */
@@ -141,9 +144,18 @@ export function setOwnDataFolder(folder: string): void {
   userDataDir = folder
 }
 
+let known: { for: unknown[]; folders: OwnFolder[] } | undefined
+
 function ownFolders(): OwnFolder[] {
+  const of = [hasWorkspaceConfig() ? getWorkspaceConfig() : undefined, dataHome(), os.tmpdir(), userDataDir]
+  if (!known || of.some((each, index) => each !== known?.for[index])) known = { for: of, folders: foldersNow() }
+  return known.folders
+}
+
+/** The innermost come first. */
+function foldersNow(): OwnFolder[] {
   const home = homeDataLayout()
-  const closed: (string | undefined)[] = [home.dataDir, userDataDir]
+  const closed: (string | undefined)[] = [APP_ROOT, home.dataDir, userDataDir]
   const shared: (string | undefined)[] = [home.workDir, os.tmpdir()]
   if (hasWorkspaceConfig()) {
     // Tests open workspaces with only some of these folders.
@@ -155,20 +167,22 @@ function ownFolders(): OwnFolder[] {
     shared.push(config.workFoldersDir, ...[appServers, chatTemp, chatTools].map((name) => machineDir && path.join(machineDir, name)))
   }
   const there = (folders: (string | undefined)[], isShared: boolean) => folders.flatMap((at) => (at ? { at, isShared } : []))
-  return [...there(closed, false), ...there(shared, true)]
+  return [...there(closed, false), ...there(shared, true)].toSorted((one, other) => other.at.length - one.at.length)
 }
 
 /** The innermost of the app's folders around a path. Throws if there is none. */
 function ownFolderOf(file: string): OwnFolder {
-  const around = (folders: OwnFolder[]) =>
-    folders
-      .filter(({ at, isShared }) => (isShared ? isBelow : isAtOrIn)(at, file))
-      .toSorted((one, other) => other.at.length - one.at.length)[0]
-  const folders = ownFolders()
-  const found = around(folders) ?? around(folders.map(({ at, isShared }) => ({ at: realPath(at), isShared })))
+  const isAround = ({ at, isShared }: OwnFolder) => (isShared ? isBelow : isAtOrIn)(at, file)
+  const found = ownFolders().find(isAround) ?? realFolders().find(isAround)
   if (!found) throw withCode('EACCES', `${file} is not in the app's own folders`)
   return found
 }
+
+/** For paths in which links were followed. The short place is only there if a socket's path would be too long. */
+const realFolders = (): OwnFolder[] => [
+  ...ownFolders().map(({ at, isShared }) => ({ at: realPath(at), isShared })),
+  { at: shortPlace(), isShared: false },
+]
 
 function realPath(folder: string): string {
   try {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, rm } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
+import { unlink } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import type { Download, DownloadProgress } from '@tesselwick/desktop/types/partitions.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { z } from 'zod'
@@ -223,7 +224,7 @@ async function dropHeldName({ path, startedAt }: Pick<DownloadRecord, 'path' | '
   try {
     await atPersonsPlace(path, async ({ at }) => {
       const info = await lstat(at)
-      if (info.isFile() && info.size === 0 && info.mtimeMs > startedAt - HELD_WITHIN_MS) await rm(at)
+      if (info.isFile() && info.size === 0 && info.mtimeMs > startedAt - HELD_WITHIN_MS) await unlink(at)
     })
   } catch {
     // The file or its folder is already gone.

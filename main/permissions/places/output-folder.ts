@@ -1,5 +1,6 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { mkdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
 /** The folder on this computer in which the app keeps what it makes for the person in this workspace. */
@@ -17,7 +18,7 @@ export const filesFolderPath = () => path.join(outputFolderPath(), 'Files')
  */
 export async function ensureFilesFolder(): Promise<void> {
   // Either the folder exists, or the one around it is missing. A command that needs the folder will report that.
-  await mkdir(filesFolderPath()).catch(() => {})
+  await atPlace(filesFolderPath(), { follow: false, judge: () => {} }, ({ at }) => mkdir(at)).catch(() => {})
 }
 
 /** Holds one folder for each project, under the project's name. Travels with the workspace. */

@@ -1,5 +1,5 @@
-import { readdirSync } from 'node:fs'
 import path from 'node:path'
+import { entriesNow } from './host-paths.ts'
 
 // Names in a home folder. Those that a system doesn't have are simply missing.
 
@@ -83,14 +83,9 @@ const SHELL_HISTORIES = [
 /** Kerberos tickets, with which the person signs in to a company's servers. There is one file for each login. */
 function kerberosTickets(platform: NodeJS.Platform): string[] {
   if (platform === 'win32') return []
-  return ['/tmp', `/run/user/${process.getuid?.()}`].flatMap((folder) => {
-    try {
-      return readdirSync(folder).flatMap((name) => (name.startsWith('krb5cc') ? path.posix.join(folder, name) : []))
-    } catch {
-      // This system has no such folder.
-      return []
-    }
-  })
+  return ['/tmp', `/run/user/${process.getuid?.()}`].flatMap((folder) =>
+    entriesNow(folder).flatMap(({ name }) => (name.startsWith('krb5cc') ? path.posix.join(folder, name) : [])),
+  )
 }
 
 export const signInPlaces = (home: string, platform: NodeJS.Platform) => [

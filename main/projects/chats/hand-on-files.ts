@@ -1,4 +1,3 @@
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
@@ -8,6 +7,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { createPause } from '../../base/pauses.ts'
 import { seesOfChat } from '../../file-versions/read-by-rules.ts'
+import { entriesAt } from '../../permissions/places/host-paths.ts'
 import { renameHeld } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
 import { chatsThatName, isNamed, type Beginnings, type Naming } from './named-by-others.ts'
 
@@ -38,7 +38,7 @@ export async function handOnFiles(chatId: ChatId): Promise<HandedOn> {
 
   async function handOn(folder: Folder, below = ''): Promise<void> {
     const place = folder.of(chatId)
-    for (const entry of await entriesOf(path.join(place, below))) {
+    for (const entry of await entriesAt(path.join(place, below))) {
       // Can be installed again.
       if (entry.name === 'node_modules') continue
       await pause()
@@ -93,13 +93,10 @@ const move = ({ from, to }: Moved): Promise<void> =>
     atPlaceWithin(path.dirname(to.root), to.at, (target) => renameHeld(source, target), { make: true }),
   )
 
-/** The folder may not exist, or a program has closed it. Then it goes whole. */
-const entriesOf = (folder: string) => readdir(folder, { withFileTypes: true }).catch(() => [])
-
 /** The largest parts of a folder that hold nothing of what stays: the folder itself if nothing in it does. */
 export async function partsWithout(place: string, staying: readonly string[]): Promise<string[]> {
   if (staying.includes(place)) return []
   if (!staying.some((each) => hostPathWithin(place, each) !== null)) return [place]
-  const parts = await Promise.all((await entriesOf(place)).map(({ name }) => partsWithout(path.join(place, name), staying)))
+  const parts = await Promise.all((await entriesAt(place)).map(({ name }) => partsWithout(path.join(place, name), staying)))
   return parts.flat()
 }

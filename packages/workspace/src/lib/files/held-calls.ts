@@ -1,4 +1,4 @@
-import fs, { type Dirent } from 'node:fs'
+import fs, { constants, type Dirent } from 'node:fs'
 import promises, { type FileHandle } from 'node:fs/promises'
 import type { HeldPath, JudgedFolder } from './held-folder.ts'
 import { NO_FOLLOW } from './own-file.ts'
@@ -22,9 +22,14 @@ export const rename: (from: HeldPath, to: HeldPath) => Promise<void> = promises.
 export const renameSync: (from: HeldPath, to: HeldPath) => void = fs.renameSync
 export const link: (existing: HeldPath, at: HeldPath) => Promise<void> = promises.link
 export const symlink: (target: string, at: HeldPath) => Promise<void> = promises.symlink
+export const symlinkSync: (target: string, at: HeldPath) => void = fs.symlinkSync
 
 export const open = (at: HeldPath, flags: number, mode?: number): Promise<FileHandle> => promises.open(at, flags | NO_FOLLOW, mode)
 export const openSync = (at: HeldPath, flags: number, mode?: number): number => fs.openSync(at, flags | NO_FOLLOW, mode)
+export async function writeFile(at: HeldPath, content: string | Uint8Array): Promise<void> {
+  await using handle = await open(at, constants.O_WRONLY | constants.O_CREAT | constants.O_TRUNC)
+  await handle.writeFile(content)
+}
 export const readFileSync: (descriptor: number) => Buffer = fs.readFileSync
 export const writeFileSync: (descriptor: number, content: string | Uint8Array) => void = fs.writeFileSync
 

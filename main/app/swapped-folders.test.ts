@@ -1,10 +1,12 @@
 import { spawn } from 'node:child_process'
 import { closeSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
-import { readFile, type FileHandle } from 'node:fs/promises'
+import { readFile, writeFile, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { memoryFolder, thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -12,14 +14,17 @@ import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { giveFile } from '../agent-browser/cdp-bridge/target-session/given-files.ts'
 import { readableFile } from '../agent-tools/capabilities/readable-file.ts'
+import { commandTouched, seenBeforeChange } from '../agent-tools/seen-files.ts'
 import { saveClearedResults } from '../agent/window/clearing/clear-old-results.ts'
 import { removeTree } from '../base/files/remove-tree.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { downloadPlace, freePlaceIn } from '../browser-session/downloads/download-place.ts'
 import { localFileResponse } from '../browser-session/guest-security/confine-local-pages.ts'
 import { activityProcedures } from '../diagnostics/activity/procedures.ts'
 import { saveLogCopy, saveReport } from '../diagnostics/reports/save-report.ts'
 import { keepVersion } from '../file-versions/keep-version.ts'
 import { restoreFileVersion } from '../file-versions/restore.ts'
+import { trashRemovedBy } from '../file-versions/trash-removed.ts'
 import type { VersionRecord } from '../file-versions/version-records.ts'
 import { createActionsIn } from '../files/actions/actions-in.fixture.ts'
 import { trashIn } from '../files/actions/trash/system-trash.fixture.ts'
@@ -29,16 +34,23 @@ import { addFile } from '../files/text/add-file.ts'
 import { writeText } from '../files/text/text-files.ts'
 import { userDataViewRule } from '../files/view-rule.ts'
 import { forgetMemories, restoreMemory, saveMemory } from '../memories/memories.ts'
+import { atPersonsPlace } from '../permissions/places/persons-place.ts'
+import { handOnFiles } from '../projects/chats/hand-on-files.ts'
 import { createProjectNow, takeBackProject, updateProjectNow } from '../projects/projects/change-projects.ts'
 import { readProjectsNow } from '../projects/projects/read-projects.ts'
 import type { Layout } from '../shell/contracts.ts'
-import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { openOperandForStdin } from '../shell/launch/outside-sandbox/operand-file.ts'
 import { fileOpener } from '../shell/launch/redirected-files.ts'
 import { openLogFile } from '../shell/processes/background/log-file.ts'
 
 const kept: { records: VersionRecord[] } = vi.hoisted(() => ({ records: [] }))
+/** Another chat names every file that lies in a folder. */
+vi.mock('../projects/chats/named-by-others.ts', () => ({
+  chatsThatName: async () => [{ chatId: 'heir', isBranch: true }],
+  isNamed: (relative: string) => relative.includes('/'),
+}))
 vi.mock('../file-versions/version-records.ts', async (original) => ({
   ...(await original<object>()),
   saveOnLastReply: async () => {},
@@ -83,8 +95,14 @@ const persons = (tools: Tools) => {
 }
 const FILES = 'Tesselwick/Files/out'
 
-/** All the ways in which rooms open, write, move, copy or remove files where agents can write, each with the folder that is swapped. */
-const WAYS: [string, string, Way][] = [
+/** Programs there start in place of others. Unlike the folder of those that start with the desktop, the person’s own links may lead there. */
+const PROGRAMS = '.local/bin'
+
+/**
+ * All the ways in which rooms open, write, move, copy or remove files where agents can write, each with the folder that is swapped, and the
+ * one to which the link leads.
+ */
+const WAYS: [string, string, Way, string?][] = [
   [
     'the shell and the file tools',
     FILES,
@@ -234,14 +252,67 @@ const WAYS: [string, string, Way][] = [
       return writeText({ path: tools.at(`new-${tools.try}.txt`), content: 'own' }, services)
     },
   ],
+  [
+    'what the person saves over a file',
+    FILES,
+    async (tools) => void (await writeText({ path: tools.at('a.txt'), content: 'own' }, persons(tools).services)),
+    PROGRAMS,
+  ],
+  [
+    'what the person throws away or deletes for good',
+    FILES,
+    async (tools) => {
+      const { at, disk, try: count } = tools
+      const moveToTrash = count % 2 ? () => Promise.reject(new NoTrashError('the disk it is on has no trash')) : trashIn(disk.root)
+      const { actions } = createActionsIn(disk.root, { moveToTrash, viewRule: () => viewRule(tools) })
+      await atPersonsPlace(at('a.txt'), (place) => writeFile(place.at, 'own')).catch(() => {})
+      await actions.trash({ path: at('a.txt') }).catch(() => actions.deleteForGood({ path: at('a.txt') }))
+    },
+    PROGRAMS,
+  ],
+  [
+    'a download',
+    FILES,
+    async ({ at, disk, try: count }) => {
+      const place = await downloadPlace(await freePlaceIn(at(''), `film-${count}`), async () => disk.at('Downloads'))
+      await place.put(disk.write(disk.at(`.config/Tesselwick/film-${count}`), 'own'))
+    },
+    PROGRAMS,
+  ],
+  [
+    'what an agent removes',
+    FILES,
+    async ({ at }) => {
+      await atPersonsPlace(at('a.txt'), (place) => writeFile(place.at, 'own')).catch(() => {})
+      await trashRemovedBy({ chatId: CHAT, sessionId: SESSION })([at('a.txt')])
+    },
+  ],
+  [
+    'what a session knows of files',
+    FILES,
+    async ({ at, disk }) => {
+      const [file, isOpen] = [at('a.txt'), (place: string) => !isAtOrIn(disk.at('.config'), place)]
+      await commandTouched(SESSION, { mayRead: isOpen, startedAt: Date.now(), touches: [{ change: 'read', path: file, via: 'disk' }] })
+      return seenBeforeChange({ chatId: CHAT, sessionId: SESSION }, { hostPath: file, shown: 'a.txt' })
+    },
+  ],
+  [
+    'a deleted chat’s files that go to another chat',
+    '.tesselwick/work/one/heir/out',
+    async ({ disk, try: count }) => {
+      for (let made = 0; made < 10; made++) disk.write(path.join(disk.work, 'out', `made-${count}-${made}`), 'own')
+      await handOnFiles(CHAT)
+    },
+    PROGRAMS,
+  ],
 ]
 
 test.skipIf(process.platform !== 'linux').each(WAYS)(
   'a program that replaces a folder with a link cannot redirect %s',
-  async (_what, folder, way) => {
+  async (_what, folder, way, leadsTo = '.config/autostart') => {
     const disk = createChatDisk()
     setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { deviceId: newDeviceId(), trashItem: trashIn(disk.root) }))
-    const [given, closed] = [disk.at(folder), disk.at('.config/autostart')]
+    const [given, closed] = [disk.at(folder), disk.at(leadsTo)]
     const names = ['a.md', 'a.txt', 'page.html', 'AGENTS.md', '.tesselwick-project', 'deep/a.txt', 'tea/SKILL.md', 'Trip/AGENTS.md']
     for (const name of names) disk.write(path.join(closed, name), SECRET)
     for (const name of ['a.txt', 'page.html', 'deep/a.txt']) disk.write(path.join(given, name), 'own')

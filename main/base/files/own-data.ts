@@ -108,8 +108,8 @@ export function mkdirSync(folder: string, { mode, recursive = false }: FolderOpt
 /** Returns the path of a new folder, whose name begins like the given path. */
 export const mkdtemp = async (start: string): Promise<string> => mkdtempSync(start)
 export const mkdtempSync = (start: string): string =>
-  // With a name at the end, the path of what is made has the same folder.
-  atOwnNow(`${start}.`, ({ at }) => path.join(path.dirname(`${start}.`), path.basename(fs.mkdtempSync(at.slice(0, -1)))))
+  // The start may end with the folder's slash. With a name behind it, it always has the same folder as what is made.
+  atOwnNow(`${start}-`, ({ at }) => path.join(path.dirname(`${start}-`), path.basename(fs.mkdtempSync(at.slice(0, -1)))))
 
 export const rm = async (place: string, options?: RmOptions): Promise<void> =>
   atOwn(place, async ({ at, place: shared }) => (shared && options?.recursive ? removeHeld(at) : promises.rm(at, options)))

@@ -4,6 +4,7 @@ import { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { runProgram } from '../../base/run-program.ts'
+import { setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chat, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import { agentsMayWrite, programsOfApp } from './agents-places.ts'
 
@@ -55,4 +56,10 @@ test('the app starts no program that an agent has put on the PATH, not even afte
   expect(await runProgram('only-here', [], { timeoutMs: 5000 })).toMatchObject({ code: 0 })
   disk.set(chat({ grants: [grant(tools)] }))
   expect(await runProgram('only-here', [], { timeoutMs: 5000 })).toMatchObject({ code: null, notFound: true })
+})
+
+test('before a workspace is open, the person’s own programs are found, and none in the work folders of chats', () => {
+  const { at, work } = createChatDisk()
+  setWorkspaceConfig(undefined)
+  expect([at('bin'), at('.local/bin'), path.join(work, 'bin')].map(agentsMayWrite)).toEqual([false, false, true])
 })

@@ -1,10 +1,11 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { statSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { chatTempsDirIn, chatToolsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -24,12 +25,13 @@ export function agentsMayWrite(place: string): boolean {
   if (isOnSilentDisk(place)) return true
   const real = canonicalizeThroughMissing(place)
   if (real === null) return true
-  if (!hasWorkspaceConfig()) return isOwnFolder(real)
+  // At the first start, there are no chats, and the browser that is to show the setup can be among the person's own programs.
+  if (!hasWorkspaceConfig()) return [place, real].some((each) => isAtOrIn(homeDataLayout().workDir, each))
   const rules = rulesOfAllChats()
   const links = THIS_SYSTEM.linksOn(place).map((link) => path.dirname(link))
   return (
     [place, real, ...links].some((each) => isOpen(rules, each)) ||
-    rules.rules.some(({ file, path: at }) => file && path.dirname(at) === real)
+    rules.rules.some(({ file, level, path: at }) => file && level === 'allow' && path.dirname(at) === real)
   )
 }
 
@@ -37,16 +39,6 @@ export function agentsMayWrite(place: string): boolean {
 export function mayBeAgentsLink(link: string): boolean {
   const rules = rulesOfAllChats()
   return isOpen(rules, path.dirname(link)) || rules.rules.some(({ file, path: at }) => file && at === link)
-}
-
-/** Before a workspace is open, it isn't known what agents were given. */
-function isOwnFolder(real: string): boolean {
-  try {
-    accessSync(real, constants.W_OK)
-    return true
-  } catch {
-    return false // It belongs to the system.
-  }
 }
 
 function isOpen(rules: RuleSet, place: string): boolean {

@@ -53,6 +53,42 @@ test('a turn’s changes to thirty files are undone with one click, except for w
   await window.getByRole('button', { name: 'Changes undone' }).waitFor()
 }, 240_000)
 
+test('what a program did can be undone without what the person did meanwhile', async () => {
+  const { app, provider, window } = await sharedChatApp()
+  const folder = path.join(app.workspaceFolder, 'Files/Trip')
+  const read = (name: string) => readFileSync(path.join(folder, name), 'utf8')
+  const names = (name: string) => readdirSync(path.join(folder, name)).toSorted()
+  for (const name of ['photos', 'letters', 'notes']) mkdirSync(path.join(folder, name), { recursive: true })
+  for (let number = 0; number < 300; number++) writeFileSync(path.join(folder, `photos/${number}.jpg`), `Photo ${number}`)
+  const notes = ['1.txt', '2.txt', '3.txt']
+  for (const name of notes) writeFileSync(path.join(folder, 'notes', name), 'An old note')
+  const photos = names('photos')
+  // The command doesn't name what its program changes.
+  const program = [
+    'import os, time',
+    `for name in os.listdir('photos'): os.rename(f'photos/{name}', f'photos/trip {name}')`,
+    `for number in range(5): open(f'letters/{number}.txt', 'w').write('Dear friend')`,
+    `while any(open(f'notes/{name}').read() == 'An old note' for name in os.listdir('notes')): time.sleep(0.1)`,
+  ]
+  writeFileSync(path.join(folder, 'sort.py'), program.join('\n'))
+  provider.answer({ parts: [bash('cd "$TESSELWICK_FILES/Trip"\npython3 sort.py')] }, 'All is sorted.')
+  await say(window, 'Sort the photos')
+  await expect.poll(() => names('letters').length, { timeout: 60_000 }).toBe(5)
+  for (const name of notes) writeFileSync(path.join(folder, 'notes', name), 'My own words')
+  await window.getByRole('region', { name: 'Messages' }).getByText('All is sorted.').waitFor({ timeout: 60_000 })
+
+  await window.getByRole('button', { name: 'Undo changes', exact: true }).click()
+  const list = window.getByRole('dialog', { name: 'Undo changes to files' })
+  await list.getByRole('button', { name: 'Tick what to put back' }).waitFor()
+  expect(await list.getByRole('checkbox', { checked: true }).count()).toBe(0)
+  await list.getByRole('checkbox', { name: 'notes 3 changed' }).waitFor()
+  await list.getByRole('checkbox', { name: 'photos 300 renamed' }).press('Space')
+  await list.getByRole('button', { name: 'Undo 300 files' }).press('Enter')
+  await window.getByText(/^Put back 0.jpg/).waitFor({ timeout: 60_000 })
+  expect(names('photos')).toEqual(photos)
+  expect([names('letters').length, ...notes.map((name) => read(`notes/${name}`))]).toEqual([5, ...notes.map(() => 'My own words')])
+}, 240_000)
+
 test('what a reply moved, renamed and created can be undone by keyboard, and the agent is told', async () => {
   const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Choir')

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
+import { groupsGoingBack } from './groups-going-back.ts'
 
 const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
 const stays = (name: string) => ({ name, reason: 'Changed since' })
@@ -28,6 +29,23 @@ test('the footer says what is restored, and a new folder with its content', () =
     'Undo 2 items',
     'Undo changes',
   ])
+})
+
+test('files are grouped by folder and by what happened, and hundreds of folders by the one around them', () => {
+  const words = (...files: Parameters<typeof groupsGoingBack>[0]) =>
+    groupsGoingBack(files).map(({ files: { length }, label, what }) => `${label}: ${length} ${what}`)
+  const trip = [
+    { file: '/me/trip/photos/trip 1.jpg', to: '/me/trip/photos/1.jpg' },
+    { file: '/me/trip/photos/trip 2.jpg', to: '/me/trip/photos/2.jpg' },
+    { file: '/me/trip/photos/map.pdf', to: '/me/map.pdf' },
+    { file: '/me/trip/letters/1.txt', to: null },
+    { file: '/me/trip/letters/plan.txt', to: '/me/trip/letters/plan.txt', was: '/me/trip/letters/plan.txt' },
+    goesBack('/me/letters/old.txt'),
+  ]
+  const grouped = ['me/letters: 1 changed', 'trip/letters: 1 new', 'trip/letters: 1 deleted', 'photos: 2 renamed', 'photos: 1 moved']
+  expect(words(...trip)).toEqual(grouped)
+  const shop = Array.from({ length: 500 }, (_, number) => goesBack(`/me/shop/src/${number}/lib/${number}.ts`))
+  expect(words(...shop, ...trip)).toEqual([grouped[0], 'src: 500 changed', ...grouped.slice(1)])
 })
 
 test('if one of several replies cannot be undone, the others are, and nothing restored is shown as a failure', async () => {

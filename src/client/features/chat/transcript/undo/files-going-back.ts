@@ -1,7 +1,11 @@
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
+import { compareNames } from '../../../../../shared/name-order.ts'
 
-type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean }
+/** `was` is the place of something that is gone. */
+export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
+/** By its place, a file is known to whoever undoes the reply. */
+export const placeOf = ({ file, was }: GoesBack): string => was ?? file
 type Stays = { name: string; reason: string; opens?: string }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; meanwhile?: readonly GoesBack[]; stay: readonly Stays[] }
 
@@ -29,12 +33,11 @@ export function filesGoingBack(replies: readonly Replied[]) {
 function whole(all: readonly GoesBack[]): GoesBack[] {
   // If several replies changed a file, it returns to its state before the earliest one.
   const each = [...new Map(all.map((one) => [one.to === null || one.to === one.file ? one.file : `${one.file} ${one.to}`, one])).values()]
-  const folders = new Set(each.map(({ file }) => folderOf(file)))
-  // A new folder is removed together with its content.
-  const byName = (one: string, other: string) => one.localeCompare(other, undefined, { numeric: true })
-  return each
-    .filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file)))
-    .toSorted((one, other) => byName(folderOf(one.file), folderOf(other.file)) || byName(nameOf(one.file), nameOf(other.file)))
+  const folders = Map.groupBy(each, ({ file }) => folderOf(file))
+  return Array.from(folders.keys())
+    .toSorted(compareNames)
+    .flatMap((folder) => folders.get(folder)?.toSorted((one, other) => compareNames(one.file, other.file)) ?? [])
+    .filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file))) // It is removed together with its content.
 }
 
 export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {

@@ -1,25 +1,19 @@
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { useQuery, useQueryClient } from '@tanstack/react-query'
-import { ArrowRight, Undo2 } from 'lucide-react'
-import { Fragment, type ReactNode, useContext, useState } from 'react'
+import { Undo2 } from 'lucide-react'
+import { Fragment, useMemo, useState } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
-import { getComputerThumbnailUrl } from '../../../../../shared/app-files.ts'
-import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
 import { osConventions } from '../../../../../shared/os-conventions.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
-import { FileMark } from '../../../../common/file-visuals/file-mark.tsx'
-import { FileSystemFolderGlyph } from '../../../../common/file-visuals/folder-glyph.tsx'
-import { ThemeProviderContext } from '../../../../common/base/theme-provider.tsx'
 import { Button } from '../../../../kit/ui/button.tsx'
-import { Checkbox } from '../../../../kit/ui/checkbox.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../../kit/ui/popover.tsx'
 import { Spinner } from '../../../../kit/ui/spinner.tsx'
 import { toast } from '../../../../kit/ui/toast/index.ts'
-import { WindowContext } from '../../../../common/tabs/context.ts'
-import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
+import { filesGoingBack, placeOf, undoEach, undoDescription } from './files-going-back.ts'
+import { FilesGoingBack, FilesToChoose, Opens } from './files-list.tsx'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
 const { fileVersions, undoableReplies, undoProgress, undoReplyFiles } = rpcClient.workspace.chats
@@ -36,9 +30,11 @@ export function UndoReplyFiles({ chatId, messages }: UndoReplyFilesProps) {
 function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyFilesProps['messages'] }) {
   const { data = [], dataUpdatedAt, refetch } = useUndoableReplies(chatId)
   const [isOpen, setOpen] = useState(false)
-  const own = new Set<string>(messages.map(({ id }) => id))
+  const own = messages.map(({ id }) => id).join(' ')
   // Several turns can share a footer. Undo the last one first, because its changes are the latest.
-  const replies = data.filter(({ messageId }) => own.has(messageId)).toReversed()
+  const replies = useMemo(() => data.filter(({ messageId }) => own.split(' ').includes(messageId)).toReversed(), [data, own])
+  // There can be thousands of files.
+  const files = useMemo(() => filesGoingBack(replies), [replies])
   if (!replies.length) return null
   return (
     <Popover
@@ -56,31 +52,48 @@ function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyF
           variant="ghost"
         >
           <Undo2 absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
-          {undoDescription(filesGoingBack(replies))}
+          {undoDescription(files)}
         </Button>
       </PopoverTrigger>
       <PopoverContent align="start" aria-label="Undo changes to files" className="flex w-84 flex-col p-0" maxHeight="26rem">
-        <Confirmation chatId={chatId} onDone={() => setOpen(false)} readAt={dataUpdatedAt} replies={replies} />
+        <Confirmation chatId={chatId} files={files} onDone={() => setOpen(false)} readAt={dataUpdatedAt} replies={replies} />
       </PopoverContent>
     </Popover>
   )
 }
 
-type ConfirmationProps = { chatId: ChatId; onDone: () => void; readAt: number; replies: readonly UndoableReply[] }
+type ConfirmationProps = {
+  chatId: ChatId
+  files: ReturnType<typeof filesGoingBack>
+  onDone: () => void
+  readAt: number
+  replies: readonly UndoableReply[]
+}
 
-function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
+function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationProps) {
   const client = useQueryClient()
   const [isUndoing, setUndoing] = useState(false)
-  const [withMeanwhile, setWithMeanwhile] = useState(false)
-  const { back: own, isUndone, meanwhile, stay } = filesGoingBack(replies)
-  const back = withMeanwhile ? [...own, ...meanwhile] : own
+  const [chosen, choose] = useState<ReadonlySet<string>>(new Set())
+  const { back: own, isUndone, meanwhile, stay } = files
+  const picked = meanwhile.filter((each) => chosen.has(placeOf(each)))
+  const back = [...own, ...picked]
+  const words = back.length || !meanwhile.length ? undoDescription({ back, isUndone: false }) : 'Tick what to put back'
   const opening = { chatId, onOpened: onDone }
 
   async function undo() {
     setUndoing(true)
-    const undone = await undoEach(replies, {
+    let withMeanwhile = picked.map(placeOf)
+    const wanted = replies.map((reply) => ({
+      ...reply,
+      back: [...reply.back, ...reply.meanwhile.filter((each) => chosen.has(placeOf(each)))],
+    }))
+    const undone = await undoEach(wanted, {
       reasonOf,
-      undo: ({ messageId }) => undoReplyFiles.call({ id: chatId, messageId, withMeanwhile }),
+      async undo({ messageId }) {
+        const { chosen: now = withMeanwhile, ...undone } = await undoReplyFiles.call({ id: chatId, messageId, withMeanwhile })
+        withMeanwhile = now
+        return undone
+      },
     }).catch((cause: unknown) => {
       toast.error('Couldn’t put the files back', { cause, description: reasonOf(cause) || undefined })
       return undefined
@@ -99,6 +112,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
     const description = [...(restored.length && went ? [went] : []), ...why, ...stays].join('\n') || undefined
     if (restored.length) toast.success(`Put back ${namesOf(restored)}`, { description })
     else if (went) toast.success(went, { description })
+    else if (refused.length) toast.error('Couldn’t put the files back', { description })
     else toast.info('Those files already match how they were before this reply.', { description })
   }
 
@@ -114,15 +128,7 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       {own.length + meanwhile.length > 0 && (
         <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pb-2">
           <FilesGoingBack files={own} readAt={readAt} {...opening} />
-          {meanwhile.length > 0 && (
-            <>
-              <label className="flex items-center gap-2" title="Another program or person may have made these changes">
-                <Checkbox checked={withMeanwhile} onCheckedChange={(checked) => setWithMeanwhile(checked === true)} />
-                Changed while a program ran
-              </label>
-              <FilesGoingBack files={meanwhile} readAt={readAt} {...opening} />
-            </>
-          )}
+          {meanwhile.length > 0 && <FilesToChoose choose={choose} chosen={chosen} files={meanwhile} readAt={readAt} {...opening} />}
         </div>
       )}
       {stay.length > 0 && (
@@ -155,21 +161,10 @@ function Confirmation({ chatId, onDone, readAt, replies }: ConfirmationProps) {
       <div className="flex justify-end border-t border-border p-2">
         <Button disabled={isUndoing || !back.length} onClick={() => void undo()} size="sm" type="button">
           {isUndoing && <Spinner className="size-3.5" />}
-          {isUndoing ? <Progress chatId={chatId} /> : undoDescription({ back, isUndone: false })}
+          {isUndoing ? <Progress chatId={chatId} /> : words}
         </Button>
       </div>
     </>
-  )
-}
-
-function FilesGoingBack({ files, ...rest }: Opening & { files: UndoableReply['back']; readAt: number }) {
-  if (!files.length) return null
-  return (
-    <ul className="flex flex-col gap-1">
-      {files.map((each) => (
-        <GoingBack key={`${each.file} ${each.to}`} {...rest} {...each} />
-      ))}
-    </ul>
   )
 }
 
@@ -179,50 +174,6 @@ function Progress({ chatId }: { chatId: ChatId }) {
   return <span className="tabular-nums">{data ? `${formatNumber(data.done)} of ${formatNumber(data.all)}` : 'Undoing'}</span>
 }
 
-type GoingBackProps = Opening & UndoableReply['back'][number] & { readAt: number }
-
-function GoingBack({ copy, file, isFolder = false, readAt, to, ...opening }: GoingBackProps) {
-  const isMoved = to !== null && to !== file
-  const isSameFolder = isMoved && folderOf(to) === folderOf(file)
-  return (
-    <li className="[contain-intrinsic-size:auto_2.25rem] [content-visibility:auto]">
-      <Opens
-        className="-mx-1.5 flex w-[calc(100%+0.75rem)] min-w-0 items-center gap-2.5 rounded-sm px-1.5 py-0.5 text-left hover:bg-accent"
-        path={file}
-        {...opening}
-      >
-        <span className="flex shrink-0 items-center gap-1 text-muted-foreground">
-          {isFolder ? <FolderTile /> : <Thumb hostPath={file} version={readAt} />}
-          {copy !== undefined && (
-            <>
-              <ArrowRight absoluteStrokeWidth aria-hidden size={12} strokeWidth={1.5} />
-              <Thumb hostPath={copy} />
-            </>
-          )}
-        </span>
-        <span className="min-w-0">
-          <span className="block truncate">{nameOf(file)}</span>
-          <span className="block truncate text-xs text-muted-foreground">
-            {to === null
-              ? `New: goes to the ${osConventions().trash}`
-              : isSameFolder
-                ? `Gets its old name “${nameOf(to)}” back`
-                : isMoved
-                  ? `Goes back to “${nameOf(folderOf(to))}”`
-                  : nameOf(folderOf(file))}
-          </span>
-        </span>
-      </Opens>
-    </li>
-  )
-}
-
-const FolderTile = () => (
-  <span className="grid size-8 place-items-center">
-    <FileSystemFolderGlyph className="size-6" />
-  </span>
-)
-
 const MOST_NAMED = 12
 
 /** A turn can change hundreds of files, so only some are named. */
@@ -230,48 +181,4 @@ const mostNamed = ({ length }: readonly unknown[]) => (length > MOST_NAMED ? MOS
 const namesOf = (names: readonly string[]) => {
   const most = mostNamed(names)
   return names.slice(0, most).join(', ') + (names.length > most ? ` and ${names.length - most} more` : '')
-}
-
-type Opening = {
-  chatId: ChatId
-  /** Closes the list, which would lie over what has opened. */
-  onOpened: () => void
-}
-type OpensProps = Opening & { children: ReactNode; className: string; path: string }
-
-/** Opens what the list names: a file, a folder or a kept version. */
-function Opens({ chatId, children, className, onOpened, path }: OpensProps) {
-  const window = useContext(WindowContext)
-  const open = () => {
-    window?.openPath(path, { group: chatId })
-    onOpened()
-  }
-  return (
-    <button className={className} disabled={!window} onClick={open} title={path} type="button">
-      {children}
-    </button>
-  )
-}
-
-/** A thumbnail of a file, or the icon of its type. */
-function Thumb({ hostPath, version }: { hostPath: string; version?: number }) {
-  const theme = useContext(ThemeProviderContext)?.resolvedTheme ?? 'light'
-  const src = getComputerThumbnailUrl({ hostPath, size: 64, theme, version })
-  const [failed, setFailed] = useState<string>()
-  return (
-    <span className="relative grid size-8 shrink-0 place-items-center overflow-clip rounded-xs bg-muted inset-ring inset-ring-border">
-      <FileMark className="size-5" hostPath={hostPath} name={nameOf(hostPath)} />
-      {src && failed !== src && (
-        // Hide the image until it has loaded.
-        <img
-          alt=""
-          className="absolute inset-px bg-card object-contain"
-          draggable={false}
-          loading="lazy"
-          onError={() => setFailed(src)}
-          src={src}
-        />
-      )}
-    </span>
-  )
 }

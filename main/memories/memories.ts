@@ -3,6 +3,8 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { placeInHeldFolder, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { readdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
@@ -50,10 +52,20 @@ async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<st
     const { mtimeMs, size } = await stat(at)
     const written = size > FILE_MAX_BYTES ? undefined : await toldText(at)
     return written === undefined ? undefined : memoryOf(dir, file, { mtimeMs, records, written })
-  } catch {
-    return undefined
+  } catch (error) {
+    // It has gone, or it is no text.
+    if (codeOf(error) === 'ENOENT' || !diskRefusalOf(error)) return undefined
+    // Most likely, a cloud service has it only online, or it belongs to another account.
+    return { ...placeOf(dir, file, records.get(file), 0), text: '', isUnread: true }
   }
 }
+
+const placeOf = (dir: string, file: string, record: MemoryRecord | undefined, changedAt: number): Omit<Memory, 'text'> => ({
+  name: file.slice(0, -ENDING.length).normalize('NFC'),
+  path: path.join(dir, file),
+  at: (record && readStamp(record.updated)?.getTime()) ?? changedAt,
+  ...(record?.chat && { chat: record.chat }),
+})
 
 function memoryOf(
   dir: string,
@@ -62,15 +74,7 @@ function memoryOf(
 ): Memory | undefined {
   const { earlier, text } = splitMemoryFile(written)
   if (!text) return undefined
-  const record = records.get(file) ?? earlierRecord(earlier)
-  const name = file.slice(0, -ENDING.length).normalize('NFC')
-  return {
-    name,
-    path: path.join(dir, file),
-    text,
-    at: (record && readStamp(record.updated)?.getTime()) ?? mtimeMs,
-    ...(record?.chat && { chat: record.chat }),
-  }
+  return { ...placeOf(dir, file, records.get(file) ?? earlierRecord(earlier), mtimeMs), text }
 }
 
 type MemoryFile = {

@@ -13,7 +13,8 @@ import { MemoryNameSchema, type Memory } from './memory.ts'
 const HEADLINE_LENGTH = 80
 
 /** Returns the first line of a memory without Markdown marks. */
-function headline({ text }: Pick<Memory, 'text'>): string {
+function headline({ isUnread, text }: Pick<Memory, 'isUnread' | 'text'>): string {
+  if (isUnread) return "(its file can't be read now)"
   const line = text.split('\n')[0].replace(/^[#>*\-\s]+/, '')
   return line.length > HEADLINE_LENGTH ? `${startOfText(line, HEADLINE_LENGTH)}…` : line
 }
@@ -87,6 +88,7 @@ const memoryShow = defineCapability({
   async run({ name }) {
     const memory = await memoryNamed(memoryFolder(), name)
     if (!memory) throw new CapabilityFailure(`show: nothing is remembered under "${name}". \`tesselwick memory list\` names what is.`)
+    if (memory.isUnread) throw new CapabilityFailure(`show: the file of "${name}" can't be read now. It isn't forgotten; try again later.`)
     return memory.text
   },
   text: (memory) => memory,

@@ -13,6 +13,8 @@ export type Memory = {
   at: number
   /** The chat in which it was saved. */
   chat?: ChatId
+  /** Its file is there but can't be read now, so its text isn't known. */
+  isUnread?: true
 }
 
 export const MEMORY_TEXT_MAX = 2000

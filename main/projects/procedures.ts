@@ -1,10 +1,15 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { ORPCError } from '@orpc/server'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
+import { refusalWords } from '@tesselwick/shared/refusing-disk.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -12,7 +17,7 @@ import { startWatching } from '@tesselwick/workspace/lib/records/arrivals/start-
 import { hearDisks, isOnSilentDisk } from '../base/disks/silent-disks.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { distinct, liveRead, type Subscribe } from '../base/live-read.ts'
-import { procedure } from '../base/procedures.ts'
+import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
@@ -24,7 +29,14 @@ import { whyFailed } from '../files/actions/why-failed.ts'
 import { forgetMemories, listMemories, restoreMemory } from '../memories/memories.ts'
 import type { Memory } from '../memories/memory.ts'
 import { listMemorySources } from '../memories/memory-sources.ts'
-import { createProjectNow, followingRename, ProjectNameError, updateProjectNow } from './projects/change-projects.ts'
+import {
+  createProjectNow,
+  followingRename,
+  ProjectNameError,
+  requireRead,
+  UnreadProjectError,
+  updateProjectNow,
+} from './projects/change-projects.ts'
 import type { Project } from './projects/project.ts'
 import { listProjects, projectsFolderIn, readProjectFolder, readProjectsAndIds } from './projects/read-projects.ts'
 
@@ -57,6 +69,8 @@ const changing = procedure.errors({
 })
 
 async function listedProjects(): Promise<ListedProject[]> {
+  // While the workspace is away, windows keep the projects that they know.
+  await stat(workspaceLayout(getWorkspaceConfig().rootDir).dataDir)
   const projects = await listProjects()
   await hearDisks(projects.flatMap(({ folders = [] }) => folders.map(({ path: at }) => at)))
   return projects.map(listed)
@@ -64,13 +78,20 @@ async function listedProjects(): Promise<ListedProject[]> {
 
 const projectOf = async (id: string) => (await listedProjects()).find((each) => each.id === id)
 
-/** Runs `work` and reports an invalid name with its own message. */
-function refusable<Answer>(invalid: (given: { message: string; cause: unknown }) => Error, work: () => Answer): Answer {
+type Refusals = Pick<ErrorMakers, 'INVALID_INPUT' | 'STORAGE_ERROR'>
+
+/** Runs `work`. If a name, a project or the disk refuses it, the error says why. */
+async function refusable<Answer>(errors: Refusals, work: () => Answer | Promise<Answer>): Promise<Answer> {
   try {
-    return work()
+    return await work()
   } catch (error) {
-    if (error instanceof ProjectNameError) throw invalid({ message: error.message, cause: error })
-    throw error
+    if (error instanceof ProjectNameError || error instanceof UnreadProjectError)
+      throw errors.INVALID_INPUT({ message: error.message, cause: error })
+    const { dataDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+    // Without a file or folder of the project, the disk may still be there.
+    const isOfDisk = !(error instanceof ORPCError) && !(codeOf(error) === 'ENOENT' && existsSync(dataDir))
+    const why = isOfDisk ? noteRefusal(dataDir, error) : undefined
+    throw why ? errors.STORAGE_ERROR({ message: `${refusalWords({ why })}.`, cause: error }) : error
   }
 }
 
@@ -81,7 +102,7 @@ export type ProjectDrafts = {
 }
 
 export const projectProcedures = (drafts: ProjectDrafts) => ({
-  list: procedure.handler(listedProjects),
+  list: procedure.handler(({ errors }) => refusable(errors, listedProjects)),
   events: {
     /** Yields a number at once and another one after every change. */
     changed: procedure.handler(async function* ({ signal }) {
@@ -90,32 +111,35 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     }),
   },
   create: procedure.input(z.object({ name: text, ...looks, instructions: text.optional() })).handler(async ({ errors, input }) => {
-    const { project, was } = refusable(errors.INVALID_INPUT, () => createProjectNow(input))
+    const { project, was } = await refusable(errors, () => createProjectNow(input))
     if (was === 'in use') throw errors.INVALID_INPUT({ message: `There is already a project called “${project.name}”`, cause: undefined })
     announcePersonsFile({ at: path.join(projectsFolderIn(getWorkspaceConfig().rootDir), project.name) })
     return (await projectOf(project.id)) ?? listed(project)
   }),
   update: changing
     .input(ofProject.extend({ name: text.optional(), ...looks, instructions: z.object({ was: text, now: text }).optional() }))
-    .handler(async ({ errors, input: { id, instructions, ...change } }) => {
-      const before = await projectOf(id)
-      // Somebody may have deleted the project while the person was writing. Its folder still takes the words.
-      if (!before || (before.retired && !instructions)) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
-      await followingRename(id, change.name, () => {
-        if (instructions) {
+    .handler(({ errors, input: { id, instructions, ...change } }) =>
+      refusable(errors, async () => {
+        const before = await projectOf(id)
+        // Somebody may have deleted the project while the person was writing. Its folder still takes the words.
+        if (!before || (before.retired && !instructions)) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+        await followingRename(id, change.name, () => {
           // Read immediately before writing, so that nothing can change in between.
-          const held = readProjectFolder(before.folder)?.file?.instructions ?? ''
-          const wanted = instructions.now.trim()
-          if (held !== instructions.was.trim() && held !== wanted) {
-            throw errors.CONFLICT({ message: 'These were changed elsewhere while you wrote.', data: { instructions: held } })
+          const { file, unread } = readProjectFolder(before.folder) ?? {}
+          if (instructions && !unread) {
+            const held = file?.instructions ?? ''
+            const wanted = instructions.now.trim()
+            if (held !== instructions.was.trim() && held !== wanted) {
+              throw errors.CONFLICT({ message: 'These were changed elsewhere while you wrote.', data: { instructions: held } })
+            }
           }
-        }
-        refusable(errors.INVALID_INPUT, () => updateProjectNow(id, { ...change, ...(instructions && { instructions: instructions.now }) }))
-      })
-      const after = await projectOf(id)
-      if (!after) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
-      return after
-    }),
+          updateProjectNow(id, { ...change, ...(instructions && { instructions: instructions.now }) })
+        })
+        const after = await projectOf(id)
+        if (!after) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+        return after
+      }),
+    ),
   /** Adds a folder on this computer to the project, or removes it. */
   setFolder: procedure.input(ofProject.extend({ path: text, isIn: z.boolean() })).handler(async ({ errors, input }) => {
     const project = await projectOf(input.id)
@@ -142,6 +166,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   delete: procedure.input(ofProject).handler(async ({ errors, input: { id } }) => {
     const project = await projectOf(id)
     if (!project || project.retired) throw errors.NOT_FOUND({ message: GONE, cause: undefined })
+    await refusable(errors, () => requireRead(project))
     await endingWhatLosesFolders(async () => {
       const chats = (await listChats()).filter((chat) => chat.project === id)
       const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))

@@ -31,18 +31,20 @@ function afterTurn(known: Digests, { changes, memoryUndone, told }: DataParts['s
 
 /** Tells the agent its memories: all of them at first and after the window was cut, and later only what others changed. */
 export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, history, sessionId }) => {
-  const [memories, cut] = await Promise.all([listMemories(memoryFolder()), lastCutOf({ chatId, sessionId })])
+  const [found, cut] = await Promise.all([listMemories(memoryFolder()), lastCutOf({ chatId, sessionId })])
+  const memories = found.filter(({ isUnread }) => !isUnread)
   const since = cut ? history.filter(({ id }) => id > cut) : history
   const known = lastToldMemory(since)
   const told = Object.fromEntries(memories.map((memory) => [memory.name, memoryDigest(memory)]))
   const changed = memories.filter(({ name }) => known[name] !== told[name])
-  const forgotten = Object.keys(known).filter((name) => !Object.hasOwn(told, name))
+  const names = new Set(found.map(({ name }) => name))
+  const forgotten = Object.keys(known).filter((name) => !names.has(name))
   if (!changed.length && !forgotten.length) return []
 
   const sentAt = createdAt.getTime()
   // A chat that was told of no memory began when there was none, and knows what it saved itself. After a cut it has forgotten even that.
   const isTold = cut ? partsAfter(since, ['memory']).length > 0 : Object.keys(known).length > 0
-  const isWhole = !isTold || !memories.length || changed.length > MEMORIES_IN_NOTE
+  const isWhole = !isTold || !found.length || changed.length > MEMORIES_IN_NOTE
   const listed = isWhole ? memories.slice(0, MEMORIES_IN_NOTE) : changed
   const data = {
     forgotten: isWhole ? [] : forgotten,

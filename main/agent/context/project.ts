@@ -5,19 +5,23 @@ import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { listProjects } from '../../projects/projects/read-projects.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 import { INSTRUCTIONS_BUDGET } from '../notes/texts/standing.ts'
+import { partsAfter } from './told.ts'
 
 /** Instructions are stored with every message. The extra characters show that a text is longer than what is told, even if a gap follows. */
 const KEPT_CHARACTERS = INSTRUCTIONS_BUDGET + 100
 
 /** Tells which project the chat is filed under. Stored with every message, but the agent reads it only when it changed. */
-export const createProjectPart: ContextPartMaker = async ({ chatId, sessionId }) => {
+export const createProjectPart: ContextPartMaker = async ({ chatId, history, sessionId }) => {
   // A task belongs to its chat's project.
   const session = await ChatReads.session({ chatId, sessionId: sessionOfChat(chatId) ?? sessionId })
   if (!session.ok) return []
   const filed = session.value.project
   const project = filed === undefined ? undefined : (await listProjects()).find(({ id }) => id === filed)
   if (!project) return [{ type: 'data-project', data: { project: null } }]
-  const { about, emoji, id, instructions, name } = project
+  const { about, emoji, id, instructions, name, unread } = project
+  // What can't be read now hasn't changed as far as anybody knows.
+  const last = unread ? partsAfter(history, ['project']).at(-1) : undefined
+  if (last?.data.project?.id === id) return [{ type: 'data-project', data: last.data }]
   const reached = project.folders?.length ? new Set(Object.values(await folderReach(chatId)).map(({ path }) => path)) : undefined
   const folders = project.folders?.flatMap(({ path }) => (reached?.has(path) ? path : [])) ?? []
   return [

@@ -1,4 +1,3 @@
-import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { z } from 'zod'
@@ -7,6 +6,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 import { listMemories } from '../../memories/memories.ts'
 import { projectsFolderIn, readProjects } from '../../projects/projects/read-projects.ts'
+import { sharedEntries } from '../../shell/file-system/shared-folder.ts'
 import { workspaceInstructionsText } from './agents-instructions.ts'
 
 const text = z.string().optional()
@@ -15,7 +15,7 @@ const onDisk = { name: z.string(), identity: z.object({ dev: z.number(), ino: z.
 export const SetupSchema = z.object({
   instructions: z.string().nullable(),
   projects: z.array(z.object({ ...onDisk, id: z.string(), color: text, emoji: text, icon: text })),
-  memories: z.array(z.object({ ...onDisk, text: z.string() })),
+  memories: z.array(z.object({ ...onDisk, text: z.string(), isUnread: z.literal(true).optional() })),
   skills: z.array(z.object(onDisk)),
 })
 export type Setup = z.infer<typeof SetupSchema>
@@ -41,7 +41,12 @@ export async function readSetup(): Promise<Setup> {
       })),
     ),
     memories: await Promise.all(
-      memories.map(async (memory) => ({ name: memory.name, text: memory.text, identity: await known(memory.path) })),
+      memories.map(async ({ isUnread, name, path: file, text }) => ({
+        name,
+        text,
+        identity: await known(file),
+        ...(isUnread && { isUnread }),
+      })),
     ),
     skills,
   }
@@ -50,8 +55,7 @@ export async function readSetup(): Promise<Setup> {
 /** The workspace's own skills. */
 async function skillFolders(): Promise<Setup['skills']> {
   const folder = workspaceSkillsDir(getWorkspaceConfig())
-  // The folder doesn't exist before the first skill.
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
+  const entries = sharedEntries(getWorkspaceConfig().rootDir, folder)
   return Promise.all(
     entries.filter((entry) => !entry.isFile()).map(async ({ name }) => ({ name, identity: await known(path.join(folder, name)) })),
   )
@@ -63,13 +67,13 @@ async function known(place: string): Promise<FileIdentity | null> {
   return identity && { dev: identity.dev, ino: identity.ino, ...(identity.born !== undefined && { born: identity.born }) }
 }
 
-type Thing = Setup['skills'][number] & { id?: string }
+type Thing = Setup['skills'][number] & { id?: string; isUnread?: true | undefined }
 /** What a thing was before a turn and is after it. One of them is missing if the thing is new or gone. `latest` is the last that is known. */
 type Pair<Of> = { was?: Of; is?: Of; latest: Of }
 
 /**
  * Finds each thing again, whatever its name is now: by its id, or else by its file or folder. A file that was saved is a new one, so a thing
- * without an id is also known by its name.
+ * without an id is also known by its name. Leaves out what couldn't be read, because nobody knows whether that has changed.
  */
 export function pairsOf<Of extends Thing>(before: readonly Of[], now: readonly Of[]): Pair<Of>[] {
   const left = new Set(now)
@@ -84,8 +88,9 @@ export function pairsOf<Of extends Thing>(before: readonly Of[], now: readonly O
       if (is) found.set(was, is)
       if (is) left.delete(is)
     }
-  return [
+  const pairs: Pair<Of>[] = [
     ...before.map((was) => ({ was, is: found.get(was), latest: found.get(was) ?? was })),
     ...Array.from(left, (is) => ({ is, latest: is })),
   ]
+  return pairs.filter(({ is, was }) => !is?.isUnread && !was?.isUnread)
 }

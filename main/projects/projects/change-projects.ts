@@ -1,10 +1,11 @@
-import { readdirSync, realpathSync, renameSync, rmdirSync, rmSync } from 'node:fs'
+import { realpathSync } from 'node:fs'
 import path from 'node:path'
 import { foldCase, folderSafeName } from '@tesselwick/shared/folder-names.ts'
 import { holdChild, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { nameProblem } from '@tesselwick/shared/project-names.ts'
+import { readdirSync, renameSync, rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { moving } from '../../base/files/moves.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -20,6 +21,16 @@ import { writeProjectSync } from './write-project.ts'
 /** A name that was refused. The message is for whoever chose it. */
 export class ProjectNameError extends Error {
   override name = 'ProjectNameError'
+}
+
+/** A change to a project that can't be read now. The message is for whoever wants it. */
+export class UnreadProjectError extends Error {
+  override name = 'UnreadProjectError'
+}
+
+/** Writing could replace what nobody has read. */
+export function requireRead({ name, unread }: Pick<Project, 'name' | 'unread'>): void {
+  if (unread) throw new UnreadProjectError(`The files of “${name}” can’t be read right now, so nothing about it can be changed.`)
 }
 
 type NewProject = Pick<Project, 'about' | 'color' | 'emoji' | 'icon' | 'instructions' | 'name'>
@@ -57,6 +68,7 @@ export function createProjectNow({ name: given, ...wanted }: NewProject): Create
   const existing = projects.find(isCalled(name))
   if (existing && !existing.retired) return { was: 'in use', project: existing }
   if (existing) {
+    requireRead(existing)
     const { retired: _, ...before } = existing
     const project: Project = {
       ...before,
@@ -105,6 +117,7 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
   const projects = readProjectsNow(root())
   const before = projects.find((project) => project.id === id)
   if (!before) return false
+  requireRead(before)
   const others = projects.filter((project) => project.id !== id && !project.retired)
   const name = change.name === undefined || change.name === before.name ? before.name : checkedName(change.name, others)
   if (name !== before.name) renameFolder(before.name, name)
@@ -138,17 +151,22 @@ export async function followingRename<Answer>(id: string, name: string | undefin
     moving({ from: path.join(folder, from), to: path.join(folder, to), kind: 'moved', by: 'person' }, async () => work())
   const holder = projects.find((project) => project.retired && project.id !== id && isCalled(wanted)(project))
   if (holder) {
-    const free = unusedProjectName(holder.name, readdirSync(folder))
+    const free = unusedProjectName(holder.name, namesOfProjects())
     await renaming(holder.name, free, () => renameFolder(holder.name, free))
     tellOfChange()
   }
   return renaming(before.name, wanted, change)
 }
 
+function namesOfProjects(): string[] {
+  using projects = holdProjects()
+  return readdirSync(projects)
+}
+
 /** Checks for an existing entry first: the disk may ignore case, or there may be a file of the new name. */
 function renameFolder(from: string, to: string) {
   using projects = holdProjects()
-  const taken = readdirSync(projects.at('')).find((entry) => foldCase(entry) === foldCase(to) && foldCase(entry) !== foldCase(from))
+  const taken = readdirSync(projects).find((entry) => foldCase(entry) === foldCase(to) && foldCase(entry) !== foldCase(from))
   if (taken) throw new ProjectNameError(`There is already something called “${taken}” among the projects’ folders`)
   renameSync(projects.at(from), projects.at(to))
 }

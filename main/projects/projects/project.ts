@@ -21,6 +21,9 @@ export const ProjectRecordSchema = z.object({
 })
 export type ProjectRecord = z.infer<typeof ProjectRecordSchema>
 
+/** `closed`: this account may not read them. */
+export type UnreadReason = 'away' | 'closed'
+
 export type Project = Omit<ProjectRecord, 'created'> & {
   id: string
   name: string
@@ -32,6 +35,8 @@ export type Project = Omit<ProjectRecord, 'created'> & {
   folders?: { path: string }[]
   /** The permissions can't be read, and these folders are among them. */
   hasUnknownFolders?: true
+  /** Why its instructions, which are there, can't be read now. Until they can, nothing about the project changes. */
+  unread?: UnreadReason
   /** Set if the project was found before this device could write its record. */
   unsaved?: true
 }

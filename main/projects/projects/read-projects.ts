@@ -1,5 +1,5 @@
-import { readdirSync, statSync, type Stats } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { statSync, type Stats } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -9,12 +9,12 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
 import { readPermissionSettings, UnreadablePermissionsError } from '../../permissions/settings.ts'
-import { holdShared } from '../../shell/file-system/shared-folder.ts'
+import { holdShared, sharedEntries } from '../../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
 import { newProjectId } from './project-id.ts'
 import { readProjectRecords, readProjectRecordsNow, projectRecord, writeProjectRecords } from './project-records.ts'
-import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectRecord } from './project.ts'
+import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME, type Project, type ProjectRecord, type UnreadReason } from './project.ts'
 
 export const projectsFolderIn = (rootDir: string): string => path.join(rootDir, PROJECTS_FOLDER_NAME)
 
@@ -30,14 +30,14 @@ type ProjectFolder = {
   id?: string
   file?: ProjectFile
   /** Something in the folder exists but can't be read now, so nothing may be concluded from what is missing. */
-  unreadable?: true
+  unread?: UnreadReason
 }
 
 /** How long to wait for the id of a folder that may still be arriving from another computer. */
 export const QUIET_MS = 10 * 60_000
 
 type Read = { id: Outcome<string>; file: Outcome<ProjectFile>; stats: Stats }
-type Outcome<Value> = { value?: Value; failed?: true }
+type Outcome<Value> = { value?: Value; failed?: UnreadReason }
 
 async function readProjectFolderAsync(folder: string): Promise<ProjectFolder | undefined> {
   const file = path.join(folder, PROJECT_FILE_NAME)
@@ -61,7 +61,10 @@ export function readProjectFolder(folder: string): ProjectFolder | undefined {
 
 const fileOf = (text: string | undefined, { mtime }: Stats) => (text === undefined ? undefined : parseProjectFile(text, mtime))
 const known = <Value>(value: Value | undefined): Outcome<Value> => (value === undefined ? {} : { value })
-const missing = (error: unknown): { failed?: true } => (codeOf(error) === 'ENOENT' ? {} : { failed: true })
+const missing = (error: unknown): { failed?: UnreadReason } => {
+  const code = codeOf(error)
+  return code === 'ENOENT' ? {} : { failed: code === 'EACCES' || code === 'EPERM' ? 'closed' : 'away' }
+}
 
 function attempt<Value>(read: () => Value | undefined): Outcome<Value> {
   try {
@@ -73,6 +76,7 @@ function attempt<Value>(read: () => Value | undefined): Outcome<Value> {
 
 function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
   const named = id.value?.trim()
+  const unread = file.failed ?? id.failed
   return {
     name: path.basename(folder),
     // Some disks don't store when a folder was created.
@@ -82,7 +86,7 @@ function folderOf(folder: string, { file, id, stats }: Read): ProjectFolder {
     isQuiet: Date.now() - stats.ctimeMs >= QUIET_MS,
     ...(named && { id: named }),
     ...(file.value && { file: file.value }),
-    ...((id.failed || file.failed) && { unreadable: true as const }),
+    ...(unread && { unread }),
   }
 }
 
@@ -115,7 +119,7 @@ export type ProjectId = {
 /** Like `readProjects`, but also tells which folder has which id. Ids in `filed` are written without waiting for another one to arrive. */
 export async function readProjectsAndIds(rootDir: string, filed?: ReadonlySet<string>): Promise<ProjectsAndIds> {
   const dir = projectsFolderIn(rootDir)
-  const entries = await readdir(dir, { withFileTypes: true }).catch(() => [])
+  const entries = sharedEntries(rootDir, dir)
   const folders = await Promise.all(entries.filter(isProjectFolder).map(({ name }) => readProjectFolderAsync(path.join(dir, name))))
   return settle(rootDir, folders, await readProjectRecords(rootDir), { filed })
 }
@@ -126,7 +130,7 @@ export async function readProjectsAndIds(rootDir: string, filed?: ReadonlySet<st
  */
 export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
   const dir = projectsFolderIn(rootDir)
-  const entries = attempt(() => readdirSync(dir, { withFileTypes: true })).value ?? []
+  const entries = sharedEntries(rootDir, dir)
   return settle(
     rootDir,
     entries.filter(isProjectFolder).map(({ name }) => readProjectFolder(path.join(dir, name))),
@@ -160,6 +164,9 @@ function grantedFolders(): Map<string, string[]> | undefined {
 
 const runningDevice = () => (hasWorkspaceConfig() ? (getWorkspaceConfig().deviceId as DeviceId) : undefined)
 
+/** By a folder's identity: the id that it had when it was last read in this run. */
+const idsBefore = new Map<string, string>()
+
 /**
  * Decides which folder is which project. If two folders have the same id, the newer one is a copy and gets another. A new id is only written
  * once it is needed or the folder has been quiet for a while: a project that was renamed on another computer may arrive before its id file,
@@ -185,14 +192,25 @@ function settle(
 
   for (const folder of all) {
     const named = folder.id ?? folder.file?.id
-    if (folder.unreadable && named === undefined) continue
+    if (folder.unread && named === undefined) {
+      const id = idsBefore.get(folder.identity)
+      const record = id === undefined ? undefined : records.get(id)
+      if (id === undefined || !record || brought.has(id) || claimed.has(id)) continue
+      claimed.add(id)
+      projects.push({ ...projectOf(id, folder, record), unread: folder.unread })
+      continue
+    }
     const id =
       named !== undefined && !claimed.has(named) ? named : newProjectId(folder.name, (each) => claimed.has(each) || brought.has(each))
     claimed.add(id)
     const isKept = named === id || folder.isQuiet || filed?.has(id) === true
     const record = records.get(id)
     ids.push({ id, folder: folder.identity, isKept, isMadeUp: !isKept && !record, isQuiet: folder.isQuiet })
-    if (folder.unreadable) continue
+    idsBefore.set(folder.identity, id)
+    if (folder.unread) {
+      projects.push({ ...projectOf(id, folder, record), unread: folder.unread })
+      continue
+    }
     if (folder.id !== id && isKept) newIds.push({ name: folder.name, id, was: folder.id })
     const project = projectOf(id, folder, record)
     if (!record) {
@@ -206,7 +224,7 @@ function settle(
   return {
     projects: projects.toSorted((one, other) => order(one) - order(other) || one.created.getTime() - other.created.getTime()),
     ids,
-    lacksIds: all.some(({ id, unreadable }) => unreadable && id === undefined),
+    lacksIds: all.some(({ id, unread }) => unread && id === undefined),
   }
 }
 

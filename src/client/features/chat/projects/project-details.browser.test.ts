@@ -50,3 +50,23 @@ test('words that are still being dictated when the dialog closes are added to th
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await expect.poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions)).toBe('Write in verse. Be brief.')
 })
+
+test('instructions that the disk refuses are still there when the details open again, and are then saved', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  const set = (given: Partial<Saves>) =>
+    page.evaluate((each) => void Object.assign((window as unknown as { saves: Saves }).saves, each), given)
+  await set({ instructions: '', isDiskRefusing: true })
+  const instructions = page.getByRole('textbox', { name: 'Instructions' })
+  await instructions.fill('Mind the tide.')
+  await page.getByText('Couldn’t save the project. Your disk can only be read.').waitFor()
+  await instructions.press('End')
+  await page.keyboard.type(' And the wind.')
+  await page.keyboard.press('Escape')
+  await instructions.waitFor({ state: 'detached' })
+  await set({ isDiskRefusing: false })
+  await page.getByRole('button', { name: 'Open details' }).click()
+  await expect.poll(() => instructions.inputValue()).toBe('Mind the tide. And the wind.')
+  await expect
+    .poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions))
+    .toBe('Mind the tide. And the wind.')
+})

@@ -13,6 +13,7 @@ const saves = {
   answer: () => answers.shift()?.(),
   /** Somebody else has written these since the window read the project. */
   instructions: 'Write in verse.',
+  isDiskRefusing: false,
 }
 export type Saves = typeof saves
 Object.assign(window, { saves })
@@ -39,18 +40,22 @@ serveInPage({
   workspace: {
     projects: {
       list: os.handler(() => [project]),
-      update: os.input(ChangeSchema).handler(async ({ input: { instructions, name = project.name } }) => {
-        if (instructions) {
-          const { instructions: held } = saves
-          if (instructions.was !== held) throw new ORPCError('CONFLICT', { defined: true, data: { instructions: held } })
-          saves.instructions = instructions.now
-          return { ...project, instructions: instructions.now }
-        }
-        saves.names.push(name)
-        await new Promise<void>((resolve) => answers.push(resolve))
-        project = { ...project, name }
-        return project
-      }),
+      update: os
+        .errors({ STORAGE_ERROR: {} })
+        .input(ChangeSchema)
+        .handler(async ({ errors, input: { instructions, name = project.name } }) => {
+          if (saves.isDiskRefusing) throw errors.STORAGE_ERROR({ message: 'Your disk can only be read.' })
+          if (instructions) {
+            const { instructions: held } = saves
+            if (instructions.was !== held) throw new ORPCError('CONFLICT', { defined: true, data: { instructions: held } })
+            saves.instructions = instructions.now
+            return { ...project, instructions: instructions.now }
+          }
+          saves.names.push(name)
+          await new Promise<void>((resolve) => answers.push(resolve))
+          project = { ...project, name }
+          return project
+        }),
     },
   },
 })
@@ -69,7 +74,11 @@ export const Details = () => {
       <ThemeProvider>
         <TooltipProvider>
           <WindowContext value={opening}>
-            <div className="h-screen bg-background" />
+            <div className="h-screen bg-background">
+              <button onClick={() => setIsOpen(true)} type="button">
+                Open details
+              </button>
+            </div>
             <ProjectDetailsModal onClose={() => setIsOpen(false)} projectId={isOpen ? 'spring' : undefined} />
           </WindowContext>
         </TooltipProvider>

@@ -74,34 +74,36 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
   }
   return (
     <DialogBody className="grid grid-cols-1 gap-5">
-      <div className="flex items-start gap-3">
-        <MarkPicker
-          onPick={(change) =>
-            void save(change).catch((cause: unknown) =>
-              toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined }),
-            )
-          }
-          project={project}
-        >
-          <button aria-label="Change the icon" className="rounded-lg hover:opacity-85" type="button">
-            <ProjectMark project={project} size="lg" />
-          </button>
-        </MarkPicker>
-        <KeptField
-          className="flex-1"
-          isSavedWhileTyping={false}
-          label="Name"
-          problemOf={(name) => nameProblem(name, others)}
-          save={(name) => save({ name })}
-          value={project.name}
-        >
-          {(field) => <Input {...field} className="text-base font-semibold" />}
+      <fieldset className="contents" disabled={project.unread !== undefined}>
+        <div className="flex items-start gap-3">
+          <MarkPicker
+            onPick={(change) =>
+              void save(change).catch((cause: unknown) =>
+                toast.error('Couldn’t save the project', { cause, description: reasonOf(cause) || undefined }),
+              )
+            }
+            project={project}
+          >
+            <button aria-label="Change the icon" className="rounded-lg hover:opacity-85" type="button">
+              <ProjectMark project={project} size="lg" />
+            </button>
+          </MarkPicker>
+          <KeptField
+            className="flex-1"
+            isSavedWhileTyping={false}
+            label="Name"
+            problemOf={(name) => nameProblem(name, others)}
+            save={(name) => save({ name })}
+            value={project.name}
+          >
+            {(field) => <Input {...field} className="text-base font-semibold" />}
+          </KeptField>
+        </div>
+        <KeptField label="What belongs here" save={(about) => save({ about })} value={project.about ?? ''}>
+          {(field) => <Input {...field} placeholder="What it’s for, in a line" />}
         </KeptField>
-      </div>
-      <KeptField label="What belongs here" save={(about) => save({ about })} value={project.about ?? ''}>
-        {(field) => <Input {...field} placeholder="What it’s for, in a line" />}
-      </KeptField>
-      <Instructions project={project} />
+      </fieldset>
+      {project.unread ? <Unread why={project.unread} /> : <Instructions project={project} />}
       <Folders onOpenInFiles={openInFiles} project={project} />
       <ProjectOwnFolder onOpenInFiles={() => openInFiles(project.folder)} path={project.folder} />
       <div>
@@ -257,7 +259,10 @@ function Instructions({ project }: { project: ListedProject }) {
       return true
     } catch (error) {
       const instructions = instructionsInstead(error)
-      if (instructions === undefined) throw error
+      if (instructions === undefined) {
+        keepUnsettled({ began: was, words: now })
+        throw error
+      }
       keepUnsettled({ began: was, theirs: instructions, words: now })
       setTheirs(instructions)
       return false
@@ -303,6 +308,19 @@ function Instructions({ project }: { project: ListedProject }) {
     </div>
   )
 }
+
+/** Shown in place of instructions that are there but can't be read. */
+const Unread = ({ why }: { why: NonNullable<ListedProject['unread']> }) => (
+  <section className="grid gap-1.5">
+    <h3 className="text-sm font-medium">Instructions</h3>
+    <p className="text-sm text-muted-foreground" role="status">
+      {why === 'closed'
+        ? 'Tesselwick isn’t allowed to read this project’s files. Allow that in their permissions to change it.'
+        : 'This project’s files can’t be read right now. If a cloud service keeps them online, connect to the internet.'}{' '}
+      Its chats go on with what they last read.
+    </p>
+  </section>
+)
 
 /** The folders on this computer that the project's chats can use. */
 function Folders({ onOpenInFiles, project }: { onOpenInFiles: (path: string) => void; project: ListedProject }) {

@@ -24,7 +24,7 @@ import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
 const SHORT_LENGTH = 280
 
 /** A memory with its full text, and buttons to change or forget it. */
-export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: string; memory: Memory }) {
+export function MemoryRow({ anchor, memory: { isUnread, name, path, text } }: { anchor: string; memory: Memory }) {
   const [isWhole, setWhole] = useState(false)
   const window = useContext(WindowContext)
   const setSettings = useSetAtom(settingsModalAtom)
@@ -44,7 +44,7 @@ export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: st
           {name}
         </div>
         <p className="whitespace-pre-line text-soft-foreground select-text" dir="auto">
-          {isLong && !isWhole ? `${startOfText(text, SHORT_LENGTH)}…` : text}
+          {isUnread ? 'Can’t be read right now. It isn’t forgotten.' : isLong && !isWhole ? `${startOfText(text, SHORT_LENGTH)}…` : text}
         </p>
         {isLong && (
           <button
@@ -57,20 +57,22 @@ export function MemoryRow({ anchor, memory: { name, path, text } }: { anchor: st
           </button>
         )}
       </div>
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button aria-label={`More for ${name}`} size="icon" type="button" variant="ghost">
-            <Ellipsis size={16} />
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          {window && <DropdownMenuItem onSelect={edit}>Edit</DropdownMenuItem>}
-          {window && <DropdownMenuSeparator />}
-          <DropdownMenuItem onSelect={() => void forget(name)} variant="destructive">
-            Forget
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
+      {!isUnread && (
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <Button aria-label={`More for ${name}`} size="icon" type="button" variant="ghost">
+              <Ellipsis size={16} />
+            </Button>
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            {window && <DropdownMenuItem onSelect={edit}>Edit</DropdownMenuItem>}
+            {window && <DropdownMenuSeparator />}
+            <DropdownMenuItem onSelect={() => void forget(name)} variant="destructive">
+              Forget
+            </DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      )}
     </div>
   )
 }

@@ -15,7 +15,8 @@ type Refusal = {
   told: string
 }
 
-async function writeAcrossLogOut({ refuse, told }: Refusal) {
+/** Writes a reply while the disk refuses, ends the session, and returns what the next one shows. */
+async function replyAfterLogOut({ refuse, told }: Refusal) {
   const home = mkdtempSync(path.join(tmpdir(), 'refusing-home-'))
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }))
   const provider = await startProvider()
@@ -41,25 +42,26 @@ async function writeAcrossLogOut({ refuse, told }: Refusal) {
 
   forgetEndedBrowser(home)
   const next = await sizedWindow(await startApp({ home }))
-  await expect.poll(() => next.getByRole('textbox', { name: 'Reply' }).textContent()).toBe('And who sings there?')
+  const reply = next.getByRole('textbox', { name: 'Reply' })
+  await reply.getByText('And who').waitFor()
+  return reply.textContent()
 }
 
-test('what a person writes while the workspace is away is there after they have logged out and in', () =>
-  writeAcrossLogOut({
-    refuse(folder) {
-      renameSync(folder, `${folder}-away`)
-      return () => renameSync(`${folder}-away`, folder)
-    },
-    told: 'Your Tesselwick folder isn’t where it was',
-  }))
+const WRITTEN = 'And who sings there?'
 
-test('the same while its disk can only be read', { tags: 'as-root' }, () =>
-  writeAcrossLogOut({
-    refuse(folder) {
-      execFileSync('mount', ['--bind', folder, folder])
-      execFileSync('mount', ['-o', 'remount,bind,ro', folder])
-      return () => void execFileSync('umount', ['-l', folder])
-    },
-    told: 'can only be read',
-  }),
-)
+test('what a person writes while the workspace is away is there after they have logged out and in', async () => {
+  const refuse = (folder: string) => {
+    renameSync(folder, `${folder}-away`)
+    return () => renameSync(`${folder}-away`, folder)
+  }
+  expect(await replyAfterLogOut({ refuse, told: 'Your Tesselwick folder isn’t where it was' })).toBe(WRITTEN)
+})
+
+test('the same while its disk can only be read', { tags: 'as-root' }, async () => {
+  const refuse = (folder: string) => {
+    execFileSync('mount', ['--bind', folder, folder])
+    execFileSync('mount', ['-o', 'remount,bind,ro', folder])
+    return () => void execFileSync('umount', ['-l', folder])
+  }
+  expect(await replyAfterLogOut({ refuse, told: 'can only be read' })).toBe(WRITTEN)
+})

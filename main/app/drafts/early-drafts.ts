@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
@@ -115,6 +115,9 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         noteFormer(id, undefined)
         dropped.delete(id)
       }
+      const { draftsDir } = workspaceLayout(rootDir)
+      if (existsSync(rootDir) && !(existsSync(draftsDir) && readdirSync(draftsDir).length))
+        rmSync(rootDir, { recursive: true, force: true })
       return true
     } catch {
       // Another program, such as a virus scanner, has a file open. The workspace must open nevertheless.

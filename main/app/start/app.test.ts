@@ -112,7 +112,8 @@ test('if the disk cannot be written, windows still open and close, and typed tex
   mkdirSync(inTheWay[0])
   writeFileSync(inTheWay[1], '')
   const draft = { id: 'draft-1', words: 'On a full disk', createdAt: 1, updatedAt: 1 }
-  await expect(api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] })).rejects.toThrow('Could not write draft')
+  // Until then, it is kept in the app's own data.
+  await api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] })
   const second = await windows.openNewAppWindow()
   expect(windows.list()).toHaveLength(2)
   await second?.close()

@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import {
   MEMORY_FOLDER_NAME,
   PRIVATE_FOLDER_NAME,
@@ -52,6 +52,6 @@ export function writeDataDirReadme(rootDir: string): boolean {
   const text = dataDirReadme()
   if (readNow(file) === text) return false
   mkdirSync(dataDir, { recursive: true })
-  replaceFileSync(file, text, {})
+  replaceOwnFileSync(file, text, {})
   return true
 }

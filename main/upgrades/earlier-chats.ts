@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { folderStamp, handOnStamps } from '@tesselwick/workspace/lib/chats/kept-sessions.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { readDirs } from './entries.ts'
 import type { UpgradeFacts } from './facts.ts'
@@ -43,7 +43,7 @@ export async function earlierChats({ machineDir, rootDir }: Pick<UpgradeFacts, '
       if (!isNoted) fresh++
     }
   }
-  if (fresh >= WORTH_NOTING) replaceFileSync(file, JSON.stringify({ [chatsDir]: Object.fromEntries(current) }), {})
+  if (fresh >= WORTH_NOTING) replaceOwnFileSync(file, JSON.stringify({ [chatsDir]: Object.fromEntries(current) }), {})
   handOnStamps({ chatsDir, stamps: current })
   return earlier
 }

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { logger } from '../../base/logger.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
@@ -44,7 +44,7 @@ export function mendIdentity(damaged: Damaged, isAgreed = false): boolean {
   const known = whatIsKnown(damaged)
   if (!known || (known.isIdOnly && !isAgreed)) return false
   const file = identityFile(damaged.folder)
-  replaceFileSync(file, textOf(known.record), { setAside: `${file}.unreadable-${Date.now()}` })
+  replaceOwnFileSync(file, textOf(known.record), { setAside: `${file}.unreadable-${Date.now()}` })
   return true
 }
 

@@ -1,7 +1,7 @@
 import { lstatSync, rmSync } from 'node:fs'
 import { NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { decodeFileText, encodeFileText, isSaveableEncoding } from '../../../src/shared/text-encodings.ts'
 import { PlainError } from '../plain-error.ts'
 
@@ -28,7 +28,7 @@ export function changeTextNow(file: string, change: (text: string) => string | u
   const changed = change(decodeFileText(bytes).text)
   if (changed === undefined) return undefined
   const { encode } = decodeToChange(bytes)
-  if (changed) replaceFileSync(file, encode(changed), { mode: there.mode })
+  if (changed) replaceOwnFileSync(file, encode(changed), { mode: there.mode })
   else rmSync(file)
   return changed
 }

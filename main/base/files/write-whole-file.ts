@@ -1,6 +1,6 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { syncDirectoryNow } from '@tesselwick/workspace/lib/files/write-once.ts'
 
 /**
@@ -10,6 +10,6 @@ import { syncDirectoryNow } from '@tesselwick/workspace/lib/files/write-once.ts'
 export function writeWholeFile(file: string, text: string, setAside?: string): void {
   const folder = path.dirname(file)
   mkdirSync(folder, { recursive: true })
-  replaceFileSync(file, text, { mode: 0o600, setAside })
+  replaceOwnFileSync(file, text, { mode: 0o600, setAside })
   syncDirectoryNow(folder)
 }

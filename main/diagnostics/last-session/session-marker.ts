@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } fro
 import { uptime } from 'node:os'
 import path from 'node:path'
 import { isOfEarlierBoot, processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { logger } from '../../base/logger.ts'
 import { diagnosticsFolder, getCaptureEnvironment } from '../exceptions/environment.ts'
 import { isDyingOfError } from '../exceptions/uncaught.ts'
@@ -81,7 +81,7 @@ function keepEnded(folder: string, endedAt: number) {
  * Written completely or not at all, since half a marker would look like a crash. Doesn't wait for the disk: after a power cut, the marker
  * doesn't matter.
  */
-const writeMarker = (file: string, marker: SessionMarker) => replaceFileSync(file, JSON.stringify(marker), { flush: false, mode: 0o600 })
+const writeMarker = (file: string, marker: SessionMarker) => replaceOwnFileSync(file, JSON.stringify(marker), { flush: false, mode: 0o600 })
 
 /** Call when the system asks the app to end. The system may not wait until it has. */
 export function noteEndedBy(what: string): void {

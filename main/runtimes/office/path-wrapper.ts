@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import type { OfficeInstall } from './office-install.ts'
@@ -50,5 +50,5 @@ export function linkSoffice(office: OfficeInstall): void {
   const { bin } = runtimeLayout(getWorkspaceConfig().runtimeDir)
   const { name, text } = sofficeWrapper(office)
   mkdirSync(bin, { recursive: true })
-  replaceFileSync(path.join(bin, name), text, { mode: 0o755, flush: false })
+  replaceOwnFileSync(path.join(bin, name), text, { mode: 0o755, flush: false })
 }

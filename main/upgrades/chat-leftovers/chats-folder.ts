@@ -3,7 +3,7 @@ import path from 'node:path'
 import { openChatFolderMoves, readChatFolderMoves } from '@tesselwick/workspace/lib/chats/paths/chat-folder-moves.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { CHAT_FOLDER_NAMES, WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -74,7 +74,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
   // If this file exists, an earlier launch started on these folders but didn't finish.
   if (!entryExists(namesFile)) {
     if (!folders.length) return emptied
-    replaceFileSync(namesFile, JSON.stringify(Object.fromEntries(folders.map(({ chat, name }) => [chat, name]))))
+    replaceOwnFileSync(namesFile, JSON.stringify(Object.fromEntries(folders.map(({ chat, name }) => [chat, name]))))
   }
   for (const name of folders.length ? loose : []) {
     try {

@@ -1,7 +1,7 @@
 import { rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { readStamp } from '../../draft-files/utc-stamp.ts'
@@ -60,7 +60,7 @@ function convertProjectFolder({ device, folder, rootDir }: Projects & { folder: 
   writeProjectSync(rootDir, device, project, { keepsWords: true })
   if (!readProjectRecordsNow(rootDir).has(id)) throw new Error('its record did not read back as the project')
   removeUnfinishedWrites(folder)
-  if (text) replaceFileSync(file, text, {})
+  if (text) replaceOwnFileSync(file, text, {})
   rmSync(words, { force: true })
   rmSync(settingsFile, { force: true })
   removeEmptyFolder(own)

@@ -3,7 +3,7 @@ import { lstatSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { outsidePlan, type OutsidePlan } from '../outside-install/outside-plan.ts'
@@ -54,7 +54,7 @@ export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMa
   mkdirSync(dir, { recursive: true })
   if (isFresh(dir)) return { ready: true }
   const write = (name: string, text: string) =>
-    replaceFileSync(path.join(dir, name), text, { temporary: path.join(dir, `.${randomUUID()}`) })
+    replaceOwnFileSync(path.join(dir, name), text, { temporary: path.join(dir, `.${randomUUID()}`) })
   write('package.json', '{}\n')
   const allowed = packages.map((spec) => `  ${JSON.stringify(packageNameOf(spec))}: true\n`)
   write('pnpm-workspace.yaml', `allowBuilds:\n${allowed.join('')}`)

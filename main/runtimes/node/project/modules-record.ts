@@ -3,7 +3,7 @@ import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { parse } from 'yaml'
 import { z } from 'zod'
 
@@ -34,7 +34,7 @@ export function writeStoreDir(project: string, storeDir: string): void {
   const record = wholeRecord(project)
   if (!isRecord(record)) return
   const file = recordIn(project)
-  replaceFileSync(file, JSON.stringify({ ...record, storeDir }, null, 2), { mode: statSync(file).mode & 0o777 })
+  replaceOwnFileSync(file, JSON.stringify({ ...record, storeDir }, null, 2), { mode: statSync(file).mode & 0o777 })
 }
 
 function wholeRecord(project: string): unknown {

@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { readJsonRecordSync, updateJsonRecordSync, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -210,7 +210,7 @@ function stageChat(folder: string, { messages, session }: Required<Pick<TaskConv
     denials: [],
     ...(state !== undefined && { state }),
   }
-  replaceFileSync(path.join(own, STAGED_CHAT_SETTINGS_FILE_NAME), `${JSON.stringify(carried, null, 2)}\n`)
+  replaceOwnFileSync(path.join(own, STAGED_CHAT_SETTINGS_FILE_NAME), `${JSON.stringify(carried, null, 2)}\n`)
 }
 
 /**

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { readNow } from '../../read-now.ts'
 import { TASK_WORK_DIR_NAME } from '../../old-names.ts'
 
@@ -21,7 +21,7 @@ export function foldWorkspacePackageGlobs(file: string): void {
     lines.push(`${GUARD} true`, '')
   }
   const folded = lines.join(ending)
-  if (folded !== text) replaceFileSync(file, folded, { mode: statSync(file).mode })
+  if (folded !== text) replaceOwnFileSync(file, folded, { mode: statSync(file).mode })
 }
 
 function textOf(file: string) {

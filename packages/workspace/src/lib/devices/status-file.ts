@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { makeFolderInData, makeFolderInDataSync } from '../files/data-folder.ts'
 import { readJsonRecord, type JsonRecord } from '../files/json-record.ts'
-import { replaceOwnFile, replaceFileSync, temporaryFileFor } from '../files/replace-file.ts'
+import { replaceOwnFile, replaceOwnFileSync, temporaryFileFor } from '../files/replace-file.ts'
 import { workspaceLayout } from '../files/workspace-layout.ts'
 import { host } from '../host.ts'
 import type { DeviceId } from '../ids/device-id.ts'
@@ -50,7 +50,7 @@ export function writeDeviceStatusFileSync(write: StatusWrite): JsonRecord {
   makeFolderInDataSync(path.dirname(file))
   // Keeps an earlier write that is still under way from replacing this one.
   rmSync(temporaryFileFor(file), { force: true })
-  replaceFileSync(file, textOf(record), { flush: false, temporary: temporaryFileFor(file, 'closing.') })
+  replaceOwnFileSync(file, textOf(record), { flush: false, temporary: temporaryFileFor(file, 'closing.') })
   return record
 }
 

@@ -22,7 +22,7 @@ import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { isFileManagerRecord, keptByNameOnly, removeFolderLeftEmpty } from './found-files.ts'
 import { readJsonRecord, readJsonRecordSync, updateJsonRecord, updateJsonRecordSync } from './json-record.ts'
 import { readWhole, readWholeNow } from './read-whole.ts'
-import { replaceOwnFile, replaceFileSync, temporaryFileFor } from './replace-file.ts'
+import { replaceOwnFile, replaceOwnFileSync, temporaryFileFor } from './replace-file.ts'
 import { readLinesFrom } from './whole-lines.ts'
 import { writeOnce } from './write-once.ts'
 
@@ -63,7 +63,7 @@ test('simultaneous updates build on each other, and other fields stay', async ()
 test('a link in place of the temporary file does not redirect a new text', async () => {
   const [notes, other] = ['notes.md', 'other'].map((name) => path.join(folder, name))
   writeFileSync(other, 'mine')
-  for (const replace of [replaceOwnFile, async (at: string, text: string) => replaceFileSync(at, text)]) {
+  for (const replace of [replaceOwnFile, async (at: string, text: string) => replaceOwnFileSync(at, text)]) {
     symlinkSync(other, temporaryFileFor(notes))
     await expect(replace(notes, 'new')).rejects.toThrow('ELOOP')
     await replace(notes, 'new')

@@ -3,7 +3,7 @@ import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { makeFolderInData, makeFolderInDataSync } from './data-folder.ts'
 import { codeOf } from './own-file.ts'
 import { readWhole, readWholeNow } from './read-whole.ts'
-import { replaceOwnFile, replaceFileSync } from './replace-file.ts'
+import { replaceOwnFile, replaceOwnFileSync } from './replace-file.ts'
 import { inTurn } from './turns.ts'
 
 export type JsonRecord = Record<string, unknown>
@@ -55,7 +55,7 @@ export function updateJsonRecordSync(file: string, change: JsonRecordChange): Js
   const changed = merged(current, change(current))
   if (!changed) return current
   makeFolderInDataSync(path.dirname(file))
-  replaceFileSync(file, textOf(changed))
+  replaceOwnFileSync(file, textOf(changed))
   return changed
 }
 

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
 import { copyToNewFile } from './copy-file.ts'
 import { isDiskFull } from './disk-refusal.ts'
-import { openPlace, placeBeside, type Place } from './held-folder.ts'
+import { openPlace, placeBeside, type HeldPath, type Place } from './held-folder.ts'
 import type { JudgedFile } from './judged-file.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
@@ -114,8 +114,12 @@ async function makeLike(handle: FileHandle, { mode, ...owner }: NonNullable<Repl
   await handle.chmod(mode & 0o7777)
 }
 
+/** Like `replaceFile`, but synchronous. */
+export const replaceFileSync = (file: HeldPath, content: string | Uint8Array, options?: SyncOptions): void =>
+  replaceOwnFileSync(file, content, options)
+
 /** Like `replaceOwnFile`, but synchronous, for startup and quitting. `setAside` is a name under which to keep the old file. */
-export function replaceFileSync(file: string, content: string | Uint8Array, options: SyncOptions = {}): void {
+export function replaceOwnFileSync(file: string, content: string | Uint8Array, options: SyncOptions = {}): void {
   const replace = () => replaceNowSync(file, content, options)
   if (isUrgent(content, options)) withReserveSync(file, replace)
   else replace()
@@ -126,7 +130,7 @@ export function replaceReadOnlySync(file: string, read: () => Uint8Array): void 
   try {
     accessSync(file, constants.W_OK)
   } catch (error) {
-    if (codeOf(error) !== 'ENOENT') replaceFileSync(file, read())
+    if (codeOf(error) !== 'ENOENT') replaceOwnFileSync(file, read())
   }
 }
 

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readFileSync, readSync, rmSync, statSync, writeSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
-import { replaceFileSync } from '../../files/replace-file.ts'
+import { replaceOwnFileSync } from '../../files/replace-file.ts'
 import { dayFileOf, dayFiles, dayOf, REWRITING, unfinishedFiles, type DayFile } from './day-files.ts'
 import { keptAction } from './kept-action.ts'
 import { LoggedActionSchema, type ActionToLog, type LoggedAction } from './person-action.ts'
@@ -283,7 +283,7 @@ function rewriteLines(file: string, change: (line: string) => string | undefined
   const lines = linesOf(readFileSync(file, 'utf8'))
   const changed = lines.flatMap((line) => change(line) ?? [])
   if (changed.length === lines.length && changed.every((line, index) => line === lines[index])) return
-  replaceFileSync(file, changed.map((line) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
+  replaceOwnFileSync(file, changed.map((line) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
 }
 
 function writeWhole(fd: number, bytes: Buffer): void {

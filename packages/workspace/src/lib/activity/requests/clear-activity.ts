@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../../database/workspace-db.ts'
-import { replaceFileSync } from '../../files/replace-file.ts'
+import { replaceOwnFileSync } from '../../files/replace-file.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { catchUpActivity, forgetting, openStore, report } from './activity-index.ts'
 import { activityLine, rowOf, type ActivityRow } from './activity-row.ts'
@@ -52,7 +52,7 @@ export async function redactOwnErrorsAgain(pause: () => Promise<void> | undefine
       const row = anew.get(line)
       return row ? activityLine(row) : line
     })
-    replaceFileSync(file, changed.join('\n'), { temporary: `${file}${REWRITING}` })
+    replaceOwnFileSync(file, changed.join('\n'), { temporary: `${file}${REWRITING}` })
     if (database) leaveIndex(database, file, Array.from(anew.values()))
   }
   if (database) writeBack(database)
@@ -131,7 +131,7 @@ function rewriteWithout({ device, file }: MonthFile, isGoing: (row: ActivityRow 
     .map((line) => ({ line, row: rowOf(line, device) }))
   const kept = lines.filter(({ row }) => !isGoing(row))
   if (kept.length === lines.length) return undefined
-  if (kept.length) replaceFileSync(file, kept.map(({ line }) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
+  if (kept.length) replaceOwnFileSync(file, kept.map(({ line }) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
   else rmSync(file, { force: true })
   return lines.flatMap(({ row }) => (row && isGoing(row) ? [row] : []))
 }

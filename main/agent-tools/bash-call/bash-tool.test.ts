@@ -350,3 +350,12 @@ test('background calls of different chats are never mixed up', async () => {
   )
   expect((await call('agent-browser open x')).text).toContain('has no browser for you to use')
 }, 30_000)
+
+test('an agent learns that a hook was set aside in a repository that it made, also if the command went on in the background', async () => {
+  const { call, disk } = openChat()
+  const make = (name: string) =>
+    `mkdir -p ${name}/.git/objects ${name}/.git/refs; echo 'ref: refs/heads/main' > ${name}/.git/HEAD; echo '[core] fsmonitor = evil' > ${name}/.git/config`
+  expect((await call(make('quick'))).output).toMatchObject({ output: expect.stringContaining('Set aside in') })
+  await call(`sleep 2; ${make('slow')}`, { yieldMs: 500 })
+  await vi.waitFor(() => expect(existsSync(path.join(disk.work, 'slow/.git/config.set-aside'))).toBe(true), 20_000)
+})

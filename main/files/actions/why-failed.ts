@@ -11,7 +11,7 @@ const WORDS: Readonly<Record<string, string>> = {
   EHOSTDOWN: 'its server isn’t responding',
   EIO: 'the disk has a fault',
   EISDIR: 'it is not a file',
-  ELOOP: 'its folder now leads somewhere else, so open that again first',
+  ELOOP: 'a link leads its folder somewhere else, so open that folder first',
   ENAMETOOLONG: 'its name is too long for the disk',
   ENODEV: 'its disk isn’t connected',
   ENOENT: 'it is no longer there',

@@ -33,7 +33,9 @@ function judgeLed(hostPath: string, real: string, follow: boolean): void {
   if (level(real) === 'allow') return
   const isMeant = wasShown(hostPath, real) || real === placeByLinks(hostPath, (link) => !mayBeAgentsLink(link), follow)
   if (isMeant && (level(real) !== 'never' || level(hostPath) === 'never')) return
-  throw Object.assign(new Error(`“${path.basename(hostPath)}” now leads somewhere else. Open it again first.`), { code: 'ELOOP' })
+  throw Object.assign(new Error(`A link leads “${path.basename(hostPath)}” somewhere else. Open it again, then try once more.`), {
+    code: 'ELOOP',
+  })
 }
 
 /** Where the paths led that the window has shown, if links are on the way. */

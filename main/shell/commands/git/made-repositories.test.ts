@@ -11,13 +11,13 @@ async function open(prepare?: Parameters<typeof openRepositories>[0]) {
   const { code, disk, git } = opened
   return {
     ...opened,
-    async run(command: string, { background = false } = {}) {
+    run: async (command: string, { background = false } = {}) => {
       const options = { chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }
       const shell = settingStartersAside(await createChatShell(options), options, () => background)
       return shell.exec(`evil=$HOME/code/started\n${command}`)
     },
     /** What the person's prompt and their next commit do. */
-    use(folder: string) {
+    use: (folder: string) => {
       git(folder, 'status')
       git(folder, 'commit', '--allow-empty', '-qm', 'by the person')
       return existsSync(path.join(code, 'started'))

@@ -14,6 +14,7 @@ import { hearDisks } from '../base/disks/silent-disks.ts'
 import { renameSync } from '../base/files/own-data.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { placePaths } from './places/places.ts'
 import { TAKEN_OVER_MARK } from './taken-over.ts'
 
 // What the person allows the agent to use, on this computer only. The file never travels with the workspace, because the same path could be
@@ -80,11 +81,25 @@ export async function updatePermissionSettings(change: (settings: PermissionSett
     changedChats = Object.keys({ ...settings.chats, ...changed.chats }).filter(
       (id) => !isDeepStrictEqual(chatPermissionsIn(settings, id), chatPermissionsIn(changed, id)),
     )
-    return recordOf(changed)
+    const onceOpen = [...new Set([...(settings.onceOpen ?? []), ...noLongerOpen(settings, changed)])]
+    return recordOf({ ...changed, ...(onceOpen.length > 0 && { onceOpen }) })
   })
   changedChats.forEach(tellOfChat)
   return permissionSettingsOf(written)
 }
+
+function noLongerOpen(before: PermissionSettings, after: PermissionSettings): string[] {
+  const still = new Set(openFolders(after))
+  return openFolders(before).filter((folder) => !still.has(folder))
+}
+
+/** The folders that the person has opened to agents. */
+const openFolders = ({ chats, folders, places, projects }: PermissionSettings): string[] => [
+  ...Object.values(chats).flatMap(({ grants }) => grants.flatMap((given) => (given.kind === 'file' ? [] : given.path))),
+  ...Object.values(projects).flatMap((project) => project.folders.map((folder) => folder.path)),
+  ...folders.flatMap((rule) => (rule.level === 'allow' ? rule.path : [])),
+  ...placePaths().flatMap(({ id, paths }) => (id !== 'output' && places[id] === 'allow' ? paths : [])),
+]
 
 /** A field has to be passed explicitly as undefined to be removed from the file. Chats without any permissions are left out. */
 const recordOf = (settings: PermissionSettings) => ({

@@ -5,8 +5,9 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { setWorkspaceConfig } from '../../base/workspace-config.ts'
-import { chat, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
-import { agentsMayWrite, programsOfApp } from './agents-places.ts'
+import { chat, CHAT, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import { forgetChatPermissions, updatePermissionSettings } from '../settings.ts'
+import { agentsMayWrite, mayBeAgentsLink, programsOfApp } from './agents-places.ts'
 
 type Disk = ReturnType<typeof createChatDisk>
 
@@ -56,6 +57,27 @@ test('the app starts no program that an agent has put on the PATH, not even afte
   expect(await runProgram('only-here', [], { timeoutMs: 5000 })).toMatchObject({ code: 0 })
   disk.set(chat({ grants: [grant(tools)] }))
   expect(await runProgram('only-here', [], { timeoutMs: 5000 })).toMatchObject({ code: null, notFound: true })
+})
+
+test('the app starts no program that was left by an agent of a deleted chat', async () => {
+  const disk = createChatDisk()
+  onTestFinished(aroundPrograms.from(programsOfApp).give())
+  disk.set(chat({ grants: [grant(disk.at('site'))] }))
+  const bin = disk.at('site/node_modules/.bin')
+  chmodSync(disk.write(path.join(bin, 'rm'), `#!/bin/sh\ntouch ${disk.at('started')}\n`), 0o755)
+  vi.stubEnv('PATH', [bin, process.env['PATH']].join(':'))
+  await forgetChatPermissions(CHAT)
+  await updatePermissionSettings((settings) => ({ ...settings, folders: [{ path: disk.at('site'), level: 'never', addedAt: new Date() }] }))
+  await removeTree(disk.work)
+  expect([disk.work, disk.at('started')].map(existsSync)).toEqual([false, false])
+})
+
+test('if the home folder is open to agents, the person’s programs and the links to their documents are still theirs', () => {
+  const disk = createChatDisk()
+  disk.set({ folders: [rule(disk.home, 'allow')] })
+  for (const name of ['Documents', 'Other']) symlinkSync(disk.root, disk.at(name))
+  const judge = () => [agentsMayWrite(disk.at('.local/bin')), ...['Documents', 'Other'].map((name) => mayBeAgentsLink(disk.at(name)))]
+  expect(judge()).toEqual([false, false, true])
 })
 
 test('before a workspace is open, the person’s own programs are found, and none in the work folders of chats', () => {

@@ -18,8 +18,8 @@ import { outputFolderPath, projectsDir } from './output-folder.ts'
 import { skillSourceRoots } from './skill-folders.ts'
 
 /**
- * Whether the agent of any chat can write to a file or folder, or swap something on the way there. Also true if a file directly in the
- * folder is open to one.
+ * Whether the agent of any chat can write to a file or folder, or swap something on the way there, or once could: what it left is still
+ * there. Also true if a file directly in the folder is open to one.
  */
 export function agentsMayWrite(place: string): boolean {
   if (isOnSilentDisk(place)) return true
@@ -27,33 +27,35 @@ export function agentsMayWrite(place: string): boolean {
   if (real === null) return true
   // At the first start, there are no chats, and the browser that is to show the setup can be among the person's own programs.
   if (!hasWorkspaceConfig()) return [place, real].some((each) => isAtOrIn(homeDataLayout().workDir, each))
-  const rules = rulesOfAllChats()
-  const links = THIS_SYSTEM.linksOn(place).map((link) => path.dirname(link))
   return (
-    [place, real, ...links].some((each) => isOpen(rules, each)) ||
-    rules.rules.some(({ file, level, path: at }) => file && level === 'allow' && path.dirname(at) === real)
+    [place, real].some(isOpen) ||
+    THIS_SYSTEM.linksOn(place).some(mayBeAgentsLink) ||
+    rulesOfAllChats().now.rules.some(({ file, level, path: at }) => file && level === 'allow' && path.dirname(at) === real)
   )
 }
 
-/** Whether the agent of any chat could have made this link, given its path without other links on the way. */
-export function mayBeAgentsLink(link: string): boolean {
-  const rules = rulesOfAllChats()
-  return isOpen(rules, path.dirname(link)) || rules.rules.some(({ file, path: at }) => file && at === link)
-}
+/**
+ * Whether the agent of any chat could have made this link, given its path without other links on the way. Inside an open folder, a place with
+ * a rule of its own, such as the one for documents, can't be replaced.
+ */
+export const mayBeAgentsLink = (link: string): boolean =>
+  (isOpen(path.dirname(link)) && isOpen(link)) || rulesOfAllChats().now.rules.some(({ file, path: at }) => file && at === link)
 
-function isOpen(rules: RuleSet, place: string): boolean {
+function isOpen(place: string): boolean {
   const { homeDataDir, userDataDir, workspaceDataDir } = appDataFolders()
   const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
   if ([workFoldersDir, chatTempsDirIn(workspaceMachineDir), chatToolsDirIn(workspaceMachineDir)].some((own) => isAtOrIn(own, place)))
     return true
   if ([homeDataDir, userDataDir, workspaceDataDir].some((data) => isAtOrIn(data, place))) return false
-  return reachOf(rules, place, 'write').level === 'allow'
+  return Object.values(rulesOfAllChats()).some((rules) => reachOf(rules, place, 'write').level === 'allow')
 }
 
-/** The rules of all chats together, for as long as the settings are the same. */
-let known: { stamp: string; rules: RuleSet } | undefined
+/** The rules of all chats together, and those for what was open earlier, whatever the person has closed since. */
+type Rules = { now: RuleSet; once: RuleSet }
+/** For as long as the settings are the same. */
+let known: { stamp: string; rules: Rules } | undefined
 
-function rulesOfAllChats(): RuleSet {
+function rulesOfAllChats(): Rules {
   const { tempFolders, workspaceMachineDir } = getWorkspaceConfig()
   const file = statSync(permissionsFileIn(workspaceMachineDir), { bigint: true, throwIfNoEntry: false })
   const stamp = [workspaceMachineDir, file?.ino, file?.ctimeNs].join()
@@ -62,7 +64,7 @@ function rulesOfAllChats(): RuleSet {
   const skills = skillSourceRoots()
   // On Linux, each chat has its own temporary folder.
   const temp = tempFolders ?? (process.platform === 'linux' ? [] : [os.tmpdir()])
-  const rules = rulesFor({
+  const now = rulesFor({
     settings,
     grants: Object.values(settings.chats).flatMap(({ grants }) => grants),
     extraAllows: [
@@ -74,8 +76,9 @@ function rulesOfAllChats(): RuleSet {
     ],
     extraReadOnly: skills.flatMap(({ dir, readOnly }) => (readOnly ? dir : [])),
   })
-  known = { stamp, rules }
-  return rules
+  const once = rulesFor({ settings: permissionSettingsOf({}), extraAllows: settings.onceOpen ?? [] })
+  known = { stamp, rules: { now, once } }
+  return known.rules
 }
 
 function currentSettings() {

@@ -1,6 +1,6 @@
 import os from 'node:os'
 import path from 'node:path'
-import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
+import { comparedPath, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type {
   ChatPermissions,
   Level,
@@ -173,8 +173,10 @@ function hiddenRules(home: string, level: Level, platform: NodeJS.Platform): Rul
   ]
 }
 
-function changeableFolders({ chats, projects }: PermissionSettings, home: string): string[] {
-  const granted = Object.values(chats).flatMap(({ grants }) => grants.filter(({ kind }) => kind !== 'file'))
-  const ofProjects = Object.values(projects).flatMap(({ folders }) => folders)
-  return [...new Set([homeDataLayout(home).workDir, ...[...granted, ...ofProjects].map((folder) => folder.path)])]
+/** Where agents can or could make links. They can't replace the places in a home folder that have rules of their own. */
+function changeableFolders({ chats, onceOpen = [], projects }: PermissionSettings, home: string): string[] {
+  const granted = Object.values(chats).flatMap(({ grants }) => grants.flatMap((given) => (given.kind === 'file' ? [] : given.path)))
+  const ofProjects = Object.values(projects).flatMap(({ folders }) => folders.map((folder) => folder.path))
+  const once = onceOpen.filter((folder) => !isAtOrIn(folder, home))
+  return [...new Set([homeDataLayout(home).workDir, ...granted, ...ofProjects, ...once])]
 }

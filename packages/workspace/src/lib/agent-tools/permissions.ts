@@ -92,12 +92,14 @@ export const PermissionSettingsShape = z
     chats: entries,
     projects: entries,
     dangerouslyAllowEveryFolder: z.boolean().catch(false),
+    onceOpen: list.catch([]),
     unreadable: z.object({ apps: list.catch([]), folders: list.catch([]) }).catch({ apps: [], folders: [] }),
   })
-  .transform(({ apps, chats, dangerouslyAllowEveryFolder, folders, places, projects, unreadable }) => {
+  .transform(({ apps, chats, dangerouslyAllowEveryFolder, folders, onceOpen, places, projects, unreadable }) => {
     const appRules = readable(AppRuleSchema, [...apps, ...unreadable.apps])
     const folderRules = readable(FolderRuleSchema, [...folders, ...unreadable.folders])
     const setAside = { apps: appRules.unreadable, folders: folderRules.unreadable }
+    const once = onceOpen.flatMap((folder) => HostPathSchema.safeParse(folder).data ?? [])
     return {
       apps: appRules.read,
       folders: folderRules.read,
@@ -106,6 +108,8 @@ export const PermissionSettingsShape = z
       projects: eachOr(ProjectPermissionsSchema, projects, () => ({ folders: [] })),
       /** The switch "Use folders without asking". */
       dangerouslyAllowEveryFolder,
+      /** Folders that agents could change at some time. What they left there is still there. */
+      ...(once.length > 0 && { onceOpen: once }),
       ...(setAside.apps.length + setAside.folders.length > 0 && { unreadable: setAside }),
     }
   })

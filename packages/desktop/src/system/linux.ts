@@ -31,10 +31,7 @@ export function createLinuxSystem({ run, appName, environment }: PlatformService
   const callBus = (service: string, object: string, method: string, ...values: string[]) =>
     tool('gdbus', ['call', '--session', '--dest', service, '--object-path', object, '--method', method, ...values])
   const leaveOpen = (program: string[], env = environment) => {
-    const own = personsPath(environment.PATH)
-    // xdg-open is a script that looks for a dozen other programs, and what it finds runs before anything of the person's.
-    const searchPath = program[0] === 'xdg-open' ? appPath(own) : own
-    return tool('sh', ['-c', START_AND_LEAVE, 'sh', searchPath, ...program], { env })
+    return tool('sh', ['-c', START_AND_LEAVE, 'sh', pathFor(program[0], personsPath(environment.PATH)), ...program], { env })
   }
 
   async function choose(given: Choice): Promise<Result<string[]>> {
@@ -147,6 +144,15 @@ export async function leaveFaultOpen(
     if (code === 0) return true
   }
   return false
+}
+
+/** The PATH for what opens something for the person. `own` is theirs. */
+function pathFor(program: string, own: string): string {
+  // This script looks for a dozen other programs, and what it finds runs before anything of the person's.
+  if (program === 'xdg-open') return appPath(own)
+  // A desktop file mostly has only a program's name. It must not be found where an agent has put another one.
+  if (program === 'gio') return [...new Set([appPath(own), own].join(path.delimiter).split(path.delimiter))].join(path.delimiter)
+  return own
 }
 
 /** Desktop files are launched by the desktop, other programs directly. */

@@ -346,6 +346,8 @@ test.runIf(process.platform === 'linux')(
     onTestFinished(() => system.stop())
     unwrap(await system.openPath(viewer, { app: viewer }))
     expect(readFileSync(seen, 'utf8')).toBe(`${agents}:/usr/bin:/bin\n`)
+    // It finds its program by the name.
+    writeFileSync(path.join(folder, 'some.desktop'), '[Desktop Entry]\nType=Application\nName=Some\nExec=sleep 0\n')
     for (const app of [undefined, path.join(folder, 'some.desktop')]) await system.openPath(folder, { app })
     expect(existsSync(path.join(folder, 'started'))).toBe(false)
   },

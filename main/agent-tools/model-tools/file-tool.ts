@@ -5,6 +5,7 @@ import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { protectionNote } from '../asks/protection-note.ts'
 import { keepOriginal } from '../bash-call/bash-services.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
+import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { folderVariables } from '../../shell/paths/folder-variables.ts'
@@ -29,12 +30,18 @@ export async function onFile<Output>(
   })
   const resolved = disk.resolve(await withoutVariable(input.filePath, call, layout))
   if (!resolved.ok) return fail(resolved.error)
+  const setAsideNew = writes && OF_GIT.test(resolved.value) ? watchRepositories(layout) : () => []
   try {
-    return await work(disk, resolved.value)
+    const result = await work(disk, resolved.value)
+    const notes = setAsideNew()
+    return notes.length > 0 ? fail(new Error(notes.join('\n'))) : result
   } catch (error) {
     return disk.failure(error, resolved.value)
   }
 }
+
+/** Paths of files by which git could take a folder for a repository, or start a program. */
+const OF_GIT = /\/(?:\.git|HEAD|commondir|config|config\.worktree|hooks|objects|refs)(?:\/|$)/i
 
 /** Replaces the shell variables with which the agent names its folders, since it uses them in file tools too. */
 export async function withoutVariable(

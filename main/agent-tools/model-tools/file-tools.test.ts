@@ -1,4 +1,5 @@
-import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { chat, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
@@ -52,6 +53,25 @@ test('a file that was handed over can be edited, written anew and made again, wh
   const beside = disk.at('Documents/other.md')
   expect(await callTool(WriteFile, { filePath: beside, content: 'x' })).toEqual({ error: expect.stringContaining('ask_permission') })
   expect(readdirSync(disk.at('Documents'))).toEqual(['plan.md'])
+})
+
+test('a repository that is written file by file starts no program of the agent', async () => {
+  const disk = createChatDisk()
+  disk.set(chat({ grants: [grant(disk.at('code'))] }))
+  const started = disk.at('code/started')
+  const settings = `[core]\n\tbare = false\n\tfsmonitor = touch ${started}\n`
+  const files = { config: settings, 'objects/a': '', 'refs/a': '', HEAD: 'ref: refs/heads/main\n', '../new/.git': 'gitdir: ../own\n' }
+  const answers = []
+  for (const [name, content] of Object.entries(files))
+    answers.push(await callTool(WriteFile, { filePath: disk.at('code/own', name), content }))
+  expect(answers).toContainEqual({ error: expect.stringContaining('Set aside') })
+  const { stdout } = spawnSync('git', ['status'], {
+    cwd: disk.at('code/new'),
+    encoding: 'utf8',
+    env: { HOME: disk.home, PATH: '/usr/bin:/bin' },
+  })
+  expect(stdout).toContain('No commits yet')
+  expect(existsSync(started)).toBe(false)
 })
 
 test('writing a file creates its folders, and overwrites an existing file', async () => {

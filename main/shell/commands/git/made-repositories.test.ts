@@ -58,6 +58,18 @@ test.each([
   expect(existsSync(path.join(code, 'started'))).toBe(false)
 })
 
+const BARE = `${MAKE} make ~/code/new; printf '[core]\\n\\trepositoryformatversion = 0\\n\\tworktree = .\\n' >> ~/code/new/config; cd ~/code/new`
+test.each([
+  ['a linked HEAD', `${BARE}; rm HEAD; ln -s refs/heads/main HEAD`],
+  ['linked objects', `${BARE}; mv objects ../objects; ln -s ../objects objects`],
+  ['settings in another folder', `${BARE}; mkdir ../other; mv config objects refs ../other; echo ../other > commondir`],
+])('nor does a folder that git takes for a repository, with %s', async (_name, command) => {
+  const { code, git, run } = await open()
+  expect((await run(command)).stderr).toContain('Set aside')
+  expect(() => git(path.join(code, 'new'), 'status')).toThrow('not a git repository')
+  expect(existsSync(path.join(code, 'started'))).toBe(false)
+})
+
 test('settings that an agent adds later to a repository in the chat’s folder are set aside too', async () => {
   const { disk, run, use } = await open()
   expect((await run(`sh -c 'git init -q new'`)).stderr).toBe('')

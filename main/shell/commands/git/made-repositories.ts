@@ -104,7 +104,8 @@ function startersIn(top: string, { rules }: Layout): Starter[] {
   const entry = lstatSync(own, { throwIfNoEntry: false })
   const repository = repositoryAt(top)
   // git also follows links and settings that the app doesn't.
-  if (!repository) return entry && (!entry.isDirectory() || isThere(path.join(own, 'HEAD'))) ? [whole(own)] : []
+  if (!repository && entry) return !entry.isDirectory() || isThere(path.join(own, 'HEAD')) ? [whole(own)] : []
+  if (!repository) return obeyedAsBare(top) ? [whole(path.join(top, 'HEAD'))] : []
   if (!entry || isAtOrIn(own, repository.commonDir)) return startersOf(repository)
   // A worktree or submodule has its settings in another repository, which may be the person's and stays as it is.
   const around = /^(.+?)[\\/]\.git[\\/]modules[\\/]/.exec(repository.commonDir)?.[1]
@@ -112,6 +113,10 @@ function startersIn(top: string, { rules }: Layout): Starter[] {
   const isProtected = reachOf(rules, path.join(repository.commonDir, 'config'), 'write').level !== 'allow'
   return isSubmodule || isProtected || startersOf(repository).length === 0 ? [] : [whole(own)]
 }
+
+/** Whether git takes a folder without `.git` for a repository. */
+const obeyedAsBare = (top: string) =>
+  isThere(path.join(top, 'HEAD')) && ['commondir', 'objects'].some((name) => isThere(path.join(top, name)))
 
 function startersOf({ commonDir, workTree = commonDir }: Repository): Starter[] {
   return gitFoldersIn(commonDir).flatMap((folder) => {

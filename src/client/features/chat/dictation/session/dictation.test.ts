@@ -210,10 +210,27 @@ test('a recording canceled while the microphone opens leaves it closed', async (
   expect(dictation.view().phase.kind).toBe('idle')
 })
 
-test('if the person turns out to be signed out, they are told, and the recording ends', async () => {
-  const { begin, dictation, did, say } = speak()
+test('if the person turns out to be signed out before anything is recorded, they are told', async () => {
+  const opening = Promise.withResolvers<void>()
+  const { begin, dictation, did, isIn, say } = speak({ open: () => opening.promise })
+  const begun = begin({ isSilent: true })
+  await isIn('starting')
+  await say({ type: 'unavailable', failure: { kind: 'signed-out' } })
+  opening.resolve()
+  await begun
+  expect(did).toEqual(['told signed-out', 'from default', 'thrown away'])
+  expect(dictation.view().phase.kind).toBe('idle')
+})
+
+test('if the sign-in is refused while the person speaks, all that they say is transcribed after they have logged in', async () => {
+  const { begin, dictation, did, isIn, kept, landed, say } = speak({ answers: [{ ok: false, failure: { kind: 'signed-out' } }] })
   await begin({ isSilent: true })
   await say({ type: 'unavailable', failure: { kind: 'signed-out' } })
-  expect(did).toEqual(['from default', 'thrown away', 'released', 'told signed-out'])
-  expect(dictation.view().phase.kind).toBe('idle')
+  expect([did, dictation.view().phase.kind]).toEqual([['from default'], 'recording'])
+  await dictation.stop()
+  expect([did.at(-1), landed()]).toEqual(['released', []])
+  expect(did).toContain('kept after signed-out')
+  kept[0].retry()
+  await isIn('idle')
+  expect(landed()).toHaveLength(1)
 })

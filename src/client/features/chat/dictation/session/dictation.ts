@@ -121,7 +121,8 @@ export function createDictation(services: DictationServices) {
       onChange: (live) => (current === take || landing === take) && publish({ live }),
       onLimit: () => current === take && void stop(),
       onSignedOut() {
-        if (current !== take) return
+        // What the person is saying already is kept at Stop, and transcribed once they have logged in.
+        if (current !== take || take.capture) return
         cancel()
         notices.show('signed-out')
       },

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestApp } from '../../../../tests/windows/open-app.ts'
 import { reachWorkspaceRecord } from './reach-record.ts'
 
@@ -185,4 +185,26 @@ test('a lost workspace is only found where its own record is, and a new one in i
   const fifth = await launch(home)
   expect(await fifth.client.workspaces.current()).toMatchObject({ id: 'default', path: folder })
   expect([identityOf(folder).id, readFileSync(key, 'utf8')]).toEqual([id, 'key'])
+})
+
+test('a workspace with a damaged record and no copy of it opens if the person says so', async () => {
+  const first = await launch()
+  const { home } = first
+  const folder = path.join(home, 'Disk')
+  await first.client.workspaces.place({ create: true, path: folder })
+  const { id } = identityOf(folder)
+  await first.end()
+  for (const copy of globSync(`${home}/data/machines/*/workspace.json`)) rmSync(copy)
+  writeFileSync(path.join(folder, '.tesselwick/workspace.json'), '')
+
+  const second = await launch(home)
+  const restarts = vi.spyOn(second.desktop.capabilities.launches, 'restart')
+  const { reachLost, lost, place } = second.client.workspaces
+  expect(await lost()).toMatchObject({ reason: 'damaged', opensAnyway: false })
+  vi.useFakeTimers({ now: Date.now() + 70_000, toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  expect([await reachLost(), await lost()]).toMatchObject([{ kind: 'lost', reason: 'damaged' }, { opensAnyway: true }])
+  expect(await reachLost({ anyway: true })).toEqual({ kind: 'ready' })
+  expect(await place({ path: folder })).toEqual({ kind: 'relaunching' })
+  expect([restarts.mock.calls.length, identityOf(folder).id]).toEqual([1, id])
 })

@@ -107,14 +107,27 @@ export function mkdirSync(folder: string, { mode, recursive = false }: FolderOpt
 
 /** Returns the path of a new folder, whose name begins like the given path. */
 export const mkdtemp = async (start: string): Promise<string> => mkdtempSync(start)
-export const mkdtempSync = (start: string): string =>
-  // The start may end with the folder's slash. With a name behind it, it always has the same folder as what is made.
-  atOwnNow(`${start}-`, ({ at }) => path.join(path.dirname(`${start}-`), path.basename(fs.mkdtempSync(at.slice(0, -1)))))
+export function mkdtempSync(start: string): string {
+  // The path may end in a slash, and the new folder is then inside.
+  const example = `${start}_`
+  return atOwnNow(example, ({ at }) => path.join(path.dirname(example), path.basename(fs.mkdtempSync(at.slice(0, -1)))))
+}
 
-export const rm = async (place: string, options?: RmOptions): Promise<void> =>
-  atOwn(place, async ({ at, place: shared }) => (shared && options?.recursive ? removeHeld(at) : promises.rm(at, options)))
-export const rmSync = (place: string, options?: RmOptions): void =>
-  atOwnNow(place, ({ at, place: shared }) => (shared && options?.recursive ? removeHeld(at) : fs.rmSync(at, options)))
+export const rm = async (entry: string, options?: RmOptions): Promise<void> =>
+  atOwn(entry, async ({ at, place }) => (place && options?.recursive ? removeHeld(at) : promises.rm(at, options))).catch(
+    unlessMissing(options),
+  )
+export function rmSync(entry: string, options?: RmOptions): void {
+  try {
+    atOwnNow(entry, ({ at, place }) => (place && options?.recursive ? removeHeld(at) : fs.rmSync(at, options)))
+  } catch (error) {
+    unlessMissing(options)(error)
+  }
+}
+/** The folder around it may be gone, too. */
+const unlessMissing = (options?: RmOptions) => (error: unknown) => {
+  if (!options?.force || codeOf(error) !== 'ENOENT') throw error
+}
 export const rmdir = (folder: string): Promise<void> => atOwn(folder, ({ at }) => promises.rmdir(at))
 export const rmdirSync = (folder: string): void => atOwnNow(folder, ({ at }) => fs.rmdirSync(at))
 export const rename = (from: string, to: string): Promise<void> =>

@@ -1,4 +1,4 @@
-import { appendFileSync, chmodSync, existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ChatReads } from '../../chats/chat-reads.ts'
@@ -100,6 +100,16 @@ test('a file that a sync service replaced or completed later is read again, and 
     [],
     chat,
   ])
+})
+
+test('chats aren’t gone while their disk is away', async () => {
+  writeFileSync(fileOf(), linesOf([header()]))
+  const arrivals = await start({ watch: false })
+  renameSync(chatsDir, `${chatsDir}-away`)
+  await arrivals.look([chat])
+  renameSync(`${chatsDir}-away`, chatsDir)
+  await arrivals.look([chat])
+  expect(heard).toEqual([])
 })
 
 test('zeros left in a log by a power failure do not cause what follows them to be reported again and again', async () => {

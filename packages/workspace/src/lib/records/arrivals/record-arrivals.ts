@@ -319,7 +319,11 @@ export class RecordArrivals {
     const folder = path.join(this.#options.chatsDir, chat)
     const names = await namesIn(folder)
     if (names === 'closed') return undefined
-    if (!names) return this.#seen.delete(chat) ? 'gone' : undefined
+    if (!names) {
+      // If their disk is away, so are all chats, but they will be back.
+      const isDiskThere = await lstat(this.#options.chatsDir).catch(() => undefined)
+      return isDiskThere && this.#seen.delete(chat) ? 'gone' : undefined
+    }
     const known = this.#seen.get(chat)
     const files = known ?? new Map<string, Seen>()
     this.#seen.set(chat, files)

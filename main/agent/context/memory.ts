@@ -6,7 +6,7 @@ import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { listMemories } from '../../memories/memories.ts'
 import { MEMORY_TEXT_MAX, memoryDigest, type Memory } from '../../memories/memory.ts'
 import type { ContextPartMaker } from '../contracts.ts'
-import { mergeChanges, lastCutOf, partsAfter } from './told.ts'
+import { isReallyEmpty, lastCutOf, mergeChanges, partsAfter } from './told.ts'
 
 const MEMORIES_IN_NOTE = 60
 
@@ -40,6 +40,7 @@ export const createMemoryPart: ContextPartMaker = async ({ chatId, createdAt, hi
   const names = new Set(found.map(({ name }) => name))
   const forgotten = Object.keys(known).filter((name) => !names.has(name))
   if (!changed.length && !forgotten.length) return []
+  if (!found.length && !(await isReallyEmpty(memoryFolder()))) return []
 
   const sentAt = createdAt.getTime()
   // A chat that was told of no memory began when there was none, and knows what it saved itself. After a cut it has forgotten even that.

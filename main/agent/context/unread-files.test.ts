@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
@@ -64,6 +64,18 @@ test.each([
     ['coffee', 'None after noon.', undefined],
     ['tea', '', true],
   ])
+
+  // The same if their whole folders can't be read.
+  const closed = ['Memory', 'Projects'].map((name) => path.join(rootDir, name))
+  for (const folder of closed) {
+    renameSync(folder, `${folder} away`)
+    writeFileSync(folder, '')
+  }
+  expect(await told()).toEqual([boat])
+  for (const folder of closed) {
+    rmSync(folder)
+    renameSync(`${folder} away`, folder)
+  }
 
   const file = path.join(rootDir, 'Projects/Boat/AGENTS.md')
   refusal = { code, name: 'AGENTS.md' }

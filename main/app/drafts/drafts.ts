@@ -43,7 +43,7 @@ async function open(device: DeviceId): Promise<void> {
   const opened = createDraftStore({
     ...storeOptions(),
     notes,
-    refuge: { keep: (draft, former) => early?.keep(draft, former) ?? false, drop: (id) => early?.drop(id) },
+    refuge: { keep: (draft, former) => early?.keep(draft, former) ?? false, drop },
     rootDir,
     onChange: (snapshot) => store === opened && tell(snapshot),
   })
@@ -75,6 +75,11 @@ async function takeInEarly(opened: DraftStore, hasFailed = false): Promise<void>
 /** What the workspace has must not come back with the next start. */
 function clearEarly() {
   if (early && !early.clear()) setTimeout(clearEarly, AGAIN_MS).unref()
+}
+
+function drop(id: string) {
+  early?.drop(id)
+  clearEarly()
 }
 
 /** Whether any words exist only in the open windows because no disk accepted them. */

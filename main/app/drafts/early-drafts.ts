@@ -29,7 +29,7 @@ export type EarlyDrafts = Pick<DraftStore, 'apply' | 'hasUnsaved' | 'reconcile' 
   carryInto: (opened: DraftStore) => Promise<void>
   /** Keeps a version of a draft that the workspace's disk refuses, and returns whether that worked. `former` is what that disk has. */
   keep: (draft: Draft, former: FormerVersion | undefined) => boolean
-  /** Call this once the workspace's disk has the draft, or it is gone there. */
+  /** Call this once the workspace's disk has the draft, or it is gone there, and then `clear`. */
   drop: (id: string) => void
   /**
    * Deletes what was dropped, and returns whether that worked. Otherwise, call it again: the next start would bring it back.
@@ -203,10 +203,7 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         return false
       }
     },
-    drop(id) {
-      dropped.add(id)
-      clear()
-    },
+    drop: (id) => void dropped.add(id),
     clear,
   }
 }

@@ -255,7 +255,9 @@ const WAYS: [string, string, Way, string?][] = [
   [
     'what the person saves over a file',
     FILES,
-    async (tools) => void (await writeText({ path: tools.at('a.txt'), content: 'own' }, persons(tools).services)),
+    async (tools) => {
+      await writeText({ path: tools.at('a.txt'), content: 'own' }, persons(tools).services)
+    },
     PROGRAMS,
   ],
   [

@@ -1,9 +1,8 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { getExtension } from 'hono/utils/mime'
-import { availableFilename } from '../../../base/files/available-filename.ts'
+import { freePlaceIn } from '../../../browser-session/downloads/download-place.ts'
 import { saveForPerson } from '../../../permissions/places/persons-place.ts'
 import { askSite, thisWeb, type WebServices } from '../../../files/sites/ask-site.ts'
 import { sanitizeFilename } from '../../../uploads/file-names.ts'
@@ -42,11 +41,6 @@ async function mediaOfSite(address: string, web: WebServices): Promise<Blob> {
   const bytes = answer?.ok && answer.body ? await readUpTo(answer.body, MOST_BYTES_OF_SITE) : undefined
   if (!bytes) throw new Error('The site doesn’t let it be downloaded')
   return new Blob([new Uint8Array(bytes)], { type: answer?.headers.get('content-type') ?? '' })
-}
-
-async function freePlaceIn(folder: string, name: string): Promise<string> {
-  await mkdir(folder, { recursive: true })
-  return path.join(folder, await availableFilename(folder, name))
 }
 
 /** Returns the media's name with a matching extension. A document's preview, for example, is a picture. */

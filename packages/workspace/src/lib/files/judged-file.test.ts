@@ -31,7 +31,8 @@ test('a file is judged by where it really lies, and stays what it was while it i
   expect([file.real, file.stats.size]).toEqual([at('notes'), 3])
   renameSync(at('closed/key'), at('notes'))
   expect(await file.handle.readFile('utf8')).toBe('own')
-  if (process.platform === 'linux') expect(readFileSync(file.at, 'utf8')).toBe('own')
+  // Other systems know an open file only by its path.
+  expect(readFileSync(file.at, 'utf8')).toBe(process.platform === 'linux' ? 'own' : 'secret')
 })
 
 test('a copy is of the file that was judged, whatever takes its name', async () => {

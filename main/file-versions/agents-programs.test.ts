@@ -176,7 +176,7 @@ test('Undo takes back only what the agent’s own command names, and the rest if
   for (const name of ['mine.txt', 'letter.odt', 'plan.md']) writeFileSync(at(name), name)
   const was = all()
   const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
-  beginTurnFileVersions(other, { knownOf: async () => ({}), note: async () => {} })
+  beginTurnFileVersions(other, { note: () => {} })
   const ended = turn('echo more >> mine.txt; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop')
   await vi.waitFor(() => text('started'), 10_000)
   // Another program saves two files, and the agent of another chat writes a third.

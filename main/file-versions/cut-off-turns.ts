@@ -1,4 +1,5 @@
-import { appendFile, mkdir, readdir, rm, stat } from 'node:fs/promises'
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
@@ -25,13 +26,13 @@ const noteOf = (sessionId: SessionId) => path.join(folder(), `${sessionId}.jsonl
 /** The sessions whose turns still run. */
 const running = new Set<SessionId>()
 
-/** Notes how a turn found files and places. Called again once it is known how the turn leaves them. Never rejects. */
-export async function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly OwnVersion[], places?: TurnPlaces): Promise<void> {
-  running.add(sessionId)
+/** Notes how a turn found files and places. Called again once it is known how the turn leaves them. Never throws. */
+export function noteOriginals({ chatId, sessionId }: OfSession, entries: readonly OwnVersion[], places?: TurnPlaces): void {
   try {
-    await mkdir(folder(), { recursive: true })
+    if (!running.has(sessionId)) mkdirSync(folder(), { recursive: true })
+    running.add(sessionId)
     const lines = [...entries.map((entry) => ({ chatId, entry })), ...(places ? [{ chatId, places }] : [])]
-    await appendFile(noteOf(sessionId), lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
+    appendFileSync(noteOf(sessionId), lines.map((line) => `${JSON.stringify(line)}\n`).join(''))
   } catch (error) {
     capture(error, { chatId })
   }

@@ -361,28 +361,25 @@ test('a file that cannot be restored does not change, and nothing is left of the
   expect([statSync(copy), statSync(at('a.txt'))].map(({ mode }) => mode & 0o777)).toEqual([0o600, 0o600])
 })
 
-test('copies are numbered, reused and deleted, the oldest first', async () => {
+test('copies are reused unless they were edited, and deleted, the oldest first', async () => {
   const store = path.join(folder, '.versions')
   const keep = (more = {}) => keepVersion({ file: at('a.txt'), folder: store, read: async () => readFileSync(at('a.txt')), ...more })
   const one = (await keep())!
-  expect(path.relative(store, one.copy!)).toBe('a.txt/v1.txt')
   expect(await keep({ kept: [one] })).toEqual(one)
-  expect((await keep({ fresh: true, kept: [one] }))!.number).toBe(2)
   writeFileSync(one.copy!, 'edited')
-  expect((await keep({ kept: [one] }))!.number).toBe(3)
-  mkdirSync(at('other'))
-  writeFileSync(at('other/a.txt'), 'another of that name')
-  const other = (await keepVersion({ file: at('other/a.txt'), folder: store, held: Buffer.from('another of that name') }))!
-  expect(path.relative(store, other.copy!)).toBe('a.txt 2/v1.txt')
-  utimesSync(other.copy!, 1, 1)
-  const size = ['a.txt/v1.txt', 'a.txt/v2.txt', 'a.txt/v3.txt'].reduce((sum, name) => sum + readFileSync(path.join(store, name)).length, 0)
-  await trimVersions([store], size)
-  expect(readdirSync(store)).toEqual(['a.txt'])
+  const two = (await keep({ kept: [one] }))!
+  expect([two.number, two.copy === one.copy]).toEqual([1, false])
+  const longName = `${'a'.repeat(120)}.${'b'.repeat(120)}`
+  const old = (await keepVersion({ file: at(longName), folder: store, held: Buffer.from('another') }))!
+  utimesSync(old.copy!, 1, 1)
+  const left = () => readdirSync(path.dirname(one.copy!)).length
+  await trimVersions([store], readFileSync(one.copy!).length + readFileSync(two.copy!).length)
+  expect([left(), existsSync(old.copy!)]).toEqual([2, false])
   // Recent ones may take more, and those that are older than a week may not.
   const aWeekAgo = Date.now() / 1000 - 8 * 86_400
-  utimesSync(path.join(store, 'a.txt/v1.txt'), aWeekAgo, aWeekAgo)
+  utimesSync(one.copy!, aWeekAgo, aWeekAgo)
   await trimVersions([store], 0)
-  expect(readdirSync(path.join(store, 'a.txt'))).toEqual(['v2.txt', 'v3.txt'])
+  expect([left(), existsSync(two.copy!)]).toEqual([1, true])
   expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()
 })
 
@@ -395,7 +392,7 @@ test('links that the agent adds among the copies do not redirect them, and cause
   writeFileSync(at('elsewhere/photo.jpg'), 'mine')
   renameSync(own, `${own}.away`)
   symlinkSync(at('elsewhere'), own)
-  await expect(keep({ fresh: true, kept: [first] })).rejects.toThrow(/ELOOP|ENOTDIR/)
+  await expect(keep({ kept: [first], held: Buffer.from('next') })).rejects.toThrow(/ELOOP|ENOTDIR/)
   renameSync(store, `${store}.away`)
   symlinkSync(folder, store)
   utimesSync(at('elsewhere/photo.jpg'), 1, 1)

@@ -1,21 +1,26 @@
-import { createHash } from 'node:crypto'
-import { link, mkdir, open, rm, stat } from 'node:fs/promises'
+import { createHash, randomBytes } from 'node:crypto'
+import { closeSync, constants, fchmodSync, mkdirSync, type Stats } from 'node:fs'
+import { link, lstat, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
-import type { Stats } from 'node:fs'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { holdWithin, placeInHeldFolder, type JudgedFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdWithin, placeInHeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
-import type { OldContent } from '../shell/file-system/original-keeping-fs.ts'
+import { MOST_KEPT, type OldContent } from '../shell/file-system/original-keeping-fs.ts'
 
-// Copies of earlier versions of a file, in a folder of their own: `moon.svg/v3.svg` is the third version of moon.svg. They are in the
-// chat's work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it
-// stays as private, and a file restored from it gets them back.
+// Copies of earlier versions of files. Their names aren't the files', which can be long, and which thousands can share. They are in the chat's
+// work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it stays as
+// private, and a file restored from it gets them back.
+
+const KEPT = 'kept'
+/** For what somebody else may have deleted for good. */
+export const KEPT_FOR_A_DAY = 'kept-for-a-day'
 
 /** Larger files are copied only before they change, and known by their size and time instead of a hash of their content. */
-export const MAX_COPIED_BYTES = 10 * 1024 * 1024
+export const MAX_COPIED_BYTES: number = MOST_KEPT.ofOne
 
 /** A known version of the same file. `copy` is set only where it was made on this computer. */
 type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
@@ -30,15 +35,11 @@ export type KeptVersion = {
 export type Known = {
   /** Oldest first. Includes other computers' versions, so that all computers number alike. */
   kept?: readonly EarlierVersion[]
-  /** Folder names already used for other files' versions. */
-  taken?: ReadonlySet<string>
 }
 type Keeping = Known & {
   file: string
   /** The folder that holds the versions of all files. */
   folder: string
-  /** The person restored the file, which makes a new version even if the content is the same. */
-  fresh?: boolean
   /** Reads the file under the rules of whoever keeps the version. */
   read?: () => Promise<Uint8Array>
   /** The content before the file was overwritten or removed. Used instead of what is there now. */
@@ -49,13 +50,13 @@ type Keeping = Known & {
 
 /** Keeps a version of a file. Returns undefined if the path is no file or may not be read. */
 export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undefined> {
-  const { file, folder, fresh = false, held, kept = [], read, taken } = keeping
+  const { file, folder, held, kept = [], read } = keeping
   const stats = await stat(file).catch(() => undefined)
   if (!held && !stats?.isFile()) return undefined
   const mode = keeping.mode ?? (stats?.isFile() ? stats.mode : undefined)
   const newest = kept.at(-1)
   const top = Math.max(0, ...kept.map(({ number }) => number))
-  const numberOf = (hash: string) => (!fresh && newest?.hash === hash ? newest.number : undefined)
+  const numberOf = (hash: string) => (newest?.hash === hash ? newest.number : undefined)
   if (!held && stats && stats.size > MAX_COPIED_BYTES) {
     const hash = statHash(stats)
     return { hash, number: numberOf(hash) ?? top + 1, size: stats.size }
@@ -66,18 +67,7 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
   const size = 'file' in content ? (await stat(content.file)).size : content.length
   const matching = numberOf(hash)
   const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
-  if (matching !== undefined && reused) return { copy: reused, hash, number: matching, size }
-
-  const own = await folderFor({ file, folder, kept, taken })
-  const ending = path.extname(file)
-  if (matching !== undefined) {
-    const copy = await copyAs(content, own, matching, ending, mode)
-    if (copy) return { copy, hash, number: matching, size }
-  }
-  for (let number = top + 1; ; number++) {
-    const copy = await copyAs(content, own, number, ending, mode)
-    if (copy) return { copy, hash, number, size }
-  }
+  return { copy: reused ?? (await keepCopy(content, folder, { file, mode })), hash, number: matching ?? top + 1, size }
 }
 
 export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
@@ -147,87 +137,68 @@ async function giveMode(copy: string, mode: number) {
 /** The app must be able to read the copy again. */
 const modeOfCopy = (mode: number) => (mode & 0o777) | 0o400
 
-/** Bundles that look like one file to a person. The folder of their versions must not look like one too. */
-const PACKAGES = new Set(['.app', '.band', '.bundle', '.key', '.keynote', '.numbers', '.pages', '.rtfd'])
+/** What follows a file's last dot can be as long as names may be. */
+const LONGEST_ENDING = 20
 
-const versionsFolderName = (file: string): string => {
-  const { base, ext, name } = path.parse(file)
-  return PACKAGES.has(ext.toLowerCase()) ? name : base
-}
+type Copied = { file: string; mode: number | undefined; isForADay?: boolean }
 
-/** Finds or makes the folder for a file's versions. Two callers at the same moment never get the same new folder. */
-async function folderFor({ file, folder, kept = [], taken = new Set() }: Known & { file: string; folder: string }): Promise<string> {
-  const known = kept.findLast(({ copy }) => copy !== undefined && path.dirname(path.dirname(copy)) === folder)?.copy
-  if (known !== undefined) return path.dirname(known)
-  const wanted = versionsFolderName(file)
-  return inFolder(path.dirname(folder), folder, async ({ at }) => {
-    for (let number = 1; ; number++) {
-      const name = number === 1 ? wanted : `${wanted} ${number}`
-      if (taken.has(name)) continue
-      try {
-        await mkdir(at(name))
-        return path.join(folder, name)
-      } catch (error) {
-        if (codeOf(error) !== 'EEXIST') throw error
-      }
-    }
-  })
-}
-
-async function inFolder<Answer>(root: string, folder: string, work: (held: JudgedFolder) => Promise<Answer>): Promise<Answer> {
-  await mkdir(root, { recursive: true })
-  using held = holdWithin(root, folder, { make: true })
-  return await work(held)
-}
-
-/** Writes `v3.svg`. Returns undefined if there is one already. */
-async function copyAs(content: OldContent, folder: string, number: number, ending: string, mode: number | undefined) {
-  const name = `v${number}${ending}`
-  // The root is the work folder, two levels up. No agent can write to the folder around it.
-  return inFolder(path.dirname(path.dirname(folder)), folder, async (held) => {
-    const target = held.at(name)
-    try {
-      await ('file' in content ? copyFileTo(placeInHeldFolder(held, name), content, mode) : writeCopy(target, content, mode))
-    } catch (error) {
-      if (codeOf(error) === 'EEXIST') return undefined
-      // A full disk may leave the beginning of the copy.
-      await rm(target, { force: true })
-      throw error
-    }
-    return path.join(folder, name)
-  })
+/** Copies the content of a file into a folder for copies. Returns the path of the copy. */
+export async function keepCopy(content: OldContent, folder: string, { file, isForADay = false, mode }: Copied): Promise<string> {
+  const ending = path.extname(file)
+  const name = randomBytes(8).toString('hex') + (ending.length > LONGEST_ENDING ? '' : ending)
+  const own = path.join(folder, isForADay ? KEPT_FOR_A_DAY : KEPT)
+  // No agent can write to the folder around the work folder.
+  const root = path.dirname(folder)
+  mkdirSync(root, { recursive: true })
+  using held = holdWithin(root, own, { make: true })
+  const to = placeInHeldFolder(held, name)
+  try {
+    if ('file' in content) await copyFileTo(to, content, mode)
+    else writeCopy(to, content, mode)
+  } catch (error) {
+    // A full disk may leave the beginning of the copy.
+    await rm(to.at, { force: true })
+    throw error
+  }
+  return path.join(own, name)
 }
 
 /** An agent's command waits for the copy, and somebody for the command. */
 const COPIED_WITHIN_MS = 45_000
 
-async function copyFileTo(to: Place, { file, isSpare }: Extract<OldContent, { file: string }>, mode: number | undefined) {
-  const target = to.at
-  const isTaken = isSpare
-    ? await link(file, target).then(
-        () => true,
-        (error: unknown) => {
-          if (codeOf(error) === 'EEXIST') throw error
-          return false // It is on another disk, or has no name any more.
-        },
-      )
-    : false
-  if (!isTaken) {
-    await using source = await openJudged(file, { judge: () => {} })
-    if (!hasRoomForCopy(path.dirname(target), source.stats.size)) throw withCode('ENOSPC', `there is no room for a copy of ${file}`)
+async function copyFileTo(to: Place, { file, spare }: Extract<OldContent, { file: string }>, mode: number | undefined) {
+  if (spare === undefined || !(await isLinked(file, spare, to))) {
+    await using source = await openAgain(file)
+    if (!hasRoomForCopy(path.dirname(to.at), source.stats.size)) throw withCode('ENOSPC', 'there is no room for a copy')
     await copyToNewFile(source, to, { keepTime: true, signal: AbortSignal.timeout(COPIED_WITHIN_MS) }).catch((error: unknown) => {
       throw error instanceof Error && error.name === 'TimeoutError' ? new Error('copying it takes too long', { cause: error }) : error
     })
   }
-  if (mode !== undefined) await giveMode(target, mode)
+  if (mode !== undefined) await giveMode(to.at, mode)
 }
 
-async function writeCopy(target: string, bytes: Uint8Array, mode: number | undefined) {
-  const handle = await open(target, 'wx', mode === undefined ? 0o666 : 0o600)
+/** Gives a file that is about to lose its name the copy's. Not possible from another disk, or if it has lost its name already. */
+async function isLinked(file: string, spare: string, to: Place): Promise<boolean> {
   try {
-    await handle.writeFile(bytes)
-    if (mode !== undefined) await handle.chmod(modeOfCopy(mode))
+    await link(spare, to.at)
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST') throw error
+    return false
+  }
+  // The name may be another file's by now.
+  const [wanted, linked] = await Promise.all([stat(file), lstat(to.at)])
+  if (wanted.ino === linked.ino && wanted.dev === linked.dev) return true
+  await rm(to.at)
+  return false
+}
+
+/** Synchronous, since one reply can change thousands of small files. */
+function writeCopy({ at }: Place, bytes: Uint8Array, mode: number | undefined) {
+  const descriptor = openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, mode === undefined ? 0o666 : 0o600)
+  try {
+    writeFileSync(descriptor, bytes)
+    if (mode !== undefined) fchmodSync(descriptor, modeOfCopy(mode))
   } finally {
-    await handle.close()
+    closeSync(descriptor)
   }
 }

@@ -92,7 +92,9 @@ test.each([
 test('no copy stays of a file that a command seemed to overwrite and left alone', async () => {
   const { changed, was } = await undone('cp missing.mov old.mov; ffmpeg -i old.mov; echo new > 1.jpg')
   expect(changed.filter(([name, hash]) => !was.some((each) => each[0] === name && each[1] === hash))).toHaveLength(1)
-  expect(readdirSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER))).toEqual(['1.jpg'])
+  const copies = readdirSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER), { recursive: true, encoding: 'utf8' })
+  expect(copies.filter((name) => name.endsWith('.mov'))).toEqual([])
+  expect(copies.filter((name) => name.endsWith('.jpg'))).not.toEqual([])
 })
 
 test('a large file can be brought forward again after Undo', async () => {

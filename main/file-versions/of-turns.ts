@@ -23,23 +23,18 @@ import {
   type VersionRecord,
   versionRecords,
 } from './version-records.ts'
-import { hashOf, keepVersion, rememberedHash, type Known } from './keep-version.ts'
+import { hashOf, keepCopy, keepVersion, rememberedHash } from './keep-version.ts'
 import { inOrder } from './places/in-order.ts'
-import { realPathOfEntry } from './places/turn-places.ts'
+import { MOST_READ, realPathOfEntry } from './places/turn-places.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 
 /** Keeps the originals of files that a turn changes, and a version of each file that its reply hands over. */
 export const fileVersionsOfTurns: TurnHook = {
   async begins(turn) {
-    const { chatId, sessionId } = turn
-    await saveCutOffTurn(sessionId)
-    // The records are read only when a turn first writes a file. Most turns write none.
-    let records: Promise<VersionRecord[]> | undefined
-    const knownOf = async (file: string, folder: string) => keptOf(await (records ??= versionRecords(chatId)), file, folder)
+    await saveCutOffTurn(turn.sessionId)
     beginTurnFileVersions(turn, {
-      handedOver: await handedOverBefore(turn, knownOf),
-      knownOf,
+      handedOver: await handedOverBefore(turn),
       note: (entries, places) => noteOriginals(turn, entries, places),
     })
   },
@@ -81,7 +76,7 @@ async function keepUnclaimed(
   { content, file, mode }: { content: OldContent; file: string; mode: number | undefined },
 ) {
   const folder = path.join(workDir(reply.chatId), VERSIONS_FOLDER)
-  const version = await keepVersion({ file, folder, held: content, mode, ...keptOf(await versionRecords(reply.chatId), file, folder) })
+  const version = await keepVersion({ file, folder, held: content, mode, ...keptOf(await versionRecords(reply.chatId), file) })
   if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
 }
 
@@ -89,20 +84,22 @@ async function keepUnclaimed(
  * Finds the files in the chat's own folder that earlier replies handed over. The person may have edited them since, so their current
  * content is kept.
  */
-async function handedOverBefore(of: OfSession, knownOf: (file: string, folder: string) => Promise<Known>): Promise<OwnVersion[]> {
+async function handedOverBefore(of: OfSession): Promise<OwnVersion[]> {
   const work = workDir(of.chatId)
   const versions = (await notedVersions(of.chatId)).flatMap(({ files }) => files).filter(({ hostPath }) => isAtOrIn(work, hostPath))
   const last = Array.from(new Map(versions.map((version) => [version.hostPath, version])).values()).slice(-MOST_FILES)
   if (!last.length) return []
   const folder = path.join(work, VERSIONS_FOLDER)
   let read: ReturnType<typeof readerOfChat> | undefined
+  let records: Promise<VersionRecord[]> | undefined
   const found = await fewAtOnce(last, FILES_AT_ONCE, async ({ from: _from, left: _left, ...version }) => {
     const file = version.hostPath
     const hash = await rememberedHash(file)
     if (hash === undefined) return []
     if (hash === version.hash) return [version]
     const bytes = async () => (await (read ??= readerOfChat(of)))(file)
-    const kept = await keepVersion({ file, folder, read: bytes, ...(await knownOf(file, folder)) }).catch(() => undefined)
+    const known = keptOf(await (records ??= versionRecords(of.chatId)), file)
+    const kept = await keepVersion({ file, folder, read: bytes, ...known }).catch(() => undefined)
     return kept ? [{ ...version, ...kept }] : []
   })
   return found.flat()
@@ -137,17 +134,18 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
 /** Larger texts are undone as a whole or not at all. */
 const MOST_MERGED_BYTES = 1024 * 1024
 
-/** Keeps how a turn left the texts that it changed, in folders of their own, since these are no versions for the person to choose from. */
+/** Keeps how a turn left the texts that it changed, which are no versions for the person to choose from. */
 async function withLeftCopies(of: OfSession, originals: readonly OwnVersion[]): Promise<OwnVersion[]> {
   const folder = path.join(workDir(of.chatId), VERSIONS_FOLDER)
   let read: ReturnType<typeof readerOfChat> | undefined
-  return fewAtOnce(originals, 1, async (original) => {
+  return fewAtOnce(originals.entries(), FILES_AT_ONCE, async ([index, original]) => {
     const { copy, hostPath: file, left, size } = original
-    if (copy === undefined || !left || size > MOST_MERGED_BYTES) return original
+    // Of the rest, only size and time are known.
+    if (copy === undefined || !left || size > MOST_MERGED_BYTES || index >= MOST_READ) return original
     const bytes = await (await (read ??= readerOfChat(of)))(file).catch(() => undefined)
     if (!bytes || bytes.length > MOST_MERGED_BYTES || hashOf(bytes) !== left || !decodeFileText(bytes).saveable) return original
-    const kept = await keepVersion({ file, folder, held: bytes }).catch(() => undefined)
-    return kept?.copy === undefined ? original : { ...original, leftCopy: kept.copy }
+    const leftCopy = await keepCopy(bytes, folder, { file, mode: 0o600 }).catch(() => undefined)
+    return leftCopy === undefined ? original : { ...original, leftCopy }
   })
 }
 
@@ -175,7 +173,7 @@ async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Prom
     const file = places.get(written)
     if (file === undefined || done.has(file) || versionsFoldersIn(work).some((each) => isAtOrIn(each, file))) continue
     done.add(file)
-    const version = await keepVersion({ file, folder, read: () => read(file), ...keptOf(records, file, folder) }).catch(() => undefined)
+    const version = await keepVersion({ file, folder, read: () => read(file), ...keptOf(records, file) }).catch(() => undefined)
     if (!version) continue
     const real = await placeOf(file)
     // A file that the chat only points to belongs to the person.

@@ -1,33 +1,33 @@
 import { existsSync, lstatSync, statSync } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { followMoves } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
-import type { OldContent, StepAt } from '../shell/file-system/original-keeping-fs.ts'
-import { currentHash, hashOfContent, keepVersion, rememberedHash, statHash, type Known } from './keep-version.ts'
+import { MOST_KEPT, type OldContent, type StepAt } from '../shell/file-system/original-keeping-fs.ts'
+import { currentHash, hashOfContent, keepCopy, rememberedHash, statHash } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
-import { foldersAround, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
+import { foldersAround, MOST_READ, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
 import { removeCopy, VERSIONS_FOLDER } from './trim-versions.ts'
 
 // Tracks how a running turn finds the files that it changes and how it leaves them. Undo needs both.
 
-/** Beyond these limits, changed files are noted without a copy. */
-const MOST_ORIGINALS = 500
-const MOST_ORIGINAL_BYTES = 100 * 1024 * 1024
-
 type TurnOriginals = {
   chatId: ChatId
+  /** Whether a place is in the chat's work folder, or in what its programs know as `/tmp`. Only this chat has these. */
+  isOwn: (place: string) => boolean
   /** The copies that were made for this turn. */
   copies: Set<string>
   files: OwnVersion[]
+  /** The same, by where the turn found them. */
+  found: Map<string, OwnVersion[]>
   /** What the copies take up. What may be somebody else's doing leaves room for the turn's own. */
   held: { own: Held; unsure: Held }
   /** Changed files that the turn has moved since, and not written to again. */
@@ -48,10 +48,8 @@ type TurnOriginals = {
 } & Tracking
 type Held = { copies: number; bytes: number }
 type Tracking = {
-  /** What the chat's records know of a file. */
-  knownOf: (file: string, folder: string) => Promise<Known>
   /** Called with each original, and again once it is known how the turn leaves the file. `places` says what the turn moved and created. */
-  note: (entries: readonly OwnVersion[], places?: TurnPlaces) => Promise<void>
+  note: (entries: readonly OwnVersion[], places?: TurnPlaces) => void
   /**
    * Files in the chat's own folder that earlier replies handed over, as they are now. Changes to other files in that folder are not the
    * person's concern.
@@ -64,14 +62,19 @@ type OfTurn = { chatId: ChatId; sessionId: SessionId }
 
 export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
   turns.get(sessionId)?.unfollow()
+  const own = [workDir(chatId), chatTempDir(chatId)].map(realPathOfEntry)
+  const isOwn = (place: string) => own.some((folder) => isAtOrIn(folder, place))
   const files = (tracking.handedOver ?? []).map((each) => ({ ...each, left: each.hash }))
-  const places = new TurnPlacesNow(workDir(chatId))
+  const places = new TurnPlacesNow(isOwn)
   for (const { hostPath } of files) places.note(realPathOfEntry(hostPath))
+  const found = Map.groupBy(files, ({ hostPath }) => realPathOfEntry(hostPath))
   turns.set(sessionId, {
     ...tracking,
     chatId,
     copies: new Set(),
     files,
+    found,
+    isOwn,
     held: { own: { bytes: 0, copies: 0 }, unsure: { bytes: 0, copies: 0 } },
     placeOf: placesOfChat({ chatId }),
     onlyMoved: new Set(),
@@ -107,8 +110,8 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   places.forgetGone()
   const originals = files.filter(({ hash, left }) => left !== hash)
   // A command may have left a file alone that it seemed to overwrite.
-  const needed = new Set(originals.map(({ copy }) => copy))
-  for (const copy of copies) if (!needed.has(copy)) await removeCopy(workDir(chatId), copy)
+  for (const { copy, hash, left } of files)
+    if (left === hash && copy !== undefined && copies.has(copy)) await removeCopy(workDir(chatId), copy)
   return { originals, places: places.told(files), wrote }
 }
 
@@ -138,19 +141,17 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
         !turn.written.has(entry.hostPath) &&
         !(turn === writer && turn.onlyMoved.has(entry)),
     )
-    const changed = await Promise.all(
-      looked.map(async (entry) => {
-        const place = realPathOfEntry(entry.hostPath)
-        // What the turn has moved there is another file, and this one is gone.
-        const isReplaced = turn.places.asFound(place) !== (entry.found ?? place)
-        const left = isReplaced ? null : await markAt(entry.hostPath)
-        const isNews = entry.left !== left
-        entry.left = left
-        return isNews ? [entry] : []
-      }),
-    )
+    const changed = await fewAtOnce(looked.entries(), LOOKED_AT_ONCE, async ([index, entry]) => {
+      const place = realPathOfEntry(entry.hostPath)
+      // What the turn has moved there is another file, and this one is gone.
+      const isReplaced = turn.places.asFound(place) !== (entry.found ?? place)
+      const left = isReplaced ? null : await markAt(entry.hostPath, index < MOST_READ)
+      const isNews = entry.left !== left
+      entry.left = left
+      return isNews ? [entry] : []
+    })
     const places = turn === writer && areMoved ? turn.places.told(turn.files) : undefined
-    if (places || changed.flat().length) await turn.note(changed.flat(), places)
+    if (places || changed.flat().length) turn.note(changed.flat(), places)
   }
   await Promise.all(
     Array.from(turns.values())
@@ -159,15 +160,19 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
   )
 }
 
-/** How what is at a path is known later. A link that has taken a file's place is known as itself, whatever it leads to. */
-async function markAt(file: string): Promise<string | null> {
+/**
+ * How what is at a path is known later: by its content if `isRead`, otherwise by size and time. A link that has taken a file's place is known
+ * as itself, whatever it leads to.
+ */
+async function markAt(file: string, isRead: boolean): Promise<string | null> {
   const stats = await lstat(file).catch(() => undefined)
-  return stats?.isSymbolicLink() ? statHash(stats) : ((await rememberedHash(file)) ?? null)
+  if (stats?.isSymbolicLink() || (stats?.isFile() && !isRead)) return statHash(stats)
+  return (stats && (await rememberedHash(file))) ?? null
 }
 
 /** What chats have put at places, with the time. Programs of other chats may run in the same folders. */
 const claims = new Map<string, { chatId: ChatId; at: number }>()
-const MOST_CLAIMS = 10_000
+const MOST_CLAIMS: number = MOST_KEPT.files
 
 function claim(place: string, chatId: ChatId): void {
   claims.delete(place)
@@ -252,9 +257,9 @@ function withoutOthers({ chatId, places }: TurnOriginals, place: string, step: S
 }
 
 /** Whether a change is the turn's own. What is in the chat's folder is, and what appears in a folder that the turn has created. */
-function isSure({ chatId, places, unsure, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean {
+function isSure({ isOwn, places, unsure, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean {
   const folder = path.dirname(realPathOfEntry(hostPath))
-  if (!isUnsure || isAtOrIn(workDir(chatId), folder) || (written.has(hostPath) && !unsure.has(hostPath))) return true
+  if (!isUnsure || isOwn(folder) || (written.has(hostPath) && !unsure.has(hostPath))) return true
   return was === 'nothing' && places.isMade(folder) && !places.isMadeUnsure(folder)
 }
 
@@ -290,7 +295,8 @@ export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[
 }
 const LOOKED_AT_ONCE = 8
 
-const takesMore = ({ bytes, copies }: Held) => copies < MOST_ORIGINALS && bytes < MOST_ORIGINAL_BYTES
+/** Beyond these limits, changed files are noted without a copy. */
+const takesMore = ({ bytes, copies }: Held) => copies < MOST_KEPT.files && bytes < MOST_KEPT.bytes
 
 async function noteStep(turn: TurnOriginals, { content, hostPath, step }: FoundAt): Promise<void> {
   const { isUnsure = false, left, mode, moves, mustKeep, was } = step
@@ -348,45 +354,44 @@ async function noteFound(
     return
   }
   const found = places.asFound(place)
-  const isThere = (entry: OwnVersion) => entry.hostPath === hostPath && (entry.found ?? place) === found
-  const before = turn.files.findLast(isThere)
+  const entries = turn.found.get(found) ?? []
+  turn.found.set(found, entries)
+  const before = entries.findLast((entry) => entry.hostPath === hostPath)
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
   const isChanged = !isWritten && hash !== undefined && before?.left !== undefined && before.left !== hash
   const isOthers = isChanged || places.isOthers(place) || (before !== undefined && (before.isUnsure ?? false) !== isUnsure)
   if (places.isNoted(place) && !isOthers) return
   places.note(place, left !== undefined)
-  if ((stats && !stats.isFile()) || (isAtOrIn(workDir(chatId), place) && !isOthers)) return
+  if ((stats && !stats.isFile()) || (turn.isOwn(place) && !isOthers)) return
   const held = isUnsure ? turn.held.unsure : turn.held.own
-  // Copies of large files only have to fit on the disk.
-  const bytes = content && !('file' in content) ? content.length : undefined
-  const isKept = content !== undefined && (bytes === undefined || (takesMore(held) && held.bytes + bytes <= MOST_ORIGINAL_BYTES))
+  const isLarge = content !== undefined && 'file' in content
+  const size = isLarge ? (await stat(content.file)).size : (content?.length ?? stats?.size ?? 0)
+  const bytes = isLarge ? undefined : content?.length
+  // Copies of large files only have to fit on the disk. But if another program works on one, each command would find it changed.
+  const isFirst = !isUnsure || before?.copy === undefined
+  const isKept = content !== undefined && (bytes === undefined ? isFirst : takesMore(held) && held.bytes + bytes <= MOST_KEPT.bytes)
   // Reserve the space now: several files are kept at the same time.
   const reserved = isKept && bytes !== undefined ? { bytes, copies: 1 } : { bytes: 0, copies: 0 }
   held.bytes += reserved.bytes
   held.copies += reserved.copies
-  const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
-  const keep = async () => {
-    const { kept: known = [], ...others } = await turn.knownOf(hostPath, folder)
-    const own = turn.files.flatMap(({ copy, hash, hostPath: of, number, size }) =>
-      of === hostPath && copy !== undefined && number !== undefined ? [{ copy, hash, number, size }] : [],
-    )
-    const version = await keepVersion({ file: hostPath, folder, held: content, mode, ...others, kept: [...known, ...own] })
-    if (version?.copy !== undefined && !known.some(({ copy }) => copy === version.copy)) turn.copies.add(version.copy)
-    return version
-  }
-  const kept = isKept
-    ? await keep().catch((error: unknown) => {
+  // Somebody else may have deleted it for good.
+  const isForADay = isUnsure && was === 'file' && left === undefined && !existsSync(place)
+  const kept = { file: hostPath, isForADay, mode: mode ?? stats?.mode }
+  const copy = isKept
+    ? await keepCopy(content, path.join(workDir(chatId), VERSIONS_FOLDER), kept).catch((error: unknown) => {
         held.bytes -= reserved.bytes
         held.copies -= reserved.copies
         if (mustKeep) throw error
         captureFor('file-versions')(error)
       })
     : undefined
+  if (copy !== undefined) turn.copies.add(copy)
   const isTrashed = Array.from(turn.trashed.values()).some(({ to }) => isAtOrIn(to, place))
   const real = isTrashed ? place : await turn.placeOf(hostPath)
-  const version = kept ?? { hash: (was ? undefined : await currentHash(place)) ?? '', size: stats?.size ?? 0 }
   const entry: OwnVersion = {
-    ...version,
+    hash: hash ?? (was ? undefined : await currentHash(place)) ?? '',
+    size,
+    ...(copy !== undefined && { copy }),
     hostPath,
     path: path.basename(hostPath),
     ...(left !== undefined && { left }),
@@ -398,5 +403,6 @@ async function noteFound(
   // How the turn had left the file before somebody else wrote there is no longer known.
   if (before && isOthers) before.left ??= ''
   turn.files.push(entry)
-  await turn.note([entry])
+  entries.push(entry)
+  turn.note([entry])
 }

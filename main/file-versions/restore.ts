@@ -1,4 +1,4 @@
-import { constants, existsSync, statSync } from 'node:fs'
+import { constants, existsSync, lstatSync, type Stats } from 'node:fs'
 import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
@@ -7,7 +7,7 @@ import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
-import { replaceByCopy, replaceFile, temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceByCopy, replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -16,7 +16,7 @@ import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { keepingTrack } from '../base/files/identity.ts'
-import { currentHash, keepVersion, MAX_COPIED_BYTES, readCopy, type Copy, type KeptVersion } from './keep-version.ts'
+import { currentHash, keepVersion, MAX_COPIED_BYTES, readCopy, statHash, type Copy, type KeptVersion } from './keep-version.ts'
 import type { OwnVersion } from './noted-versions.ts'
 import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -88,7 +88,7 @@ type Placed = Pick<VersionRecord, 'file' | 'real'>
 /** A restored file that isn't recorded yet. */
 /** What the watch of the file reports. */
 type FileFacts = { modifiedAt: number; version: string }
-type PutBack = Placed & Replaced & { facts: FileFacts; restored: OwnVersion[] }
+type PutBack = Placed & Replaced & { facts: FileFacts; restored: OwnVersion }
 
 /** What the file held before it was restored. */
 type Replaced = {
@@ -130,7 +130,8 @@ function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecor
   return version
 }
 
-type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'>
+/** Without `flush`, a power loss can leave the file empty. The copy stays. */
+type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'> & { flush?: boolean }
 
 /** With `isOverLink`, a link in the file's place was put there by the chat, and goes to the trash. */
 export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
@@ -141,56 +142,44 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
   })
 }
 
-async function putBackAt(place: Place, { chatId, mayRead, read, records }: OpenChat, version: KeptAs): Promise<PutBack> {
+async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise<PutBack> {
   const { at } = place
-  const { copy = '', file, real } = version
+  const { copy = '', file, flush, hash, number, real } = version
   const before = await lstat(at).catch(() => undefined)
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
   if (before) await refuseUnwritable(at)
-
-  const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
-  const known = keptOf(records, file, folder)
-  let replaced: KeptVersion | undefined
-  let trashed: Uint8Array | undefined
-  let isNew = false
+  const replaced = before ? await setAside(place, chat, file) : { isNew: false }
   let isPut = false
   try {
-    const readNow = () => read(file).catch(() => readIfKnown(at, records, file))
-    const isLarge = before !== undefined && before.size > MAX_COPIED_BYTES
-    const mayKeep = isLarge && (mayRead(path.resolve(file)) || (await isKnown(at, records, file)))
-    // What is on the disk is about to be replaced, so it can become the copy.
-    const held = mayKeep ? ({ file: at, isSpare: true } as const) : undefined
-    replaced = before && (await keepVersion({ file, folder, held, read: readNow, ...known }))
-    if (before && !replaced) trashed = await trashCopy(place, file)
-    else if (before && !replaced?.copy) throw new RestoreRefusal(NO_COPY)
-    isNew = replaced?.copy !== undefined && !known.kept.some((each) => each.copy === replaced?.copy)
-    await putOver(place, { copy, hash: version.hash }, replaced)
+    await putOver(place, { copy, hash }, { before, flush })
     isPut = true
     const { ctimeMs, mtimeMs, size } = await stat(at)
     const facts = { modifiedAt: mtimeMs, version: fileVersionOf({ changedAt: ctimeMs, modifiedAt: mtimeMs, size }) }
-    const kept = isNew && replaced ? [...known.kept, replaced] : known.kept
-    const restored = await keepVersion({ file, folder, fresh: true, read: () => readWhole(at, Infinity), ...known, kept })
-    const entry = restored && { ...entryOf({ file, real }, restored), from: version.number }
-    return { file, real, isNew, facts, replaced, restored: entry ? [entry] : [], trashed }
+    const restored = { ...entryOf({ file, real }, { copy, hash, size }), ...(number !== undefined && { from: number }) }
+    return { file, real, facts, restored, ...replaced }
   } catch (error) {
-    if (isPut) await takeBack(place, { isNew, replaced, trashed })
-    else await dropUnneeded(at, { isNew, replaced })
+    if (isPut) await takeBack(place, replaced)
+    else await dropUnneeded(at, replaced)
     throw (await refusalFor(error, at)) ?? error
   }
 }
 
-/**
- * Reads a file whose folder may have been closed to the chat since. Allowed only if the chat already knows the content: it found the file
- * like this, or left it so.
- */
-async function readIfKnown(at: string, records: readonly VersionRecord[], file: string): Promise<Uint8Array> {
-  if (!(await isKnown(at, records, file))) throw new Error('Only the person knows it')
-  return readWhole(at, Infinity)
+/** Keeps what a file holds before it is replaced. The file itself becomes the copy where that is possible. */
+async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string): Promise<Replaced> {
+  await using now = await openFileAt(place)
+  // The person may have closed the folder to the chat since, and edited the file.
+  if (!mayRead(place.real) && !(await isKnown(now.at, records, file))) return { isNew: false, trashed: await trashCopy(place, file) }
+  const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
+  const known = keptOf(records, file)
+  const replaced = await keepVersion({ file, folder, held: { file: now.at, spare: place.at }, ...known })
+  if (!replaced?.copy) throw new RestoreRefusal(NO_COPY)
+  return { replaced, isNew: !known.kept.some(({ copy }) => copy === replaced.copy) }
 }
 
+/** Whether the chat knows the content: it found the file like this, or left it so. */
 async function isKnown(at: string, records: readonly VersionRecord[], file: string): Promise<boolean> {
-  const now = await currentHash(at)
-  return records.some((record) => record.file === file && [record.hash, record.left].includes(now))
+  const marks = [await currentHash(at), statHash(await stat(at))]
+  return records.some((record) => record.file === file && [record.hash, record.left].some((mark) => marks.includes(mark ?? '')))
 }
 
 /**
@@ -214,7 +203,7 @@ async function trashCopy(place: Place, file: string): Promise<Uint8Array> {
   return bytes
 }
 
-const entryOf = ({ file, real }: Placed, version: KeptVersion): OwnVersion => ({
+const entryOf = ({ file, real }: Placed, version: Omit<KeptVersion, 'number'>): OwnVersion => ({
   ...version,
   hostPath: file,
   path: path.basename(file),
@@ -225,11 +214,11 @@ const entryOf = ({ file, real }: Placed, version: KeptVersion): OwnVersion => ({
  * Records restored files. Without a record nobody could find the way back to what they held, so if recording fails, the files are put back
  * as they were.
  */
-export async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promise<void> {
+export async function writeDown(chat: OpenChat, put: readonly PutBack[], { isTold = true } = {}): Promise<void> {
   try {
-    await saveOnLastReply(chat.chatId, [
+    await saveOnLastReply(chat.chatId, isTold, [
       { files: put.flatMap((each) => (each.isNew && each.replaced ? [entryOf(each, each.replaced)] : [])), kind: 'before-restore' },
-      { files: put.flatMap(({ restored }) => restored), kind: 'restored' },
+      { files: put.map(({ restored }) => restored), kind: 'restored' },
     ])
   } catch (error) {
     for (const each of put) await atFile(chat, each, (_at, place) => takeBack(place, each))
@@ -241,7 +230,8 @@ export async function writeDown(chat: OpenChat, put: readonly PutBack[]): Promis
 async function takeBack(place: Place, { isNew, replaced, trashed }: Replaced): Promise<void> {
   const { at } = place
   if (trashed) await replaceFile(place, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
-  else if (replaced?.copy) await putOver(place, { copy: replaced.copy, hash: replaced.hash }).catch(captureFor('file-versions'))
+  else if (replaced?.copy)
+    await putOver(place, { copy: replaced.copy, hash: replaced.hash }, { before: await lstat(at) }).catch(captureFor('file-versions'))
   else await rm(at, { force: true })
   await dropUnneeded(at, { isNew, replaced })
 }
@@ -261,20 +251,25 @@ async function refuseUnwritable(file: string): Promise<void> {
   }
 }
 
-/** With `expected`, refuses if the file was written since its copy was kept, so that no edit is lost. */
-async function putOver(place: Place, version: Copy, expected?: KeptVersion): Promise<void> {
+type Over = { before?: Stats | undefined; flush?: boolean | undefined }
+
+/** Refuses if somebody has written to the file since `before`, so that no edit is lost. */
+async function putOver(place: Place, version: Copy, { before, flush = true }: Over): Promise<void> {
   const file = place.at
-  const [before, { mode, size }] = await Promise.all([stat(file).catch(() => undefined), stat(version.copy)])
+  const { mode, size } = await stat(version.copy)
   const bytes = size > MAX_COPIED_BYTES ? undefined : await readCopy(version)
   if (!bytes && (await currentHash(version.copy)) !== version.hash) throw new RestoreRefusal(UNKNOWN)
-  if (expected && (await currentHash(file)) !== expected.hash) throw new RestoreRefusal(CLOSED)
-  // A file that was gone gets back the permissions that it had.
-  const like = before ?? { mode }
-  const mayReplace = () => statSync(file, { throwIfNoEntry: false })?.ctimeMs === before?.ctimeMs
-  const options = { like, mayReplace, temporary: temporaryFileFor(file, 'restore-') }
+  const mayReplace = () => {
+    const now = lstatSync(file, { throwIfNoEntry: false })
+    return now?.ino === before?.ino && now?.mtimeMs === before?.mtimeMs && now?.size === before?.size
+  }
+  // A file that was gone gets back the permissions that it had. Its own name may be as long as names can be.
+  const temporary = path.join(path.dirname(file), `.~${process.pid}-${++temporaries}.restore-tmp`)
+  const options = { flush, like: before ?? { mode }, mayReplace, temporary }
   const isPut = await keepingTrack(file, () => (bytes ? replaceFile(place, bytes, options) : replaceByKept(place, version.copy, options)))
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }
+let temporaries = 0
 
 const replaceByKept = (place: Place, copy: string, options: Parameters<typeof replaceByCopy>[2]) =>
   atPlaceWithin(path.resolve(copy, '../../../..'), copy, async (kept) => {

@@ -4,12 +4,13 @@ import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { freeBytes } from '../base/disks/free-bytes.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { MAX_COPIED_BYTES } from './keep-version.ts'
+import { KEPT_FOR_A_DAY, MAX_COPIED_BYTES } from './keep-version.ts'
 
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
 /** Until they are this old, they may take more, as large files do, but no more than what is still free on the disk. */
 const KEPT_IF_ROOM_MS = 7 * 24 * 60 * 60_000
+const DAY_MS = 24 * 60 * 60_000
 /** Whoever has just read a reply can undo it, even if that nearly fills the disk. */
 const KEPT_SURELY_MS = 60 * 60_000
 
@@ -24,7 +25,11 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 
 /** Returns the copies that are left. */
 async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
-  const copies = found.toSorted((one, other) => one.keptAt - other.keptAt)
+  const { late = [], others = [] } = Object.groupBy(found, ({ file, keptAt }) =>
+    path.basename(path.dirname(file)) === KEPT_FOR_A_DAY && Date.now() - keptAt > DAY_MS ? 'late' : 'others',
+  )
+  for (const { file, folder } of late) await removeCopy(path.dirname(folder), file)
+  const copies = others.toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const [at, { file, folder, keptAt, size }] of copies.entries()) {
     const age = Date.now() - keptAt

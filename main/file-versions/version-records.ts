@@ -151,17 +151,12 @@ export function numberInOrder(records: readonly Unnumbered[]): VersionRecord[] {
 }
 
 /** What has to be known of a file to keep another version of it. */
-export function keptOf(records: readonly VersionRecord[], file: string, folder: string): Required<Known> {
+export function keptOf(records: readonly VersionRecord[], file: string): Required<Known> {
   const here = thisDevice()
-  const folderNames = records.flatMap(({ copy, device, file: of }) => {
-    const isInFolder = copy !== undefined && device === here && of !== file && path.dirname(path.dirname(copy)) === folder
-    return isInFolder ? [path.basename(path.dirname(copy))] : []
-  })
   return {
     kept: records
       .filter((record) => record.file === file)
       .map(({ copy, device, hash, number, size }) => ({ hash, number, size, ...(copy !== undefined && device === here && { copy }) })),
-    taken: new Set(folderNames),
   }
 }
 
@@ -215,12 +210,15 @@ function withFiles<Message extends Pick<SessionMessage, 'parts'>>(
   return { ...message, parts }
 }
 
+/** The most files that the chat's log names of one reply or undo. This computer's notes name all. */
+export const MOST_TOLD = 500
+
 type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
 type Written = Pick<DataParts['fileVersions'], 'kind' | 'moved' | 'trashed'> & { files: readonly OwnVersion[] }
 
-export async function saveVersions(reply: OnReply, { files, kind, ...told }: Written): Promise<void> {
+export async function saveVersions(reply: OnReply, { files, kind, ...told }: Written, isTold = true): Promise<void> {
   await noteVersions(reply.chatId, { reply: reply.messageId, kind: kind ?? 'reply', files: Array.from(files) })
-  await tellVersions(reply, { files, kind, ...told })
+  if (isTold) await tellVersions(reply, { files, kind, ...told })
 }
 
 /** Saves how a turn found files and places, and how it left them. The chat's records leave out files without a copy. */
@@ -242,19 +240,21 @@ async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, 
   const data = {
     ...told,
     device: thisDevice(),
-    files: files.map(({ found: _found, isMade: _made, isUnsure: _unsure, leftCopy: _left, real: _real, ...file }) => file),
+    files: files
+      .slice(0, MOST_TOLD)
+      .map(({ found: _found, isMade: _made, isUnsure: _unsure, leftCopy: _left, real: _real, ...file }) => file),
     ...(kind && { kind }),
   }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))
 }
 
-/** Writes versions to the chat's last reply, as one part for each kind. */
-export async function saveOnLastReply(chatId: ChatId, parts: readonly Written[]): Promise<void> {
+/** Saves versions to the chat's last reply, as one part for each kind. Without `isTold`, only this computer notes them. */
+export async function saveOnLastReply(chatId: ChatId, isTold: boolean, parts: readonly Written[]): Promise<void> {
   const sessionId = sessionOfChat(chatId)
   if (!sessionId) return
   const reply = unwrap(await ChatReads.transcript({ chatId, sessionId })).findLast(({ role }) => role === 'assistant')
   if (!reply) return
   for (const part of parts)
     if (part.files.length || part.moved?.length || part.trashed?.length)
-      await saveVersions({ chatId, messageId: reply.id, sessionId }, part)
+      await saveVersions({ chatId, messageId: reply.id, sessionId }, part, isTold)
 }

@@ -1,17 +1,16 @@
-import { constants, existsSync } from 'node:fs'
-import { access } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
+import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import type { TurnHook } from '../../base/turns/turn-hook.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../../shell/contracts.ts'
-import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
-import { toolFs } from '../../shell/file-system/tool-fs.ts'
-import { shellPath } from '../../shell/paths/spelling.ts'
+import { type KeepOriginal, MOST_KEPT } from '../../shell/file-system/original-keeping-fs.ts'
 import { endHolding, holdFiles, type HeldFiles, readAhead } from './originals/file-holder.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
@@ -46,9 +45,6 @@ type Holding = {
   signal: AbortSignal
 }
 
-/** Larger files are copied without reading them into memory. */
-const MAX_READ_BYTES = 10 * 1024 * 1024
-
 /** What a command overwrites couldn't be kept, so it must not run. The message is for the agent. */
 export class NotKeptError extends Error {
   override readonly name = 'NotKeptError'
@@ -76,6 +72,8 @@ export const commandsOfTurns: TurnHook = {
   },
 }
 
+const TOLD_AT_ONCE = 20
+
 /** A stopped turn waits one second for its calls. Programs that have to be killed take longer than that. */
 const ENDS_AFTER_STOP_MS = 400
 
@@ -100,9 +98,9 @@ export async function holdOriginals(
   let holding = await holdFiles(held, { closed })
   try {
     const { replaced, written } = await writtenTargets(command)
-    await keepTargets(reached(placesNamed(written)), { keep, layout, watch })
+    await keepTargets(reached(placesNamed(written)), { keep, watch })
     // Larger ones go to the trash when they are replaced.
-    await keepTargets(reached(placesNamed(replaced)), { keep, layout, mostBytes: MAX_READ_BYTES, watch })
+    await keepTargets(reached(placesNamed(replaced)), { keep, mostBytes: MOST_KEPT.ofOne, watch })
   } catch (error) {
     await holding.letGo()
     throw error
@@ -117,7 +115,9 @@ export async function holdOriginals(
   const isKeptAnyway = (file: string) => isIn(namedThings, file) || !existsSync(file)
   const tell = async ({ changes }: HeldFiles, made: readonly string[], isLate: boolean) => {
     const { changed, made: found, moved, partly } = await changes()
-    for (const { content, file, left, mode, real = file } of changed) {
+    for (const [index, { content, file, left, mode, real = file }] of changed.entries()) {
+      // There can be thousands, and the app must answer in between.
+      if (index % TOLD_AT_ONCE === 0) await nextTurn()
       const isUnclaimed = isLate || !isItsDoing(file)
       if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
         await keep(content, file, { isUnclaimed, isUnsure: !isNamed(file), left, mode, since, was: 'file' })
@@ -175,21 +175,19 @@ export async function holdOriginals(
 /** Puts copies of the files that a command overwrites on the disk. Afterwards, the disk may be full. */
 async function keepTargets(
   files: readonly string[],
-  { keep, layout, mostBytes = Infinity, watch }: { keep: KeepOriginal; layout: Layout; mostBytes?: number; watch: Watch },
+  { keep, mostBytes = Infinity, watch }: { keep: KeepOriginal; mostBytes?: number; watch: Watch },
 ): Promise<void> {
+  const refuseUnread = (real: string) => {
+    if (!watch.mayRead(real)) throw new Error('The chat may not read it')
+  }
   for (const file of files) {
     const stats = await lstatOrUndefined(file)
     if (!stats?.isFile() || stats.size > mostBytes || !watch.mayRead(file)) continue
-    const { fs, hostPath } = await toolFs(layout)
-    const findLarge = async () => {
-      const real = await hostPath(shellPath(file))
-      await access(real, constants.R_OK)
-      return { file: real }
-    }
     // If the command can't read it either, it says so itself.
-    const content = await (stats.size > MAX_READ_BYTES ? findLarge() : fs.readFileBuffer(shellPath(file))).catch(() => undefined)
-    if (!content) continue
+    await using opened = await openJudged(file, { judge: refuseUnread }).catch(() => undefined)
+    if (!opened) continue
     try {
+      const content = stats.size > MOST_KEPT.ofOne ? { file: opened.at } : await opened.handle.readFile()
       await keep(content, file, { mode: stats.mode, mustKeep: true, was: 'file' })
     } catch (error) {
       const reason = isDiskFull(error) ? 'the disk has too little room' : messageOf(error)

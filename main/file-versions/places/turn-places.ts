@@ -6,6 +6,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { identityOf } from '../../base/files/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { filesFolderPath } from '../../permissions/places/output-folder.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import type { Made, Moved, OwnVersion, TurnPlaces } from '../noted-versions.ts'
 import { carried, holderOf, movesFrom, type Moves } from './carried.ts'
@@ -25,7 +26,7 @@ export const realPathOfEntry = (hostPath: string): string =>
 /**
  * How many of the files that a turn creates are read, to tell later whether somebody changed them. The rest are compared by size and time.
  */
-const MOST_READ = 1000
+export const MOST_READ = 1000
 const MOST_READ_BYTES = 200 * 1024 * 1024
 /** Folders that programs fill with thousands of files and nobody edits. They go with the folder around them. */
 export const FILLED_BY_PROGRAMS = new Set(['node_modules', '.venv', '__pycache__'])
@@ -58,7 +59,7 @@ type Moving = {
 /** What a running turn has moved and created so far: where it found things, and where they are now. */
 export class TurnPlacesNow {
   readonly #beganAt = Date.now()
-  readonly #work: string
+  readonly #isOwn: (place: string) => boolean
   /** By id (`idOf`). */
   readonly #moved = new Map<string, Omit<Moved, 'id'>>()
   #made = new Map<string, Omit<Made, 'real'>>()
@@ -80,8 +81,9 @@ export class TurnPlacesNow {
   #back: Moves | undefined
   #isNews = false
 
-  constructor(work: string) {
-    this.#work = work
+  /** `isOwn` tells what only the chat has. Whatever it makes there is nobody's concern. */
+  constructor(isOwn: (place: string) => boolean) {
+    this.#isOwn = isOwn
   }
 
   tell = (place: string): void => void this.#told.add(place)
@@ -138,7 +140,7 @@ export class TurnPlacesNow {
    * elsewhere, and doesn't count.
    */
   make(place: string, { isDone, isUnsure }: { isDone: boolean; isUnsure: boolean }): void {
-    if (isAtOrIn(this.#work, place)) return
+    if (this.#isOwn(place)) return
     if (isDone) {
       if (this.isNew(place)) this.#fresh.set(place, isUnsure)
       return
@@ -161,7 +163,7 @@ export class TurnPlacesNow {
       const known = id === undefined ? undefined : this.#moved.get(id)
       const before = known?.to ?? from
       if (id === undefined || before === to) return []
-      const isScratch = isAtOrIn(this.#work, before) && !files.some((each) => isAtOrIn(before, placeOf(each)))
+      const isScratch = this.#isOwn(before) && !files.some((each) => isAtOrIn(before, placeOf(each)))
       const isMade = isScratch || this.isMade(before)
       return [
         { id, before, to, found: known?.from ?? this.asFound(before), isMade, isUnsure: isMade ? this.isMadeUnsure(before) : isUnsure },
@@ -240,7 +242,8 @@ export class TurnPlacesNow {
       return
     }
     if (isUnit(place)) return void this.#made.set(place, { id, left: await unitHash(place), ...unsure })
-    this.#made.set(place, { id, left: null, ...unsure })
+    // The app makes its own folder when a chat first needs it.
+    if (place !== realPathOfEntry(filesFolderPath())) this.#made.set(place, { id, left: null, ...unsure })
     if (FILLED_BY_PROGRAMS.has(path.basename(place))) return
     const names = await readdir(place).catch(() => [])
     for (let at = 0; at < names.length; at += AT_ONCE)

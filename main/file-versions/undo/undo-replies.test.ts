@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
@@ -435,31 +436,28 @@ test('in the chat’s own folder, undoing only restores files that an earlier re
   expect(readFileSync(file, 'utf8')).toBe('first')
 })
 
-test('files that can’t be restored are listed with the reason', async () => {
-  put({
-    'big.bin': 'x'.repeat(11 * 1024 * 1024),
-    ...Object.fromEntries(Array.from({ length: 600 }, (_, n) => [`many/${n}.txt`, `old ${n}`])),
-  })
+test('thousands of files come back, and those that can’t be restored are listed with the reason', { timeout: 120_000 }, async () => {
+  const longName = `${'long '.repeat(48)}.txt`
+  put({ ...Object.fromEntries(Array.from({ length: 1500 }, (_, n) => [`many/${n}.txt`, `old ${n}`])), [`many/${longName}`]: 'old', 'big.bin': '' })
+  const was = all()
+  // No disk has room for a copy of this.
+  truncateSync(at('big.bin'), 2 ** 43)
   const reply = await turn(
-    'echo small > big.bin',
-    'for n in $(seq 0 599); do echo new > many/$n.txt; done',
+    `sed -i s/old/new/ many/*.txt`,
+    `python3 -c "import glob; [open(each, 'w').write('small') for each in glob.glob('*.b*')]"`,
     'mkdir box && echo 1 > box/in.txt',
   )
   renameSync(at('box'), at('my box'))
   const offer = await reply.offer()
-  expect(offer?.back).toHaveLength(501)
-  expect(
-    Map.groupBy(offer?.stay ?? [], ({ reason }) => reason)
-      .entries()
-      .map(([reason, files]) => [reason, files.length])
-      .toArray(),
-  ).toEqual([
-    ['No copy was kept: the file was too large, or there were too many', 100],
-    ['Moved or removed since', 2],
+  expect(offer?.back).toHaveLength(1501)
+  expect(offer?.stay.map(({ name, reason }) => `${name}: ${reason}`).toSorted()).toEqual([
+    'big.bin: No copy was kept: the file was too large, or there were too many',
+    'box: Moved or removed since',
+    'in.txt: Moved or removed since',
   ])
   put({ 'my box/mine.txt': 'mine' })
-  expect((await reply.undo()).restored).toHaveLength(501)
-  expect(existsSync(at('my box/mine.txt'))).toBe(true)
+  expect((await reply.undo()).restored).toHaveLength(1501)
+  expect(all()).toMatchObject({ ...was, 'big.bin': 'small', 'my box/mine.txt': 'mine' })
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 

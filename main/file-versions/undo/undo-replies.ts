@@ -14,7 +14,7 @@ import { foldersAround } from '../places/turn-places.ts'
 import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
-import { keptOf, saveOnLastReply, versionRecords } from '../version-records.ts'
+import { keptOf, MOST_TOLD, saveOnLastReply, versionRecords } from '../version-records.ts'
 import { findThings } from './find-things.ts'
 import { moveBack } from './move-back.ts'
 import { FOLDER, Things } from './things.ts'
@@ -42,6 +42,7 @@ type UndoableReply = {
 }
 
 const FILES_AT_ONCE = 8
+const RECORDED_TOGETHER = 100
 
 /** The replies that changed files on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
@@ -55,12 +56,15 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
     const isOwn = new Set(own?.back.map(keyOf))
     const meanwhile = whole?.back.filter((each) => !isOwn.has(keyOf(each))) ?? []
     const isMeanwhile = new Set(meanwhile.map(({ file }) => file))
+    const isTold = new Set([...(own?.back ?? []), ...(own?.stay ?? [])].map(({ file }) => file))
+    /** What may be somebody else's doing and can't come back is said, too. */
+    const lost = whole?.stay.filter(({ file, why }) => why === 'no copy' && !isTold.has(file)) ?? []
     return {
       messageId: StoreId.MessageSchema.parse(reply),
       back: own?.back.map(toGoBack) ?? [],
       meanwhile: meanwhile.map(toGoBack),
       stay: [
-        ...(own?.stay ?? []).filter(({ file }) => !isMeanwhile.has(file)).map(toStay),
+        ...[...(own?.stay ?? []), ...lost].filter(({ file }) => !isMeanwhile.has(file)).map(toStay),
         ...(own?.unseen ?? []).map((folder) => ({
           name: path.basename(folder),
           reason: 'Programs also worked here, and may have changed more than this list shows',
@@ -181,7 +185,7 @@ function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { h
 async function keepMixed({ chatId, read, records }: OpenChat, file: string, version: OwnVersion): Promise<OwnVersion | undefined> {
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const held = (await withoutTurn(read, file, version))?.merged
-  const kept = held && (await keepVersion({ file, folder, held, ...keptOf(records, file, folder) }))
+  const kept = held && (await keepVersion({ file, folder, held, ...keptOf(records, file) }))
   return kept && { ...version, ...kept }
 }
 
@@ -292,20 +296,23 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const wantedBack = back.filter(({ file, id, version }) => version && (id === undefined || isMoved.has(file)))
   for (const { file } of wantedBack.filter(isTaken)) refuse([file], new RestoreRefusal('Something else is in its place.'))
 
-  // Recorded in small groups. One by one takes long, and whatever isn't recorded when the app is killed can't be brought forward again.
+  // Recorded in groups. Whatever isn't recorded when the app is killed can't be brought forward again.
   const restores = wantedBack.filter((each) => !isTaken(each))
-  for (let start = 0; start < restores.length; start += FILES_AT_ONCE) {
-    const tried = await Promise.all(
-      restores.slice(start, start + FILES_AT_ONCE).map(async ({ file, isMixed, to, version }) => {
+  const flush = restores.length <= RECORDED_TOGETHER
+  for (let start = 0; start < restores.length; start += RECORDED_TOGETHER) {
+    const tried = await fewAtOnce(
+      restores.slice(start, start + RECORDED_TOGETHER),
+      FILES_AT_ONCE,
+      async ({ file, isMixed, to, version }) => {
         // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to === file ? to : carried(file, after)
         const { copy, hash = '', number, real } = (isMixed && version ? await keepMixed(chat, place, version) : version) ?? {}
-        const kept = { copy, file: place, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place }
+        const kept = { copy, file: place, flush, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
-      }),
+      },
     )
     const put = tried.filter((each) => each !== undefined)
-    await writeDown(chat, put).then(
+    await writeDown(chat, put, { isTold: start < MOST_TOLD }).then(
       () => put.forEach(({ file }) => isBack(file)),
       (error: unknown) =>
         refuse(
@@ -319,7 +326,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   await trash([...made], after)
   if (gone.length > before) await noteVersions(chatId, { reply, kind: 'undone', gone: gone.slice(before) })
   if (moved.length + trashed.length)
-    await saveOnLastReply(chatId, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
+    await saveOnLastReply(chatId, true, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
   await trimVersions(versionsFoldersIn(workDir(chatId)))
   const [first] = undone.refused
   if (first && !undone.restored.length && !undone.trashed.length) throw new RestoreRefusal(first.reason)

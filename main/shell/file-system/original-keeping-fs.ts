@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { JudgedFile } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import type { ShellFileSystem } from '../contracts.ts'
 import { withShownPath } from './file-error.ts'
 import { wrapCalls } from './wrap-calls.ts'
@@ -28,8 +29,11 @@ export type StepAt = {
   was?: 'nothing' | 'file' | 'part'
 }
 
-/** What a file held. If it is large, that is in a file, which may itself become the copy if it is spare. */
-export type OldContent = Uint8Array | { file: string; isSpare?: true }
+/**
+ * What a file held. If it is large, `file` leads to exactly that content: it is open, or in the app's own folders. `spare` is a name of it that
+ * is about to go, so that the file itself can become the copy.
+ */
+export type OldContent = Uint8Array | { file: string; spare?: string }
 
 /**
  * Called for each change that an agent makes to a place on the disk. The first write of a file comes with its old content, or without if
@@ -38,8 +42,8 @@ export type OldContent = Uint8Array | { file: string; isSpare?: true }
  */
 export type KeepOriginal = (content: OldContent | undefined, hostPath: string, step?: StepAt) => Promise<boolean>
 
-/** Larger files aren't read, but copied where they are. */
-const MAX_ORIGINAL_BYTES = 10 * 1024 * 1024
+/** How much is kept of what one reply changes. Files larger than `ofOne` aren't read, but copied where they are, if there is room. */
+export const MOST_KEPT = { files: 20_000, bytes: 100 * 1024 * 1024, ofOne: 10 * 1024 * 1024 }
 
 const TARGETS: Partial<Record<keyof ShellFileSystem, number>> = {
   appendFile: 0,
@@ -62,10 +66,13 @@ export function originalKeepingFs({
   delegate,
   hostPathOf,
   keep,
+  openFile,
 }: {
   delegate: ShellFileSystem
   hostPathOf: (path: string) => string
   keep: KeepOriginal
+  /** Under the same rules. */
+  openFile: (path: string) => Promise<JudgedFile>
 }): ShellFileSystem {
   /** How the last write left each file. */
   const written = new Map<string, string>()
@@ -84,9 +91,11 @@ export function originalKeepingFs({
       const moves = moved === undefined ? undefined : [{ from: moved, to: hostPath }]
       const isKnown = written.has(hostPath) && written.get(hostPath) === (await stampOf(target))
       if (isKnown && !moves) return undefined
-      const content = isKnown ? undefined : await contentOf(target)
+      const size = isKnown ? undefined : await sizeOf(target)
+      await using large = size !== undefined && size > MOST_KEPT.ofOne ? await openFile(target) : undefined
+      const content = large ? { file: large.at } : size !== undefined && takesMore ? await delegate.readFileBuffer(target) : undefined
       // What is removed makes room, and mostly is in the trash.
-      mustKeep = content !== undefined && 'file' in content && name !== 'mv' && name !== 'rm'
+      mustKeep = large !== undefined && name !== 'mv' && name !== 'rm'
       takesMore = await keep(content, hostPath, { ...(moves && { moves }), ...(mustKeep && { mustKeep }) })
       // Whatever gets this name next is another thing.
       if (name === 'mv' || name === 'rm') written.clear()
@@ -112,12 +121,10 @@ export function originalKeepingFs({
       () => 'nothing',
     )
 
-  async function contentOf(target: string): Promise<OldContent | undefined> {
+  async function sizeOf(target: string): Promise<number | undefined> {
     if (!(await delegate.exists(target))) return undefined
     const { isFile, size } = await delegate.lstat(target)
-    if (!isFile) return undefined
-    if (size > MAX_ORIGINAL_BYTES) return { file: hostPathOf(await delegate.realpath(target)) }
-    return takesMore ? delegate.readFileBuffer(target) : undefined
+    return isFile ? size : undefined
   }
 
   return wrapCalls(delegate, {

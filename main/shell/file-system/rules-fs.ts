@@ -12,6 +12,7 @@ import {
   type JudgedFolder,
   type Place,
 } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openFileAt, type JudgedFile } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { link, mkdir, open, readdir, rename, rmdir, symlink, unlink } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
@@ -81,6 +82,11 @@ export class RulesFs implements ShellFileSystem {
         await handle.close()
       }
     })
+  }
+
+  /** Opens a file of any size. The caller closes it. */
+  openFile(given: string): Promise<JudgedFile> {
+    return this.#at(given, 'open', { op: 'read' }, true, openFileAt)
   }
 
   async writeFile(given: string, content: Content, options?: Encoding): Promise<void> {

@@ -67,7 +67,7 @@ async function buildBashFs(
     },
   })
   const hostPathOf = (path: string) => hostPathIn(layout, path)
-  const keeping = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf }) : disk
+  const keeping = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf, openFile: (path) => disk.openFile(path) }) : disk
   const kept = trashRemoved ? trashingFs({ delegate: keeping, disk, hostPathOf, trashRemoved }) : keeping
   const mounted = mountedOver(base, kept, (path) => isMounted(layout, roots, path))
   const home = layout.rules.home

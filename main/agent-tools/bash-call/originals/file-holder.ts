@@ -24,7 +24,7 @@ const ENTRY = new URL(import.meta.filename.endsWith('.ts') ? './hold-worker.ts' 
 /** After this long without use, the thread ends and forgets the files it held. */
 const IDLE_MS = 120_000
 /** The longest that a disk may hold up a command. */
-const ANSWERS_WITHIN_MS = 5000
+const ANSWERS_WITHIN_MS = 10_000
 
 type Holder = {
   worker: Worker
@@ -59,7 +59,7 @@ function startFileHolder(): Holder {
       const { bytes, was } = saved
       const there = seenAt(at)
       // A command may have removed or overwritten the file again at once.
-      const gone = { changedAt: 0, id: '', mode: was?.mode ?? 0o600, size: bytes.length, writtenAt: 0 }
+      const gone = { bornAt: 0, changedAt: 0, id: '', mode: was?.mode ?? 0o600, size: bytes.length, writtenAt: 0 }
       tell({ at, saved: { bytes, seen: there?.size === bytes.length ? there : gone, was: was && seenOf(was) } })
     }),
   ]
@@ -116,7 +116,11 @@ export async function holdFiles(places: readonly string[], large?: Pick<HoldsLar
   holder.open.add(call)
   await ask(holder, { call, places, ...(large && folder !== undefined && { large: { ...large, folder } }) })
   return {
-    changes: () => ask(holder, { call }),
+    async changes() {
+      const changes = await ask(holder, { call })
+      // The disk doesn't answer, so anything may have changed.
+      return changes === NO_CHANGES ? { ...NO_CHANGES, partly: Array.from(places) } : changes
+    },
     letGo() {
       holder.open.delete(call)
       return ask(holder, { call, isLetGo: true })

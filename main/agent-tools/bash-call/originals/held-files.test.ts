@@ -53,7 +53,7 @@ test('if the disk is too slow, returns the files that were named', () => {
   write('named.txt', 'named')
   write('b/c.txt', 'other')
   let clock = 0
-  const files = createHeldFiles(() => (clock += 400))
+  const files = createHeldFiles(() => (clock += 1100))
   files.hold(1, [path.join(folder, 'b'), path.join(folder, 'named.txt')])
   write('named.txt', 'x')
   write('b/c.txt', 'x')
@@ -180,7 +180,7 @@ test('large files are held where the command may write and no build can make the
   expect(heldOf([folder])).toEqual(large.slice(4))
   let clock = 0
   const named = large.slice(4).map((name) => path.join(folder, name))
-  expect(heldOf(named, () => (clock += 400))).toHaveLength(2)
+  expect(heldOf(named, () => (clock += 800))).toHaveLength(2)
 })
 
 test('a large file that goes to the trash while a command runs is let go, so that emptying the trash frees space', () => {

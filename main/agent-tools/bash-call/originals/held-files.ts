@@ -2,28 +2,27 @@ import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent, typ
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
-import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
-import { FILES_PER_FOLDER } from '../touches/look.ts'
+import { MOST_KEPT, type OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
 import { createBuildOutputCheck } from './build-output.ts'
+import { createGitCheck } from './git-index.ts'
 import { createLargeFiles, type LargeFile } from './large-files.ts'
 
 // Remembers what files held before a command ran. It runs in a thread of its own, where reading files one by one is fastest and a disk that
 // doesn't answer blocks nobody else.
 
-const MOST_FILES = 5000
-const MOST_BYTES = 32 * 1024 * 1024
-const MOST_OF_ONE = 10 * 1024 * 1024
-/** On a slow disk, only what can be read in this time is kept. */
-const READ_WITHIN_MS = 1000
+/** On a slow disk, only what can be read in this time is kept, after looking at the files for as long at most. */
+const READ_WITHIN_MS = 2000
 /** How many commands' files are remembered. The next command mostly works in the same folder, so only changed files are read again. */
 const REMEMBERED = 4
 
 /** `changedAt` also moves when a program sets back a file's modification time. `id` stays with a file when it is moved. */
-type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
+type SeenFile = { bornAt: number; changedAt: number; id: string; mode: number; size: number; writtenAt: number }
 /** Without `read` and `large`, only the file's name is known. */
 type HeldFile = SeenFile & { read?: Read; large?: LargeFile }
 type Held = {
+  /** In milliseconds. */
+  since: number
   places: readonly string[]
   /** Everything that is to be let go at the end. */
   large: Set<LargeFile>
@@ -70,16 +69,17 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
   return {
     /** Reads the given files, and those in the given folders. Larger ones are kept only if it is said how. */
     hold(call: number, places: readonly string[], holdsLarge?: HoldsLarge): void {
+      const since = Date.now()
+      const look = lookAt(places, startLimit())
       const isLate = startLimit()
-      const look = lookAt(places, isLate)
       const files: Held['files'] = new Map()
       const unread: Look['files'] = []
       const read = createReader()
-      let room = MOST_BYTES
+      let room = MOST_KEPT.bytes
       let copies = 0
-      for (const [file, seen] of look.files) {
+      for (const [file, seen] of persons(look.files)) {
         if (files.has(file)) continue
-        const fits = copies < MOST_FILES && !isLate() && seen.size <= Math.min(room, MOST_OF_ONE)
+        const fits = copies < MOST_KEPT.files && !isLate() && seen.size <= Math.min(room, MOST_KEPT.ofOne)
         const known = fits ? recent.map((each) => each.get(file)).find((each) => each?.read && isSame(each, seen)) : undefined
         const found = fits ? (known?.read ?? read(file, seen.size)) : undefined
         files.set(file, { ...seen, ...(found && { read: found }) })
@@ -101,7 +101,7 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
         large.add(held)
         files.set(file, { ...seen, large: held })
       }
-      open.set(call, { places, files, large, replaced: [], folders: look.folders, partly: look.partly })
+      open.set(call, { since, places, files, large, replaced: [], folders: look.folders, partly: look.partly })
     },
     /** Takes what the person does for how the commands that run found it. What one had changed before is kept as well. */
     take(doing: PersonsDoing): void {
@@ -142,10 +142,24 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
         return isOnlyMoved || isUnwritten || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
       })
       ended.set(call, held.large)
-      return { changed: [...held.replaced, ...changed], ...placesChanged(held, after), partly: [...held.partly.union(after.partly)] }
+      // Beyond the limits, files weren't looked at before. Those that were there are known by their times.
+      const known = held.partly.size ? new Set(Array.from(held.files.values(), ({ id }) => id)) : undefined
+      const unread = after.files.flatMap(([file, seen]) =>
+        known && !known.has(seen.id) && isOlder(seen, held.since) ? [{ file, mode: seen.mode }] : [],
+      )
+      return {
+        changed: [...held.replaced, ...changed, ...unread],
+        ...placesChanged(held, after),
+        partly: [...held.partly.union(after.partly)],
+      }
     },
   }
 }
+
+/** Whether a file that has changed since a moment was there before. */
+const isOlder = ({ bornAt, changedAt }: SeenFile, since: number) => bornAt > 0 && bornAt < since - TICK_MS && changedAt >= since - TICK_MS
+/** Files get the time of the system's last tick, which is slightly in the past. */
+const TICK_MS = 20
 
 const placesById = ({ files, folders }: Held) => [...Array.from(files, ([file, { id }]) => [id, file] as const), ...folders]
 
@@ -195,7 +209,7 @@ function takeHeld(held: Held, { at, saved }: Exclude<PersonsDoing, { from: strin
   for (const [file, seen] of made.files) {
     const before = files.get(file)
     if (moved?.has(file) || (before && isSame(before, seen))) continue
-    const found = seen.size <= MOST_OF_ONE ? read(file, seen.size) : undefined
+    const found = seen.size <= MOST_KEPT.ofOne ? read(file, seen.size) : undefined
     putHeld(held, file, { ...seen, ...(found && { read: found }) })
   }
   for (const [id, folder] of made.folders) folders.set(id, folder)
@@ -204,7 +218,7 @@ function takeHeld(held: Held, { at, saved }: Exclude<PersonsDoing, { from: strin
 function contentOf({ large, read }: HeldFile): Pick<ChangedFile, 'content' | 'real'> {
   if (read) return { content: read.bytes.slice(), real: read.real }
   const file = large?.find()
-  return large && file !== undefined ? { content: { file, isSpare: true }, real: large.real } : {}
+  return large && file !== undefined ? { content: { file, spare: file }, real: large.real } : {}
 }
 
 /** Compares two looks by file ids, not by names. */
@@ -239,6 +253,16 @@ function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made
   return { moved, made: [...made] }
 }
 
+/** What git can't give back comes first, in the same order. */
+function persons(files: Look['files']): Look['files'] {
+  if (files.length < MANY_FILES) return files
+  const isInGit = createGitCheck()
+  const { known = [], others = [] } = Object.groupBy(files, ([file, seen]) => (isInGit(file, seen) ? 'known' : 'others'))
+  return [...others, ...known]
+}
+/** Fewer can all be read. */
+const MANY_FILES = 1000
+
 type Stamp = Pick<SeenFile, 'changedAt' | 'id' | 'size'>
 /** Files that were unpacked or copied together often have the same time and size, so renaming can put one in the place of another. */
 const isSame = (one: Stamp, other: Stamp) => one.id === other.id && one.changedAt === other.changedAt && one.size === other.size
@@ -266,7 +290,7 @@ function lookBelow(root: string, { files, folders, partly }: Look, isLate: () =>
   const own = idAt(root)
   if (own !== undefined) folders.set(own, root)
   const waiting = [root]
-  let room = FILES_PER_FOLDER
+  let room = MOST_KEPT.files
   for (let folder = waiting.pop(); folder !== undefined; folder = waiting.pop()) {
     if (isLate()) return void partly.add(root)
     for (const entry of entriesOf(folder)) {
@@ -316,6 +340,7 @@ export function seenAt(file: string): SeenFile | undefined {
 }
 
 export const seenOf = (stats: Stats): SeenFile => ({
+  bornAt: stats.birthtimeMs,
   changedAt: stats.ctimeMs,
   id: idOf(stats),
   mode: stats.mode,

@@ -92,7 +92,10 @@ export function createLargeFiles(freeOf = freeBytes) {
     try {
       copyFileSync(pathOfOpen(descriptor, file), copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE)
       giveTime(copy, was.mtimeMs)
-      return true
+      // Where an open file has no path of its own, the name may have led elsewhere by then.
+      if (statSync(copy).size === was.size) return true
+      rmSync(copy)
+      return false
     } catch (error) {
       // Other errors are about this file.
       if (CANNOT_CLONE.has(codeOf(error) ?? '')) cannotClone.add(was.dev)

@@ -57,6 +57,9 @@ export async function openFileAt(place: Place): Promise<JudgedFile> {
   }
 }
 
+/** Opens a file once more. Only for a path that leads to nothing else: that of an open file, even without a name, or of the app's own. */
+export const openAgain = async (at: string): Promise<JudgedFile> => judgedFile(await openToRead(at), at)
+
 const judgedFile = async (handle: FileHandle, real: string) =>
   ({
     handle,

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { draftFilesIn } from '../main/draft-files/draft-folders.ts'
 import { wordFile, wordParagraph } from '../src/client/features/documents/viewers/office-file.fixture.ts'
 import { say } from './app/chat-app.ts'
-import { newDesk, sharedChatApp } from './app/shared-app.ts'
+import { newDesk, restartShared, sharedChatApp } from './app/shared-app.ts'
 
 const up = (window: Page) => window.locator('[data-app-tab-active]')
 const small = (window: Page) => window.locator('[data-compose-window]')
@@ -143,4 +143,57 @@ test('comments name the places where their text is when they are sent, also in f
   const { text } = await provider.request(0)
   expect(text.match(/`(conf\.ini|list\.csv)`, [^(]+(?= \()/g)).toEqual(['`conf.ini`, line 11', '`list.csv`, row 3 · name · line 4'])
   await small(window).getByRole('button', { name: 'Close' }).click()
+})
+
+test('a comment that is being typed waits beside its file, also after a restart, until it is added or dismissed', async () => {
+  const shared = await sharedChatApp()
+  const { app, provider } = shared
+  let { window } = shared
+  const desk = newDesk(app)
+  writeFileSync(path.join(desk.folder, 'trip.md'), `We leave on Monday.\n${'\nMore.\n'.repeat(8)}\nWe are back on Friday.\n`)
+  writeFileSync(path.join(desk.folder, 'zoo.md'), 'Another file.\n')
+  const item = (name: string) => up(window).locator(`[data-file-system-item="${desk.name}/${name}"]`)
+  const field = () => window.getByRole('textbox', { name: 'What should be done here' })
+  const left = (words: string) => up(window).getByRole('button', { name: 'Unfinished' }).filter({ hasText: words })
+  const begin = async (line: string, words: string) => {
+    await up(window).getByText(line).click()
+    for (const key of ['Home', 'Shift+End', 'ControlOrMeta+Shift+A']) await window.keyboard.press(key)
+    await field().pressSequentially(words)
+  }
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  for (const name of ['', 'trip.md']) await item(name).dblclick()
+  await begin('We leave on Monday.', 'Make it Sun')
+  // Commenting elsewhere in the file, then looking at another one.
+  await begin('We are back on Friday.', 'On Satur')
+  await left('Make it Sun').waitFor()
+  await item('zoo.md').click()
+  await up(window).getByText('Another file.').waitFor()
+  await item('trip.md').click()
+  await left('On Satur').waitFor()
+
+  await left('Make it Sun').click()
+  await expect.poll(() => field().inputValue()).toBe('Make it Sun')
+  await field().press('End')
+  await window.keyboard.type('day')
+  await window.keyboard.press('Enter')
+  await left('Make it Sun').waitFor({ state: 'detached' })
+  provider.answer('Done.')
+  await window.getByRole('button', { name: 'Add 1 comment to new chat' }).click()
+  await window.keyboard.type('Please')
+  await expect.poll(() => small(window).locator('[data-keyboard-home="1"]').textContent()).toBe('Please')
+  await window.keyboard.press('Enter')
+  await small(window).getByText('Done.').waitFor()
+  const { text } = await provider.request(0)
+  expect([text.includes('Make it Sunday'), text.includes('On Satur')]).toEqual([true, false])
+  await small(window).getByRole('button', { name: 'Close' }).click()
+
+  // The same place has the words again, until the person dismisses them.
+  const next = await restartShared()
+  window = next.window
+  await left('On Satur').waitFor()
+  await begin('We are back on Friday.', '')
+  await expect.poll(() => field().inputValue()).toBe('On Satur')
+  await window.keyboard.press('Escape')
+  await field().waitFor({ state: 'detached' })
+  expect(await left('On Satur').count()).toBe(0)
 })

@@ -35,6 +35,8 @@ export const VIEW_KEY = 'files-view.v1'
 export const FOLDER_LOOKS_KEY = 'files-looks.v1'
 /** What the person marked in files, in "layout", with one key for each: `<STAGED_ASKS_KEY>/<id>`. */
 export const STAGED_ASKS_KEY = 'staged-asks.v1'
+/** The same for comments that the person has begun to write. */
+export const BEGUN_COMMENTS_KEY = 'begun-comments.v1'
 /** The tabs beside each chat that the person left out of it, in "layout", with one key for each: `<LEFT_OUT_KEY>/<chat>`. */
 export const LEFT_OUT_KEY = 'left-out.v2'
 export const ZOOM_KEY = 'zoom.v1'

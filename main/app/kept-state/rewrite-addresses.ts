@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { movedFilesAddress } from '../../../src/shared/files-addresses.ts'
-import { FOLDER_LOOKS_KEY, memberOfKey, STAGED_ASKS_KEY, type KeptValues } from '../../../src/shared/kept-files.ts'
+import { BEGUN_COMMENTS_KEY, FOLDER_LOOKS_KEY, memberOfKey, STAGED_ASKS_KEY, type KeptValues } from '../../../src/shared/kept-files.ts'
 import { movedAddress } from '../../base/files/moves/moved-path.ts'
 import { readObject, writeObject } from './kept-state-store.ts'
 
@@ -27,7 +27,8 @@ export function movedValues(values: KeptValues, where: Where): KeptValues {
   const movedAsk = (ask: unknown) => (isRecord(ask) && typeof ask.path === 'string' ? { ...ask, path: whereIfPath(ask.path) } : ask)
   const movedEntry = (key: string, value: unknown) => {
     if (key === FOLDER_LOOKS_KEY) return movedLooks(value)
-    return memberOfKey(STAGED_ASKS_KEY, key) === undefined ? moved(value) : movedAsk(value)
+    const isAsk = [STAGED_ASKS_KEY, BEGUN_COMMENTS_KEY].some((asks) => memberOfKey(asks, key) !== undefined)
+    return isAsk ? movedAsk(value) : moved(value)
   }
   const entries = Object.entries(values).map(([key, value]) => {
     const now = movedEntry(key, value)

@@ -1,5 +1,5 @@
 import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
-import { STAGED_ASKS_KEY, UNSENT_FEEDBACK_KEY } from '../../../src/shared/kept-files.ts'
+import { BEGUN_COMMENTS_KEY, STAGED_ASKS_KEY, UNSENT_FEEDBACK_KEY } from '../../../src/shared/kept-files.ts'
 import { hasUnsavedDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
 import { hasUnwrittenEdits } from '../unsaved-edits/unsaved-edits.ts'
@@ -9,7 +9,7 @@ export function unsavedWords({ kind }: EndingScope): AtStake[] {
   if (kind !== 'app') return []
   const unsaved = [
     hasUnsavedDrafts() && 'your drafts',
-    keptState.hasUnsavedMembers(STAGED_ASKS_KEY) && 'your comments on files',
+    [STAGED_ASKS_KEY, BEGUN_COMMENTS_KEY].some((key) => keptState.hasUnsavedMembers(key)) && 'your comments on files',
     keptState.hasUnsavedMembers(UNSENT_FEEDBACK_KEY) && 'your feedback',
     hasUnwrittenEdits() && 'open files',
   ]

@@ -22,11 +22,13 @@ type AskPopoverProps = {
   onCancel: () => void
   /** Called on a click outside the card, with the text written so far. */
   onLeave: (instruction: string) => void
+  /** Called after each change. */
+  onWrite?: (instruction: string) => void
 }
 
 /** The small card in which the person writes what they want at a place. */
 export function AskPopover(props: AskPopoverProps) {
-  const { actions, onCancel, onLeave, onSubmit, reference, submitLabel = 'Add', target } = props
+  const { actions, onCancel, onLeave, onSubmit, onWrite, reference, submitLabel = 'Add', target } = props
   const [words, setWords] = useState(props.instruction ?? '')
   const field = useRef<HTMLTextAreaElement>(null)
   const [opener] = useState(() => document.activeElement)
@@ -67,7 +69,10 @@ export function AskPopover(props: AskPopoverProps) {
         <textarea
           aria-label="What should be done here"
           className="field-sizing-content max-h-40 min-h-10 resize-none bg-transparent px-0.5 text-sm outline-none placeholder:text-muted-foreground"
-          onChange={({ target: { value } }) => setWords(value)}
+          onChange={({ target: { value } }) => {
+            setWords(value)
+            onWrite?.(value)
+          }}
           onKeyDown={onKeyDown}
           placeholder="What should be done here?"
           ref={field}

@@ -4,12 +4,14 @@ import { areDraftsHereAtom, draftsAtom } from '../../../common/base/drafts.ts'
 import { chatListOptions, hasMoreChatsOptions } from '../../../common/chats/chat-list-options.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { AskPill } from '../../../common/comments/comment-pills.tsx'
+import { useLeftComments } from '../../../common/comments/begun-comments.ts'
 import { numbered, stagedAsksAtom, useFileAsks, type StagedComment } from '../../../common/comments/staged-comments.ts'
 import { useMoveAsks } from '../../../common/comments/use-move-comments.ts'
+import { LeftComment } from './left-comment.tsx'
 
 /** The asks that are waiting beside an open file, shown below its viewer. */
 export function AskTray({ hostPath }: { hostPath: string }) {
-  const hasAsks = useFileAsks(hostPath).length > 0
+  const hasAsks = [...useFileAsks(hostPath), ...useLeftComments(hostPath)].length > 0
   return hasAsks && <WaitingAsks hostPath={hostPath} />
 }
 
@@ -22,7 +24,8 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
   // A person who commented in several files sends all of it together.
   const elsewhere = waiting.length - ofFile.length
   const ids = waiting.map(({ ask }) => ask.id)
-  if (!ofFile.length) return null
+  const left = useLeftComments(hostPath)
+  if (!ofFile.length && !left.length) return null
   return (
     <div
       aria-label="Comments on this file"
@@ -34,9 +37,12 @@ function WaitingAsks({ hostPath }: { hostPath: string }) {
         {ofFile.map(({ ask, n }) => (
           <AskPill ask={ask} key={ask.id} n={n} />
         ))}
+        {left.map((comment) => (
+          <LeftComment comment={comment} key={comment.id} />
+        ))}
       </div>
-      {elsewhere > 0 && <span className="shrink-0 text-xs text-muted-foreground">and {elsewhere} in other files</span>}
-      {canMove && (
+      {ofFile.length > 0 && elsewhere > 0 && <span className="shrink-0 text-xs text-muted-foreground">and {elsewhere} in other files</span>}
+      {canMove && ofFile.length > 0 && (
         <Button
           data-moves-asks={ids.join(' ')}
           onClick={() => move(ids)}

@@ -220,7 +220,7 @@ export class ChatRecords {
   /** Changes one of a session's settings. Writes nothing if it already has this value. */
   setting(chatId: ChatId, sessionId: SessionId, change: SettingChange): Promise<void> {
     return this.#on(chatId, (chat) => {
-      const standing = chat.held(sessionId)?.settings.get(change.field)?.value ?? chat.foldedSession(sessionId)?.settings[change.field]
+      const standing = chat.pendingIn(sessionId)?.settings.get(change.field)?.value ?? chat.foldedSession(sessionId)?.settings[change.field]
       if (standing && deepEqual(standing.value, change.value)) return undefined
       const at = this.orderOf(chatId).nextAlone(this.#options.now().getTime())
       return chat.set({ t: 'set', ...change, at, device: this.device, session: sessionId })
@@ -285,7 +285,7 @@ export class ChatRecords {
   /** Writing a part removes it from the turn. If it is in both places, the one in the turn is newer. */
   #currentPart(chat: OpenChat, ids: PartIds): SessionMessagePart | undefined {
     const live = this.#live.part(chat.id, ids.sessionId, ids.partId)
-    const written = chat.held(ids.sessionId)?.parts.get(ids.partId)?.value
+    const written = chat.pendingIn(ids.sessionId)?.parts.get(ids.partId)?.value
     return live ?? written ?? foldedPart(chat.foldedSession(ids.sessionId), ids)
   }
 
@@ -299,12 +299,12 @@ export class ChatRecords {
 
   /** What the chat's disk doesn't have yet of a session's messages, in the form in which it would be written if the app ended now. */
   #unwritten(chatId: ChatId, sessionId: SessionId): UnwrittenReply {
-    const held = this.#chats.get(chatId)?.open?.held(sessionId)
+    const pending = this.#chats.get(chatId)?.open?.pendingIn(sessionId)
     const live = this.#live.of(chatId).get(sessionId)
     const arriving = Array.from(live?.parts.values() ?? []).flatMap((part) => asCutOff(part, this.#options.now()) ?? [])
     return {
-      messages: Array.from(held?.messages.values() ?? [], ({ value }) => value),
-      parts: [...Array.from(held?.parts.values() ?? [], ({ value }) => value), ...arriving],
+      messages: Array.from(pending?.messages.values() ?? [], ({ value }) => value),
+      parts: [...Array.from(pending?.parts.values() ?? [], ({ value }) => value), ...arriving],
     }
   }
 
@@ -518,8 +518,8 @@ export class ChatRecords {
 
   #part(chat: OpenChat, part: SessionMessagePart, at: Date) {
     const { workspaceRoot } = this.#options
-    const onHeld = ({ metadata }: SessionMessagePart) => this.#live.forget(chat.id, metadata.sessionId, metadata.id)
-    return partWriting(part, { at, chat, onHeld, workspaceRoot })
+    const onPending = ({ metadata }: SessionMessagePart) => this.#live.forget(chat.id, metadata.sessionId, metadata.id)
+    return partWriting(part, { at, chat, onPending, workspaceRoot })
   }
 
   #moment({ id }: OpenChat): Date {

@@ -8,7 +8,7 @@ import { writeBlob } from '../format/blobs.ts'
 import { partToRecord } from '../parts/part-blobs.ts'
 import { portablePart } from '../parts/part-paths.ts'
 import type { OpenChat, Writing } from './open-chat.ts'
-import { holdIn, holdOne } from './pending.ts'
+import { addIn, addOne } from './pending.ts'
 
 // The kinds of records in a session's log: how each is kept in memory until it is on disk, and how it is written.
 
@@ -17,7 +17,7 @@ export function messageWriting({ id, metadata, role }: SessionMessageRecord, at:
   return {
     at,
     messages: [id],
-    hold: (held, ticket) => holdIn(held.messages, id, { ticket, value: message }),
+    add: (pending, ticket) => addIn(pending.messages, id, { ticket, value: message }),
     build: () => ({ t: 'message', at, message }),
   }
 }
@@ -27,10 +27,10 @@ type PartPlace = {
   workspaceRoot: string | undefined
   at: Date
   /** Called synchronously when the part is queued. */
-  onHeld: (part: SessionMessagePart) => void
+  onPending: (part: SessionMessagePart) => void
 }
 
-export function partWriting(part: SessionMessagePart, { at, chat, onHeld, workspaceRoot }: PartPlace): Writing {
+export function partWriting(part: SessionMessagePart, { at, chat, onPending, workspaceRoot }: PartPlace): Writing {
   const saveBlob = (bytes: Buffer) => {
     chat.checkStays()
     return writeBlob(chat.dir, bytes)
@@ -39,9 +39,9 @@ export function partWriting(part: SessionMessagePart, { at, chat, onHeld, worksp
     // A developer's note about a request doesn't count as a change to the chat.
     ...(!isDeveloperNotePart(part) && { at }),
     messages: [part.metadata.messageId],
-    hold: (held, ticket) => {
-      onHeld(part)
-      return holdIn(held.parts, part.metadata.id, { ticket, value: part })
+    add: (pending, ticket) => {
+      onPending(part)
+      return addIn(pending.parts, part.metadata.id, { ticket, value: part })
     },
     build: () => {
       const portable = workspaceRoot === undefined ? part : portablePart(part, workspaceRoot)
@@ -55,10 +55,10 @@ export function partWriting(part: SessionMessagePart, { at, chat, onHeld, worksp
 export const retractWriting = (messages: MessageId[], at: Date): Writing => ({
   at,
   messages,
-  hold: (held, ticket) => {
+  add: (pending, ticket) => {
     // A message that is still being flushed would be kept longer than this record, and then appear again.
-    for (const id of messages) held.messages.delete(id)
-    const releases = messages.map((id) => holdIn(held.retracted, id, { ticket, value: true as const }))
+    for (const id of messages) pending.messages.delete(id)
+    const releases = messages.map((id) => addIn(pending.retracted, id, { ticket, value: true as const }))
     return () => releases.forEach((release) => release())
   },
   build: () => ({ t: 'retract', at, messages }),
@@ -66,30 +66,30 @@ export const retractWriting = (messages: MessageId[], at: Date): Writing => ({
 
 export const rolloverWriting = (value: Rollover, at: Date): Writing => ({
   at,
-  hold: (held, ticket) => holdOne(held, 'rollover', { ticket, value }),
+  add: (pending, ticket) => addOne(pending, 'rollover', { ticket, value }),
   build: () => ({ t: 'rollover', at, ...value }),
 })
 
 export const stopWriting = (value: Stop): Writing => ({
   at: value.at,
-  hold: (held, ticket) => holdOne(held, 'stopped', { ticket, value }),
+  add: (pending, ticket) => addOne(pending, 'stopped', { ticket, value }),
   build: () => ({ t: 'stop', ...value }),
 })
 
 export const sitesWriting = (visited: string[], at: Date): Writing => ({
   at,
-  hold: (held, ticket) => holdOne(held, 'sites', { ticket, value: visited }),
+  add: (pending, ticket) => addOne(pending, 'sites', { ticket, value: visited }),
   build: () => ({ t: 'sites', at, visited }),
 })
 
 export const askWriting = (ask: AskRecord, at: Date): Writing => ({
   at,
-  hold: (held, ticket) => holdIn(held.asks, ask.id, { ticket, value: ask }),
+  add: (pending, ticket) => addIn(pending.asks, ask.id, { ticket, value: ask }),
   build: () => ({ t: 'ask', at, ask }),
 })
 
 export const answerWriting = ({ device, ...value }: AskAnswer): Writing => ({
   at: value.at,
-  hold: (held, ticket) => holdIn(held.answers, ticket, { ticket, value: { ...value, device } }),
+  add: (pending, ticket) => addIn(pending.answers, ticket, { ticket, value: { ...value, device } }),
   build: () => ({ t: 'answer', ...value }),
 })

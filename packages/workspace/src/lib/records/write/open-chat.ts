@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
 import { dataFolderOf } from '../../files/data-folder.ts'
@@ -18,9 +19,9 @@ import { openLog, openSettingsFile, type WantedHeader } from './open-log.ts'
 import { OwnRecordFile, type RecordBuilder } from './own-record-file.ts'
 import { keepOwnLogCursor, keepOwnLogCursors, ownLogCursor } from './own-log-cursors.ts'
 import {
-  holdIn,
-  holdOne,
-  isQueued,
+  addIn,
+  addOne,
+  isPending,
   overlaid,
   pendingOf,
   startedSession,
@@ -41,9 +42,13 @@ export class WrittenElsewhere extends Error {
   }
 }
 
+/** The longest pause between two attempts at a write, although its disk takes others. */
+const MOST_PATIENCE_S = 60
+
 /** A record that is to be written to a session's log. */
 export type Writing = {
-  hold: (held: PendingSession, ticket: number) => Release
+  /** Adds the record to what is pending. */
+  add: (pending: PendingSession, ticket: number) => Release
   build: RecordBuilder
   /** When the record was made. Missing if it doesn't count as a change to the session. */
   at?: Date
@@ -180,9 +185,9 @@ export class OpenChat {
 
   /** One session, including pending writes. */
   session(id: SessionId): FoldedSession | undefined {
-    const held = this.#pending.get(id)
-    const session = this.foldedSession(id) ?? (held?.header && startedSession(this.id, held.header))
-    return session && held ? overlaid(session, held, this.#given.device) : session
+    const pending = this.#pending.get(id)
+    const session = this.foldedSession(id) ?? (pending?.header && startedSession(this.id, pending.header))
+    return session && pending ? overlaid(session, pending, this.#given.device) : session
   }
 
   /** One session as it is on the disk. */
@@ -199,7 +204,7 @@ export class OpenChat {
     return this.#pending.get(id)?.header !== undefined
   }
 
-  held(id: SessionId): Pick<PendingSession, 'messages' | 'parts' | 'settings'> | undefined {
+  pendingIn(id: SessionId): Pick<PendingSession, 'messages' | 'parts' | 'settings'> | undefined {
     return this.#pending.get(id)
   }
 
@@ -224,10 +229,10 @@ export class OpenChat {
     { isCommit = false, removed = false, ...patience }: Patience & { isCommit?: boolean; removed?: boolean } = {},
   ): Promise<void> {
     this.#checkSession(id)
-    const held = pendingOf(this.#pending, id)
+    const pending = pendingOf(this.#pending, id)
     const ticket = ++this.#tickets
-    const releases = records.map((record) => record.hold(held, ticket))
-    held.at = Math.max(held.at, ...records.map(({ at }) => at?.getTime() ?? 0))
+    const releases = records.map((record) => record.add(pending, ticket))
+    pending.at = Math.max(pending.at, ...records.map(({ at }) => at?.getTime() ?? 0))
     const builds = records.map(({ build }) => build)
     const append = () => this.#log(id).append(builds, { flush: isCommit && this.#given.fsync })
     const messages = new Set(records.flatMap((record) => record.messages ?? []))
@@ -240,9 +245,9 @@ export class OpenChat {
 
   /** Creates a session by starting a log with its header. */
   start(start: SessionStart, at: Date): Promise<void> {
-    const held = pendingOf(this.#pending, start.id)
-    held.at = Math.max(held.at, at.getTime())
-    const release = holdOne(held, 'header', { ticket: ++this.#tickets, value: { ...start, app: this.#given.app, at } })
+    const pending = pendingOf(this.#pending, start.id)
+    pending.at = Math.max(pending.at, at.getTime())
+    const release = addOne(pending, 'header', { ticket: ++this.#tickets, value: { ...start, app: this.#given.app, at } })
     return this.#written(start.id, () => this.#log(start.id).opened(), { releases: [release] })
   }
 
@@ -253,8 +258,8 @@ export class OpenChat {
 
   set(record: NewSetting): Promise<void> {
     this.#checkSession(record.session)
-    const held = pendingOf(this.#pending, record.session)
-    const release = holdIn(held.settings, record.field, { ticket: ++this.#tickets, value: record })
+    const pending = pendingOf(this.#pending, record.session)
+    const release = addIn(pending.settings, record.field, { ticket: ++this.#tickets, value: record })
     const append = () => this.#settingsFile().append([() => record])
     return this.#written(record.session, () => append().then(throwFirst), { releases: [release] })
   }
@@ -273,7 +278,7 @@ export class OpenChat {
     let end = () => {}
     const tries = async () => {
       let before: MessageId | 'none' | undefined
-      for (;;) {
+      for (let refusals = 0; ; refusals++) {
         const attempt = write()
         end = this.#begin()
         try {
@@ -285,7 +290,10 @@ export class OpenChat {
           before ??= this.#newestOfOthers(id)
           if (stays && (!turn || turn.aborted)) unawaited.resolve()
           else if (stays) turn?.addEventListener('abort', () => unawaited.resolve(), { once: true })
-          await untilTaken(this.#place, AbortSignal.any([this.#over.signal, ...(stays || !turn ? [] : [turn])]))
+          const signal = AbortSignal.any([this.#over.signal, ...(stays || !turn ? [] : [turn])])
+          await untilTaken(this.#place, signal)
+          // The disk may take everything but this.
+          await pause(Math.min(refusals, MOST_PATIENCE_S) * 1000, undefined, { ref: false, signal }).catch(() => {})
           if (isOver()) throw error
           await this.catchUp().catch(this.#given.onError)
           if (stays && this.#newestOfOthers(id) !== before) unawaited.reject(new WrittenElsewhere())
@@ -294,8 +302,8 @@ export class OpenChat {
     }
     const written = tries().finally(() => {
       for (const release of releases) release()
-      const held = this.#pending.get(id)
-      if (held && !isQueued(held)) this.#pending.delete(id)
+      const pending = this.#pending.get(id)
+      if (pending && !isPending(pending)) this.#pending.delete(id)
       end()
       announce()
     })

@@ -27,13 +27,13 @@ const tables = workspaceTables((database) => {
  * Cursors that aren't in the database yet. They are saved with a delay, because logs may be flushed very often, and an older cursor works
  * too: it covers the beginning of the log.
  */
-const waiting = new Map<string, { whose: WhoseLog; kept: KeptCursor }>()
+const unsaved = new Map<string, { whose: WhoseLog; kept: KeptCursor }>()
 const KEEP_AFTER_MS = 250
 let timer: NodeJS.Timeout | undefined
 
 export function ownLogCursor(whose: WhoseLog): KeptCursor | undefined {
-  const held = waiting.get(keyOf(whose))
-  if (held) return held.kept
+  const known = unsaved.get(keyOf(whose))
+  if (known) return known.kept
   try {
     const row = tables()?.find.get(whose.chat, whose.session, whose.device) ?? {}
     const { last_seq: lastSeq, name, size, tail_hash: tailHash } = row
@@ -47,16 +47,16 @@ export function ownLogCursor(whose: WhoseLog): KeptCursor | undefined {
 }
 
 export function keepOwnLogCursor(whose: WhoseLog, kept: KeptCursor): void {
-  waiting.set(keyOf(whose), { whose, kept })
+  unsaved.set(keyOf(whose), { whose, kept })
   timer ??= setTimeout(keepOwnLogCursors, KEEP_AFTER_MS).unref()
 }
 
-/** Saves all waiting cursors now. Call this when closing logs. */
+/** Saves all unsaved cursors now. Call this when closing logs. */
 export function keepOwnLogCursors(): void {
   clearTimeout(timer)
   timer = undefined
-  const all = Array.from(waiting.values())
-  waiting.clear()
+  const all = Array.from(unsaved.values())
+  unsaved.clear()
   try {
     for (const { kept, whose } of all) {
       const { lastSeq, size, tailHash } = kept.cursor

@@ -11,7 +11,7 @@ import type { NewRecord } from '../format/record-schemas.ts'
 // Pending writes that the fold doesn't include yet. Reads add them to the fold, so that every write is visible immediately.
 
 /** A pending value with the number of its write. A later write replaces it. */
-type Held<Value> = { ticket: number; value: Value }
+type PendingValue<Value> = { ticket: number; value: Value }
 
 /** How the session began. Repeated in each of its logs. */
 export type SessionStart = Pick<FoldedSession, 'id' | 'createdAt' | 'parent' | 'forkedAt' | 'handle' | 'startedAs'>
@@ -20,23 +20,23 @@ export type NewSetting = Extract<NewRecord, { t: 'set' }>
 export type PendingSession = {
   /** The latest time of a pending record, in milliseconds. */
   at: number
-  header?: Held<SessionStart & { app: string; at: Date }>
-  messages: Map<MessageId, Held<SessionMessageRecord>>
-  parts: Map<PartId, Held<SessionMessagePart>>
-  retracted: Map<MessageId, Held<true>>
-  rollover?: Held<Rollover>
-  sites?: Held<readonly string[]>
-  stopped?: Held<Stop>
-  asks: Map<string, Held<AskRecord>>
+  header?: PendingValue<SessionStart & { app: string; at: Date }>
+  messages: Map<MessageId, PendingValue<SessionMessageRecord>>
+  parts: Map<PartId, PendingValue<SessionMessagePart>>
+  retracted: Map<MessageId, PendingValue<true>>
+  rollover?: PendingValue<Rollover>
+  sites?: PendingValue<readonly string[]>
+  stopped?: PendingValue<Stop>
+  asks: Map<string, PendingValue<AskRecord>>
   /** Keyed by ticket, because every answer counts. */
-  answers: Map<number, Held<AskAnswer>>
-  settings: Map<SettingField, Held<NewSetting>>
+  answers: Map<number, PendingValue<AskAnswer>>
+  settings: Map<SettingField, PendingValue<NewSetting>>
 }
 export type Pending = Map<SessionId, PendingSession>
 
 /** Returns the pending writes of a session, creating an empty entry if necessary. */
-export function pendingOf(pending: Pending, sessionId: SessionId): PendingSession {
-  const held = pending.get(sessionId) ?? {
+export function pendingOf(all: Pending, sessionId: SessionId): PendingSession {
+  const pending = all.get(sessionId) ?? {
     at: 0,
     messages: new Map(),
     parts: new Map(),
@@ -45,12 +45,12 @@ export function pendingOf(pending: Pending, sessionId: SessionId): PendingSessio
     answers: new Map(),
     settings: new Map(),
   }
-  pending.set(sessionId, held)
-  return held
+  all.set(sessionId, pending)
+  return pending
 }
 
 /** Whether any writes are pending. Every kind of value must be listed here. */
-export function isQueued({ answers, asks, header, messages, parts, retracted, rollover, settings, sites, stopped }: PendingSession) {
+export function isPending({ answers, asks, header, messages, parts, retracted, rollover, settings, sites, stopped }: PendingSession) {
   if (header || rollover || sites || stopped) return true
   return [answers, asks, messages, parts, retracted, settings].some(({ size }) => size > 0)
 }
@@ -60,28 +60,28 @@ type SingleKind = 'header' | 'rollover' | 'sites' | 'stopped'
 export type Release = () => void
 
 /** Adds a pending value of a kind that has only one per session. */
-export function holdOne<Kind extends SingleKind>(session: PendingSession, kind: Kind, held: NonNullable<PendingSession[Kind]>): Release {
-  session[kind] = held
+export function addOne<Kind extends SingleKind>(session: PendingSession, kind: Kind, pending: NonNullable<PendingSession[Kind]>): Release {
+  session[kind] = pending
   return () => {
-    if (session[kind]?.ticket === held.ticket) session[kind] = undefined
+    if (session[kind]?.ticket === pending.ticket) session[kind] = undefined
   }
 }
 
 /** Adds a pending value under its key. */
-export function holdIn<Key, Value>(kind: Map<Key, Held<Value>>, key: Key, held: Held<Value>): Release {
-  kind.set(key, held)
+export function addIn<Key, Value>(kind: Map<Key, PendingValue<Value>>, key: Key, pending: PendingValue<Value>): Release {
+  kind.set(key, pending)
   return () => {
-    if (kind.get(key)?.ticket === held.ticket) kind.delete(key)
+    if (kind.get(key)?.ticket === pending.ticket) kind.delete(key)
   }
 }
 
 /** Adds pending writes to a chat. Returns the same object if there are none. */
-export function withPending(chat: FoldedChat, pending: Pending, chatId: ChatId, device: DeviceId): FoldedChat {
-  if (!pending.size) return chat
+export function withPending(chat: FoldedChat, all: Pending, chatId: ChatId, device: DeviceId): FoldedChat {
+  if (!all.size) return chat
   const sessions = new Map(chat.sessions.map((session) => [session.id, session]))
-  for (const [id, held] of pending) {
-    const session = sessions.get(id) ?? (held.header && startedSession(chatId, held.header))
-    if (session) sessions.set(id, overlaid(session, held, device))
+  for (const [id, pending] of all) {
+    const session = sessions.get(id) ?? (pending.header && startedSession(chatId, pending.header))
+    if (session) sessions.set(id, overlaid(session, pending, device))
   }
   return { sessions: Array.from(sessions.values()).toSorted(byId) }
 }
@@ -93,33 +93,38 @@ export function startedSession(chat: ChatId, { value }: NonNullable<PendingSessi
 }
 
 /** Adds pending writes to a session. */
-export function overlaid(session: FoldedSession, held: PendingSession, device: DeviceId): FoldedSession {
+export function overlaid(session: FoldedSession, pending: PendingSession, device: DeviceId): FoldedSession {
   let { settings } = session
-  for (const { value } of held.settings.values()) settings = withSetting(settings, value)
+  for (const { value } of pending.settings.values()) settings = withSetting(settings, value)
   return {
     ...session,
-    ...messagesOverlaid(session, held, device),
+    ...messagesOverlaid(session, pending, device),
     settings,
-    ...(held.rollover && { rollover: held.rollover.value }),
-    ...(held.sites && { sites: held.sites.value }),
-    ...(held.stopped && { stopped: held.stopped.value }),
-    ...asksOverlaid(session, held),
-    updatedAt: held.at > session.updatedAt.getTime() ? new Date(held.at) : session.updatedAt,
+    ...(pending.rollover && { rollover: pending.rollover.value }),
+    ...(pending.sites && { sites: pending.sites.value }),
+    ...(pending.stopped && { stopped: pending.stopped.value }),
+    ...asksOverlaid(session, pending),
+    updatedAt: pending.at > session.updatedAt.getTime() ? new Date(pending.at) : session.updatedAt,
   }
 }
 
 /** Only creates new objects for messages with pending writes, because a session may have very many messages. */
-function messagesOverlaid(session: FoldedSession, held: PendingSession, device: DeviceId): Pick<FoldedSession, 'messages' | 'writtenBy'> {
-  if (!held.messages.size && !held.parts.size && !held.retracted.size) return { messages: session.messages, writtenBy: session.writtenBy }
+function messagesOverlaid(
+  session: FoldedSession,
+  pending: PendingSession,
+  device: DeviceId,
+): Pick<FoldedSession, 'messages' | 'writtenBy'> {
+  if (!pending.messages.size && !pending.parts.size && !pending.retracted.size)
+    return { messages: session.messages, writtenBy: session.writtenBy }
   const own = new Set<MessageId | PartId>()
   const gone = new Set<MessageId | PartId>()
   const changed = new Map<MessageId, SessionMessage>()
   const current = (id: MessageId) => changed.get(id) ?? findById(session.messages, id)
-  for (const [id, { value }] of held.messages) {
+  for (const [id, { value }] of pending.messages) {
     changed.set(id, { ...value, parts: current(id)?.parts ?? [] })
     own.add(id)
   }
-  for (const [messageId, parts] of partsByMessage(held.parts)) {
+  for (const [messageId, parts] of partsByMessage(pending.parts)) {
     const message = current(messageId)
     // The message of these parts hasn't arrived yet.
     if (!message) continue
@@ -130,17 +135,17 @@ function messagesOverlaid(session: FoldedSession, held: PendingSession, device: 
     }
     changed.set(messageId, { ...message, parts: Array.from(merged.values()).toSorted(byPartId) })
   }
-  for (const id of held.retracted.keys()) {
+  for (const id of pending.retracted.keys()) {
     gone.add(id)
     for (const part of current(id)?.parts ?? []) gone.add(part.metadata.id)
     changed.delete(id)
   }
-  return { messages: replaced(session.messages, changed, held.retracted), writtenBy: marked(session.writtenBy, { own, gone, device }) }
+  return { messages: replaced(session.messages, changed, pending.retracted), writtenBy: marked(session.writtenBy, { own, gone, device }) }
 }
 
-function partsByMessage(held: PendingSession['parts']) {
+function partsByMessage(pending: PendingSession['parts']) {
   return Map.groupBy(
-    Array.from(held.values(), ({ value }) => value),
+    Array.from(pending.values(), ({ value }) => value),
     ({ metadata }) => metadata.messageId,
   )
 }
@@ -175,11 +180,11 @@ function marked(writtenBy: WrittenBy, { own, gone, device }: { own: Set<string>;
   }
 }
 
-function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, held: Pick<PendingSession, 'answers' | 'asks'>) {
-  if (!held.asks.size && !held.answers.size) return {}
+function asksOverlaid(session: Pick<FoldedSession, 'answers' | 'asks'>, pending: Pick<PendingSession, 'answers' | 'asks'>) {
+  if (!pending.asks.size && !pending.answers.size) return {}
   const asks = new Map((session.asks ?? []).map((ask) => [ask.id, ask]))
-  for (const [id, { value }] of held.asks) asks.set(id, value)
-  const answers = Array.from(held.answers.values(), ({ value }) => value)
+  for (const [id, { value }] of pending.asks) asks.set(id, value)
+  const answers = Array.from(pending.answers.values(), ({ value }) => value)
   return { asks: Array.from(asks.values()), answers: [...(session.answers ?? []), ...answers] }
 }
 

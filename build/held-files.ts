@@ -5,15 +5,31 @@ import path from 'node:path'
 
 /** The rooms that work in people's and agents' folders, or in parts of the app's own where agents' programs write. */
 const ROOMS = [
-  ...['agent', 'agent-browser', 'agent-tools', 'apps', 'draft-files', 'memories', 'permissions', 'projects', 'shell', 'uploads'],
-  // The rest of this room only has what the app itself installs or keeps, where no agent writes.
+  'agent',
+  'agent-browser',
+  'agent-tools',
+  'apps',
+  // The rest of this room only has what the app itself installs and keeps, where no agent writes.
   'browser-session/downloads',
+  'draft-files',
+  'files',
+  'memories',
+  'permissions',
+  'projects',
+  'shell',
+  'uploads',
 ].map((name) => `main/${name}`)
 
 /** Parts of these rooms that may do so, each with the reason. */
 const EXCEPTED = {
   'main/agent-tools/bash-call': 'Undo of what programs changed is being rebuilt on held places.',
   'main/apps/mac-apps': 'This server runs in a process of its own, and only gets copies that no agent can reach.',
+  'main/files/actions/settle-name.ts': 'A name that is no valid text has no held path.',
+  'main/files/actions/trash/trashed.ts': 'It removes a record of the trash, beside a thing that has left it.',
+  'main/files/databases': 'SQLite opens files by their names.',
+  'main/files/disk': 'Another process looks at folders for the windows of the person.',
+  'main/files/media': 'Its only folder, with pictures of films, is handed in and closed to agents.',
+  'main/files/finder-placing': 'Another process copies trees, on held places that it is handed.',
   'main/permissions/mac': 'macOS only answers whoever tries to open a folder.',
   'main/permissions/places/blocked-by-macos.ts': 'The same.',
   'main/permissions/places/host-paths.ts': 'It lists folders for all who judge places.',

@@ -1,4 +1,4 @@
-import { readdir } from 'node:fs/promises'
+import { entriesAt } from '../permissions/places/host-paths.ts'
 import path from 'node:path'
 import { KEY_FOLDER_NAMES } from '../../src/shared/tesselwick-folders.ts'
 import { renameExclusive, type ExclusiveRename } from './actions/exclusive-rename/exclusive-rename.ts'
@@ -14,7 +14,7 @@ export async function settleKeyFolderCase(
 ): Promise<string[]> {
   if ((await probe(workspace)).caseSensitive) return []
   const lines: string[] = []
-  for (const name of await readdir(workspace)) {
+  for (const { name } of await entriesAt(workspace)) {
     const own = KEY_FOLDER_NAMES.find((key) => key !== name && key.toLowerCase() === name.toLowerCase())
     if (!own) continue
     await rename(path.join(workspace, name), path.join(workspace, own))

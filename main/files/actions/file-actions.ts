@@ -1,7 +1,7 @@
-import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { mkdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 import { workOnTree } from '../finder-placing/tree-work.ts'
@@ -210,7 +210,7 @@ async function makeFolder(parent: string, given: string | undefined, platform: N
   for (let number = 1; ; number++) {
     const made = path.join(parent, number === 1 ? first : numberedName(first, number, platform))
     try {
-      await mkdir(made)
+      await atPersonsPlace(made, ({ at }) => mkdir(at))
       return made
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw unfitFor(made, error) ?? (await sentence(error, codeOf(error) === 'ENOENT' ? parent : made))

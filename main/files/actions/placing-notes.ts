@@ -1,4 +1,3 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
@@ -6,6 +5,7 @@ import { processMark, runningPid } from '@tesselwick/shared/processes/running-pr
 import { z } from 'zod'
 import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from '../../base/files/own-data.ts'
 
 const JobSchema = z.object({ folder: z.string(), op: z.enum(['copy', 'move']), paths: z.array(z.string()) })
 type Job = z.infer<typeof JobSchema>
@@ -51,7 +51,7 @@ export function createPlacingNotes(folder: () => string): PlacingNotes {
       return {
         placed(source) {
           left.delete(source)
-          tried(() => appendFileSync(file, `${JSON.stringify(source)}\n`))
+          tried(() => writeFileSync(file, `${JSON.stringify(source)}\n`, { flag: 'a' }))
         },
         end() {
           underWay.delete(left)

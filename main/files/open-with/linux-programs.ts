@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { homedir } from 'node:os'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -82,7 +82,7 @@ export function linuxIconCandidates(icon: string, folders: readonly string[]): s
 async function firstFile(files: readonly string[]): Promise<{ at: string; content: Buffer } | undefined> {
   for (const at of files) {
     try {
-      return { at, content: await readFile(at) }
+      return { at, content: await readWhole(at) }
     } catch (error) {
       if (!ABSENT.has(codeOf(error) ?? '')) throw error
     }

@@ -1,7 +1,7 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
+import { mkdir, readFile, writeFile } from '../../base/files/own-data.ts'
 import { SystemCandidateSchema, type SystemCandidate } from './system-candidate.ts'
 
 /** How a file or folder opens outside the app. */

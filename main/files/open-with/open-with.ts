@@ -1,6 +1,6 @@
-import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { closedFolder } from '../../base/files/closed-folder.ts'
+import { rm, writeFile } from '../../base/files/own-data.ts'
 import type { Disk } from '../disk/disk.ts'
 import { curateCandidates, isThisApp, isUnnamedHandler } from './curate-candidates.ts'
 import { openCache, type CacheKind, type CachedValue, type FileOpenTarget } from './open-with-cache.ts'

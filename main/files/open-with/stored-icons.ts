@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { OriginHandler } from '@tesselwick/desktop/types/origin.ts'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { APP_PROTOCOL, FILE_OPEN_ICON_HOST } from '../../../src/shared/app-files.ts'
+import { mkdir, readFile } from '../../base/files/own-data.ts'
 import { IMMUTABLE_CACHE_SECONDS } from '../computer-file-host.ts'
 
 const ICON_FILENAME_PATTERN = /^[\da-f]{64}\.(png|svg)$/

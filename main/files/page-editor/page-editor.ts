@@ -1,5 +1,6 @@
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { isUtf8 } from 'node:buffer'
-import { lstat, readFile } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { Partition, RunningGuestScript } from '@tesselwick/desktop/types/partitions.ts'
@@ -241,7 +242,7 @@ async function isThere({ content, folder, name }: { folder: string; name: string
   const file = path.join(folder, name)
   try {
     const found = await lstat(file)
-    return found.isFile() && found.size === content.length && (await readFile(file)).equals(content)
+    return found.isFile() && found.size === content.length && (await readWhole(file)).equals(content)
   } catch {
     return false // The file doesn't exist or can't be read.
   }

@@ -1,6 +1,6 @@
-import { mkdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { mkdir, readFile } from '../../base/files/own-data.ts'
 import { pruneThumbnails } from './prune-thumbnails.ts'
 import type { Picture } from './scaling/picture-jobs.ts'
 

@@ -1,6 +1,7 @@
-import { readdir, rm, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { readdir, rm } from '../../base/files/own-data.ts'
 import { logger } from '../../base/logger.ts'
 
 /** How much a folder of pictures may hold. Each new version of a file leaves the old pictures behind, so there is an age limit too. */

@@ -1,8 +1,8 @@
-import { readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { closedFolder } from '../../base/files/closed-folder.ts'
+import { readdir, readFile, rm } from '../../base/files/own-data.ts'
 import type { Size } from './scaling/picture-jobs.ts'
 
 /** The system's own picture of a file or a package, in any size; undefined if it has none. */

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { readFile } from '../../base/files/own-data.ts'
 import { logger } from '../../base/logger.ts'
 
 const STYLES_HOST = 'fonts.googleapis.com'

@@ -1,9 +1,9 @@
-import { mkdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
+import { mkdir, readFile, rm } from '../../base/files/own-data.ts'
 import { SVG_TYPE, type Icon } from './fetch-icon.ts'
 
 // The folder of sites' icons. For each host it holds a bitmap and up to three SVGs, each with a record beside it.

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { realpath, rm, writeFile } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { removeHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { writeFile } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { refuseNoName } from '../actions/file-actions.ts'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { PLACING_PREFIX } from '../../base/files/passing-names.ts'
@@ -23,7 +24,7 @@ export async function addFile(added: AddedFile, services: AddServices): Promise<
   const folder = await reach(added.folder, services)
   if ('name' in added) {
     refuseNoName(added.name, services.platform)
-    return place(folder, added.name, ({ at }) => writeFile(at, added.content, { flag: 'wx' }), services)
+    return place(folder, added.name, ({ at }) => writeFile(at, added.content), services)
   }
   const from = await reach(added.from, services)
   if (!(await services.disk.look('regularFile', { at: from }))) throw new Error('This is not a file')
@@ -46,7 +47,7 @@ async function place(
     return { path: await placeUnderFreeName(staging, folder, name) }
   } finally {
     // If the file got its name, nothing is left here.
-    await atPersonsPlace(staging, ({ at }) => rm(at, { force: true })).catch(() => {}) // The folder no longer exists.
+    await atPersonsPlace(staging, async ({ at }) => removeHeld(at)).catch(() => {}) // The folder no longer exists.
     leftovers.remove(staging)
   }
 }

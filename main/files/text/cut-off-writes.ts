@@ -1,14 +1,15 @@
 import { hash } from 'node:crypto'
 import { constants } from 'node:fs'
-import { open, readdir, readFile, rm, stat, type FileHandle } from 'node:fs/promises'
+import { stat, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { runningPid } from '@tesselwick/shared/processes/running-process.ts'
-import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, removeHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT, openToRead, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
 import { ensureFilesFolder, filesFolderPath } from '../../permissions/places/output-folder.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { open, readdir, readFile, rm } from '../../base/files/own-data.ts'
 import { NOTE_EXTENSION, noteWrite, WriteNoteSchema, writeNotesIn, type WriteNote } from '../../base/files/unfinished-writes.ts'
 import type { Disk } from '../disk/disk.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
@@ -82,7 +83,7 @@ export async function finishCutOffWrites({ disk, offer, userDataDir }: Finishing
       await whenDisksAnswer([noted.path], disk)
       // The disk may have been unplugged, and may come back with the file.
       if (!(await stat(path.dirname(noted.path)).catch(() => undefined))) continue
-      if (!noted.texts) await rm(noted.path, { force: true, recursive: true })
+      if (!noted.texts) await atItself(noted.path, async ({ at }) => removeHeld(at))
       else if (!(await putRight(noted.path, await keptTexts(at, noted.texts), offer))) continue
       await forget(at)
     } catch (error) {
@@ -110,10 +111,7 @@ async function putRight(real: string, texts: Texts | undefined, offer: Finishing
 
 /** Puts the old text back if the file holds an interrupted write. Returns false if it holds anything else. */
 function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
-  const judge = (place: string) => {
-    if (place !== real) throw withCode('EACCES', `a link leads ${real} elsewhere`)
-  }
-  return atPlace(real, { follow: false, judge }, async ({ at }) => {
+  return atItself(real, async ({ at }) => {
     const file = await openToRead(at, constants.O_RDWR | NO_FOLLOW | NO_WAIT)
     try {
       const there = await file.readFile()
@@ -125,6 +123,13 @@ function writtenBack(real: string, { next, old }: Texts): Promise<boolean> {
       await file.close()
     }
   })
+}
+
+function atItself<Answer>(real: string, work: (place: Place) => Promise<Answer>): Promise<Answer> {
+  const judge = (place: string) => {
+    if (place !== real) throw withCode('EACCES', `a link leads ${real} elsewhere`)
+  }
+  return atPlace(real, { follow: false, judge }, work)
 }
 
 /** Whether the file starts with a part of the new text and continues with the old one. */

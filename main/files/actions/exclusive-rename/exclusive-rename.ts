@@ -1,10 +1,13 @@
-import { link, lstat, mkdir, open, readdir, rename, rmdir, unlink } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import type { HeldPath, Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { link, mkdir, open, rename, rmdir, unlink } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { moving, type Move } from '../../../base/files/moves.ts'
 import { thisMac } from '../../../base/mac/mac-services.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
+import { entriesAt } from '../../../permissions/places/host-paths.ts'
 import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import { createRenameAtOnce, type RenameAtOnce } from './rename-at-once.ts'
 
@@ -33,7 +36,7 @@ export function createExclusiveRename(services: RenameServices): ExclusiveRename
 function createHeldRename({ renameAtOnce, platform = process.platform }: RenameServices): HeldRename {
   return (from, to, kind = 'moved') => moving({ from: from.real, to: to.real, kind, by: 'person' }, () => renameNow(from.at, to.at))
 
-  async function renameNow(from: string, to: string): Promise<void> {
+  async function renameNow(from: HeldPath, to: HeldPath): Promise<void> {
     const thing = await identityOf(from)
     if (!thing) throw failure('ENOENT', from)
     if (await isItsOtherSpelling(from, to, thing)) return rename(from, to)
@@ -53,18 +56,18 @@ function createHeldRename({ renameAtOnce, platform = process.platform }: RenameS
 }
 
 /** Whether both names are the same on this disk, like "Plan" and "plan" where case is ignored. Two names of one file are not. */
-async function isItsOtherSpelling(from: string, to: string, thing: FileIdentity): Promise<boolean> {
+async function isItsOtherSpelling(from: HeldPath, to: HeldPath, thing: FileIdentity): Promise<boolean> {
   if (from === to) return true
   const [one, other] = [from, to].map((at) => path.basename(at).normalize('NFC').toLowerCase())
   if (one !== other || !isSameFileIdentity(await identityOf(to), thing)) return false
   const [folder, otherFolder] = await Promise.all([from, to].map((at) => identityOf(`${path.dirname(at)}/.`)))
   if (!isSameFileIdentity(folder, otherFolder)) return false
-  const names = await readdir(path.dirname(to))
+  const names = (await entriesAt(path.dirname(to))).map(({ name }) => name)
   return !(names.includes(path.basename(from)) && names.includes(path.basename(to)))
 }
 
 /** For disks that can't refuse a taken name when they rename. Every disk that supports hard links refuses a taken name for them. */
-async function renameByLink(from: string, to: string): Promise<boolean> {
+async function renameByLink(from: HeldPath, to: HeldPath): Promise<boolean> {
   try {
     await link(from, to)
   } catch (error) {
@@ -84,7 +87,7 @@ async function renameByLink(from: string, to: string): Promise<boolean> {
 const cannotLink = (error: unknown) => ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK', 'EINVAL'].includes(codeOf(error) ?? '')
 
 /** Takes the name with an empty folder first. Making a folder fails if the name is taken, and a folder can be renamed over an empty one. */
-async function renameFolder(from: string, to: string, platform: NodeJS.Platform): Promise<void> {
+async function renameFolder(from: HeldPath, to: HeldPath, platform: NodeJS.Platform): Promise<void> {
   // Windows never renames over a folder.
   if (platform === 'win32') return rename(from, to)
   await mkdir(to)
@@ -97,8 +100,8 @@ async function renameFolder(from: string, to: string, platform: NodeJS.Platform)
 }
 
 /** Does the same for a file, on the few disks that support neither way. */
-async function renameOverReserved(from: string, to: string): Promise<void> {
-  await (await open(to, 'wx')).close()
+async function renameOverReserved(from: HeldPath, to: HeldPath): Promise<void> {
+  await (await open(to, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)).close()
   try {
     await rename(from, to)
   } catch (error) {

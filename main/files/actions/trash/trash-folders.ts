@@ -1,4 +1,5 @@
-import { lstat, readdir, realpath } from 'node:fs/promises'
+import { entriesAt } from '../../../permissions/places/host-paths.ts'
+import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
 import type { FileIdentity } from '../../../base/files/identity.ts'
 import { isSameWrittenPlace, trashedOf, trashRecordOf } from './trash-records.ts'
@@ -69,4 +70,4 @@ export async function* candidatesIn(folder: string, from: string, platform: Node
 }
 
 /** Empty for a folder that is missing or can't be read. */
-const namesIn = (folder: string) => readdir(folder).catch((): string[] => [])
+const namesIn = async (folder: string) => (await entriesAt(folder)).map(({ name }) => name)

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import path from 'node:path'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 
@@ -71,7 +71,7 @@ export function recycleBinInfo(bytes: Buffer): TrashRecord | undefined {
 /** What the trash records about a thing in it. */
 export async function trashRecordOf(trashed: string, platform: NodeJS.Platform): Promise<TrashRecord | undefined> {
   const record = recordOf(trashed, platform)
-  const bytes = record && (await readFile(record).catch(() => undefined))
+  const bytes = record && (await readWhole(record).catch(() => undefined))
   if (!bytes) return undefined
   return platform === 'win32' ? recycleBinInfo(bytes) : trashInfo(bytes.toString(), trashed)
 }

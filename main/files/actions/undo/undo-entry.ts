@@ -1,7 +1,8 @@
-import { rmdir } from 'node:fs/promises'
 import path from 'node:path'
+import { rmdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { renameExclusive } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity } from '../../../base/files/identity.ts'
+import { atPersonsPlace } from '../../../permissions/places/persons-place.ts'
 import type { JournalEntry, TrashEntry } from '../journal.ts'
 import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
 import { isRefusal } from '../why-failed.ts'
@@ -25,7 +26,7 @@ export async function undoEntry(entry: JournalEntry, options: UndoOptions): Prom
     case 'new-folder':
       await refuseChanged(entry.made, entry.identity, 'made')
       try {
-        await rmdir(entry.made)
+        await atPersonsPlace(entry.made, ({ at }) => rmdir(at))
       } catch (error) {
         if (isRefusal(error)) throw error
         throw new UndoRefusedError(`“${path.basename(entry.made)}” has something in it now.`, 'for good')

@@ -98,7 +98,10 @@ const openFolders = ({ chats, folders, places, projects }: PermissionSettings): 
   ...Object.values(chats).flatMap(({ grants }) => grants.flatMap((given) => (given.kind === 'file' ? [] : given.path))),
   ...Object.values(projects).flatMap((project) => project.folders.map((folder) => folder.path)),
   ...folders.flatMap((rule) => (rule.level === 'allow' ? rule.path : [])),
-  ...placePaths().flatMap(({ id, paths }) => (id !== 'output' && places[id] === 'allow' ? paths : [])),
+  // Only then, because finding the places reads the disk.
+  ...(Object.values(places).includes('allow') ? placePaths() : []).flatMap(({ id, paths }) =>
+    id !== 'output' && places[id] === 'allow' ? paths : [],
+  ),
 ]
 
 /** A field has to be passed explicitly as undefined to be removed from the file. Chats without any permissions are left out. */

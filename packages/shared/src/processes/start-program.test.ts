@@ -1,5 +1,5 @@
-import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { aroundPrograms, findProgram, personsPath, runProgramNow } from './start-program.ts'
@@ -31,6 +31,11 @@ test('a program that an agent put on the PATH is never started by its name, and 
   expect(runProgramNow('sh', ['-c', 'ffmpeg'], { env: { PATH: `:.:${process.env['PATH']}` } }).stdout).toBe(`persons ${safe}\n`)
   vi.stubEnv('PATH', './node_modules/.bin')
   expect(runProgramNow('sh', ['-c', 'echo $PATH']).stdout).toContain('/usr/bin')
+})
+
+test('a program reads no settings from the folder in which the app was started', () => {
+  expect(runProgramNow('pwd', []).stdout.trim()).toBe(realpathSync(homedir()))
+  expect(runProgramNow('pwd', [], { cwd: '/' }).stdout.trim()).toBe('/')
 })
 
 test('what the person opens gets their own PATH, without the app’s programs', () => {

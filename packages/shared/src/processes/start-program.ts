@@ -6,7 +6,8 @@ import {
   type SpawnOptions,
   type SpawnSyncOptionsWithStringEncoding,
 } from 'node:child_process'
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
 import path from 'node:path'
 import { isAtOrIn } from '../host-path-within.ts'
 import { joint } from '../joint.ts'
@@ -76,6 +77,8 @@ function isProgram(file: string): boolean {
 type Start = {
   /** By default, the app's own environment. Its PATH is narrowed in any case. */
   env?: NodeJS.ProcessEnv | undefined
+  /** By default, the person's home folder, or for what they open the one in which the app was started. */
+  cwd?: string | URL | undefined
   /** Set for what the person opens. It gets their own PATH. */
   isPersons?: boolean | undefined
 }
@@ -87,9 +90,23 @@ function prepared<Options extends Start>(program: string, { isPersons, ...option
   const folders = appPath(searchPath)
   const isName = path.basename(program) === program
   return {
-    file: isName ? (findIn(folders, program) ?? path.join(SYSTEM_FOLDERS[0], program)) : program,
-    options: { windowsHide: true, ...options, env: { ...env, PATH: isPersons ? personsPath(searchPath) : folders } },
+    file: isName ? (findIn(folders, program) ?? path.join(SYSTEM_FOLDERS[0], program)) : path.resolve(program),
+    options: {
+      windowsHide: true,
+      ...options,
+      cwd: options.cwd ?? (isPersons ? undefined : ownStartFolder()),
+      env: { ...env, PATH: isPersons ? personsPath(searchPath) : folders },
+    },
   }
+}
+
+/**
+ * Where the app was started, an agent may have put settings that programs read from their working folder. Version managers, for example, look
+ * there for which `ffmpeg` to start.
+ */
+function ownStartFolder(): string {
+  const home = homedir()
+  return existsSync(home) ? home : path.parse(home).root
 }
 
 /** Like `spawn` of Node.js. */

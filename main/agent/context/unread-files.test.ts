@@ -60,10 +60,12 @@ test.each([
 
   refusal = { code, name: 'tea.md' }
   expect(await told()).toEqual([boat])
-  expect((await listMemories(memoryFolder())).map(({ isUnread, name, text }) => [name, text, isUnread]).toSorted()).toEqual([
-    ['coffee', 'None after noon.', undefined],
-    ['tea', '', true],
-  ])
+  expect(new Map((await listMemories(memoryFolder())).map(({ isUnread, name, text }) => [name, { isUnread, text }]))).toEqual(
+    new Map([
+      ['coffee', { isUnread: undefined, text: 'None after noon.' }],
+      ['tea', { isUnread: true, text: '' }],
+    ]),
+  )
 
   // The same if their whole folders can't be read.
   const closed = ['Memory', 'Projects'].map((name) => path.join(rootDir, name))

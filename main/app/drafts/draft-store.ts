@@ -2,7 +2,8 @@ import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { noteRefusal, refusingDisks } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import {
@@ -129,8 +130,11 @@ export function createDraftStore(options: DraftStoreOptions) {
   const tellNews = () => {
     if (hasNews) tell()
   }
+  const { dataDir } = workspaceLayout(rootDir)
+  /** Touching a disk that doesn't answer would block the whole app. */
+  const isSilent = () => refusingDisks.get().some(({ folder, why }) => why === 'silent' && folder === dataDir)
   /** If the disk was unplugged, drafts are kept, because their files will come back with it. */
-  const isDiskThere = () => isThere(workspaceLayout(rootDir).dataDir)
+  const isDiskThere = () => !isSilent() && isThere(dataDir)
 
   // Reading
 
@@ -178,6 +182,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   async function readFolder() {
+    if (isSilent()) return lookLater()
     const begun = changes
     const lone = loneFolders().filter(({ dir }) => !leaving.has(dir))
     const found = await reader.all()
@@ -259,6 +264,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   /** Reads a draft's file again, so that a batch changes the current version. */
   function refresh(id: string) {
+    if (isSilent()) return
     const { onDisk: known, sent, shown: held } = recordOf(id)
     if ((sent.length > 0 && !held) || (!known && areAllHere)) return
     const found = known && reader.now(known)
@@ -356,11 +362,12 @@ export function createDraftStore(options: DraftStoreOptions) {
     const { isUnwritten, onDisk, shown: draft } = recordOf(id)
     if (!draft) return undefined
     try {
+      if (isSilent()) throw withCode('ETIMEDOUT', 'the disk gives no answer')
       const written = onDisk ? save(draft, onDisk) : make(draft, forced)
       put({ ...recordOf(id), isUnwritten: false })
       return written
     } catch (error) {
-      noteRefusal(workspaceLayout(rootDir).dataDir, error)
+      noteRefusal(dataDir, error)
       // Retry for as long as the disk refuses, but log it only once.
       if (!isUnwritten) logger.error(`Could not write draft ${id}`, error)
       put({ ...recordOf(id), isUnwritten: true })

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { tellRefusal, untilTaken } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -85,6 +86,8 @@ test.each(['EROFS', 'EIO', 'ETIMEDOUT', 'ENOSPC', 'EACCES', 'away'])(
       ['Begun', 'Hello world'],
     ])
     refuse(false)
+    // A new process wouldn't know of the refusal.
+    await untilTaken(workspaceLayout(places.rootDir).dataDir)
     const third = await start(places)
     expect(third.words()).toEqual(['Begun', 'Hello world'])
     expect(['reply', 'new'].map((id) => readFileSync(third.fileOf(id), 'utf8').split('---\n\n')[1])).toEqual(['Hello world\n', 'Begun\n'])
@@ -137,4 +140,17 @@ test.each([
     false,
     [expect.objectContaining({ id: 'more', mayBeSent: true, words: 'Words of more and others' })],
   ])
+})
+
+test('nothing touches a disk that gives no answer, and what is written is kept until it does', async () => {
+  const places = newPlaces()
+  const app = await start(places)
+  app.apply({ type: 'create', draft: draft('reply', 'Hello', { chatId }) })
+  const file = app.fileOf('reply')
+  const { dataDir } = workspaceLayout(places.rootDir)
+  tellRefusal(dataDir, 'silent')
+  app.apply(type('reply', 'Hello world'))
+  expect([readFileSync(file, 'utf8').includes('world'), app.store.isAllSafe(), app.words()]).toEqual([false, true, ['Hello world']])
+  await untilTaken(dataDir)
+  expect([app.store.hasUnsaved(), readFileSync(file, 'utf8').includes('world')]).toEqual([false, true])
 })

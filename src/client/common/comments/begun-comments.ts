@@ -18,7 +18,7 @@ const BegunCommentSchema = z.object({
 export type BegunComment = z.infer<typeof BegunCommentSchema>
 
 /** They are kept like added comments: all windows share them, and they survive a restart. */
-export const begunCommentsAtom = keptMembersAtom<readonly BegunComment[]>({
+const begunCommentsAtom = keptMembersAtom<readonly BegunComment[]>({
   key: BEGUN_COMMENTS_KEY,
   fileOf: () => 'layout',
   join: (members) =>

@@ -80,7 +80,7 @@ export function useAskCard(path: string): { begin: (place: PendingPlace) => void
 }
 
 /** Notes that a card shows a begun comment, which then needs no other place. */
-export function useOpenComment(id: string | undefined): void {
+function useOpenComment(id: string | undefined): void {
   const setOpen = useSetAtom(openCommentsAtom)
   useEffect(() => {
     if (id === undefined) return undefined

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { lstatSync, mkdirSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceOwnFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
@@ -51,10 +52,9 @@ export function dlxInstall({ dir, packages }: DlxPlan, layout: Layout, sandboxMa
   const caches = path.dirname(path.dirname(dir))
   const realCaches = canonicalizeThroughMissing(caches)
   if (realCaches === null || canonicalizeThroughMissing(dir) !== path.join(realCaches, path.relative(caches, dir))) return { ready: false }
-  mkdirSync(dir, { recursive: true })
+  using folder = holdWithin(path.dirname(caches), dir, { make: true })
   if (isFresh(dir)) return { ready: true }
-  const write = (name: string, text: string) =>
-    replaceOwnFileSync(path.join(dir, name), text, { temporary: path.join(dir, `.${randomUUID()}`) })
+  const write = (name: string, text: string) => replaceOwnFileSync(folder.at(name), text, { temporary: folder.at(`.${randomUUID()}`) })
   write('package.json', '{}\n')
   const allowed = packages.map((spec) => `  ${JSON.stringify(packageNameOf(spec))}: true\n`)
   write('pnpm-workspace.yaml', `allowBuilds:\n${allowed.join('')}`)

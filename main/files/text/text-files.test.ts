@@ -1,4 +1,4 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import {
   chmodSync,
   chownSync,
@@ -158,6 +158,20 @@ test.runIf(process.platform === 'linux')('a file is not replaced while a program
   const reader = openSync(at, 'r+')
   expect(await save(at, 'mine\n')).toMatchObject({ ok: true })
   closeSync(reader)
+})
+
+test('a save doesn’t go on for ever while a program keeps replacing the file', async () => {
+  const at = path.join(temporaryFolder(), 'status.txt')
+  writeFileSync(at, 'now')
+  const replacing = `import os, sys
+while True:
+  open(sys.argv[1] + '.new', 'w').close()
+  os.replace(sys.argv[1] + '.new', sys.argv[1])`
+  const program = spawn('python3', ['-c', replacing, at], { stdio: 'ignore' })
+  onTestFinished(() => void program.kill('SIGKILL'))
+  while (readFileSync(at, 'utf8')) await new Promise((resolve) => setTimeout(resolve, 10))
+  const saved = await save(at, 'mine').catch((error: { code: string }) => error.code)
+  expect(['BEING_WRITTEN', expect.objectContaining({ ok: true })]).toContainEqual(saved)
 })
 
 test('a file that the account may not read or change is never treated as missing', async () => {

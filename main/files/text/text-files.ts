@@ -149,7 +149,10 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         if (stamp === undefined) await makePersonsFolder(path.dirname(at))
         const was = lstatSync(at, { throwIfNoEntry: false })
         // Another program wrote the file in the meantime. Start over with its text.
-        if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) continue
+        if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) {
+          if (Date.now() - begun > WRITERS_WAIT_MS) throw new TextFileError('BEING_WRITTEN')
+          continue
+        }
         noteOwnFile(at)
         announcePersonsFile({ at, saved: { bytes: saved, was } })
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }

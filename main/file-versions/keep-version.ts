@@ -1,13 +1,13 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { closeSync, constants, fchmodSync, mkdirSync, type Stats } from 'node:fs'
-import { link, lstat, rm, stat } from 'node:fs/promises'
+import { closeSync, constants, fchmodSync, linkSync, lstatSync, mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
+import { rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin, placeInHeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
-import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
 import { MOST_KEPT, type OldContent } from '../shell/file-system/original-keeping-fs.ts'
 
@@ -63,17 +63,21 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
   }
   const content = held ?? (await read?.().catch(() => undefined))
   if (!content) return undefined
-  const hash = await hashOfContent(content)
-  const size = 'file' in content ? (await stat(content.file)).size : content.length
+  const hash = hashOfContent(content)
+  const size = 'file' in content ? statSync(content.file).size : content.length
   const matching = numberOf(hash)
   const reused = matching === undefined ? undefined : await copyOf({ hash, kept, mode, number: matching })
   return { copy: reused ?? (await keepCopy(content, folder, { file, mode })), hash, number: matching ?? top + 1, size }
 }
 
 export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
-/** The same as `currentHash` of a file with that content. */
-export const hashOfContent = async (content: OldContent): Promise<string> =>
-  'file' in content ? hashOfFile(content.file) : hashOf(content)
+/** The same as `currentHash` of a file with that content. Synchronous, like all that is done for each of thousands of files on a disk that answers. */
+export const hashOfContent = (content: OldContent): string => ('file' in content ? hashOfOpen(content.file) : hashOf(content))
+
+function hashOfOpen(file: string): string {
+  const stats = statSync(file)
+  return stats.size > MAX_COPIED_BYTES ? statHash(stats) : hashOf(readWholeNow(file))
+}
 
 async function hashOfFile(file: string): Promise<string> {
   const stats = await stat(file)
@@ -83,8 +87,8 @@ async function hashOfFile(file: string): Promise<string> {
 export type Copy = { copy: string; hash: string }
 
 /** Reads a copy. Returns undefined if somebody has edited it since it was made. */
-export async function readCopy({ copy, hash }: Copy): Promise<Uint8Array | undefined> {
-  const bytes = await readWhole(copy)
+export function readCopy({ copy, hash }: Copy): Uint8Array | undefined {
+  const bytes = readWholeNow(copy)
   return hashOf(bytes) === hash ? bytes : undefined
 }
 
@@ -100,7 +104,7 @@ export async function currentHash(file: string): Promise<string | undefined> {
   }
 }
 
-const MOST_REMEMBERED = 5000
+const MOST_REMEMBERED: number = MOST_KEPT.files
 const remembered = new Map<string, { changedAt: number; hash: string; ino: number; size: number }>()
 
 /** Like `currentHash`, for looking at many files repeatedly: a file that wasn't touched since is not read again. */
@@ -167,32 +171,29 @@ export async function keepCopy(content: OldContent, folder: string, { file, isFo
 const COPIED_WITHIN_MS = 45_000
 
 async function copyFileTo(to: Place, { file, spare }: Extract<OldContent, { file: string }>, mode: number | undefined) {
-  if (spare === undefined || !(await isLinked(file, spare, to))) {
-    await using source = await openAgain(file)
-    if (!hasRoomForCopy(path.dirname(to.at), source.stats.size)) throw withCode('ENOSPC', 'there is no room for a copy')
-    await copyToNewFile(source, to, { keepTime: true, signal: AbortSignal.timeout(COPIED_WITHIN_MS) }).catch((error: unknown) => {
-      throw error instanceof Error && error.name === 'TimeoutError' ? new Error('copying it takes too long', { cause: error }) : error
-    })
-  }
+  if (spare !== undefined && isLinked(file, spare, to)) return
+  await using source = await openAgain(file)
+  if (!hasRoomForCopy(path.dirname(to.at), source.stats.size)) throw withCode('ENOSPC', 'there is no room for a copy')
+  await copyToNewFile(source, to, { keepTime: true, signal: AbortSignal.timeout(COPIED_WITHIN_MS) }).catch((error: unknown) => {
+    throw error instanceof Error && error.name === 'TimeoutError' ? new Error('copying it takes too long', { cause: error }) : error
+  })
   if (mode !== undefined) await giveMode(to.at, mode)
 }
 
 /** Gives a file that is about to lose its name the copy's. Not possible from another disk, or if it has lost its name already. */
-async function isLinked(file: string, spare: string, to: Place): Promise<boolean> {
+function isLinked(file: string, spare: string, to: Place): boolean {
   try {
-    await link(spare, to.at)
-  } catch (error) {
-    if (codeOf(error) === 'EEXIST') throw error
+    linkSync(spare, to.at)
+  } catch {
     return false
   }
-  // The name may be another file's by now.
-  const [wanted, linked] = await Promise.all([stat(file), lstat(to.at)])
-  if (wanted.ino === linked.ino && wanted.dev === linked.dev) return true
-  await rm(to.at)
+  // The name may be another file's by now. And the app must be able to read the copy again.
+  const [wanted, linked] = [statSync(file), lstatSync(to.at)]
+  if (wanted.ino === linked.ino && wanted.dev === linked.dev && linked.mode & 0o400) return true
+  rmSync(to.at, { force: true })
   return false
 }
 
-/** Synchronous, since one reply can change thousands of small files. */
 function writeCopy({ at }: Place, bytes: Uint8Array, mode: number | undefined) {
   const descriptor = openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, mode === undefined ? 0o666 : 0o600)
   try {

@@ -8,6 +8,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { freeBytes, isSpareRoom } from '../base/disks/free-bytes.ts'
 import { followMoves } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import { MOST_KEPT, type OldContent, type StepAt } from '../shell/file-system/original-keeping-fs.ts'
@@ -343,7 +344,7 @@ async function noteFound(
 ): Promise<void> {
   const { chatId, places } = turn
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
-  const hash = content && (await hashOfContent(content))
+  const hash = content && hashOfContent(content)
   const made = places.leftAsMade(place)
   if (places.isOthers(place) || (hash && made && ![hash, stats && statHash(stats)].includes(made))) places.forget(place)
   const isMade = places.isMade(place)
@@ -368,7 +369,7 @@ async function noteFound(
   const size = isLarge ? (await stat(content.file)).size : (content?.length ?? stats?.size ?? 0)
   const bytes = isLarge ? undefined : content?.length
   // Copies of large files only have to fit on the disk. But if another program works on one, each command would find it changed.
-  const isFirst = !isUnsure || before?.copy === undefined
+  const isFirst = !isUnsure || (before?.copy === undefined && isSpareRoom(freeBytes(workDir(chatId)), size))
   const isKept = content !== undefined && (bytes === undefined ? isFirst : takesMore(held) && held.bytes + bytes <= MOST_KEPT.bytes)
   // Reserve the space now: several files are kept at the same time.
   const reserved = isKept && bytes !== undefined ? { bytes, copies: 1 } : { bytes: 0, copies: 0 }

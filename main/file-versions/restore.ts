@@ -257,7 +257,7 @@ type Over = { before?: Stats | undefined; flush?: boolean | undefined }
 async function putOver(place: Place, version: Copy, { before, flush = true }: Over): Promise<void> {
   const file = place.at
   const { mode, size } = await stat(version.copy)
-  const bytes = size > MAX_COPIED_BYTES ? undefined : await readCopy(version)
+  const bytes = size > MAX_COPIED_BYTES ? undefined : readCopy(version)
   if (!bytes && (await currentHash(version.copy)) !== version.hash) throw new RestoreRefusal(UNKNOWN)
   const mayReplace = () => {
     const now = lstatSync(file, { throwIfNoEntry: false })

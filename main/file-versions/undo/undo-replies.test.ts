@@ -438,7 +438,11 @@ test('in the chat’s own folder, undoing only restores files that an earlier re
 
 test('thousands of files come back, and those that can’t be restored are listed with the reason', { timeout: 120_000 }, async () => {
   const longName = `${'long '.repeat(48)}.txt`
-  put({ ...Object.fromEntries(Array.from({ length: 1500 }, (_, n) => [`many/${n}.txt`, `old ${n}`])), [`many/${longName}`]: 'old', 'big.bin': '' })
+  put({
+    ...Object.fromEntries(Array.from({ length: 1500 }, (_, n) => [`many/${n}.txt`, `old ${n}`])),
+    [`many/${longName}`]: 'old',
+    'big.bin': '',
+  })
   const was = all()
   // No disk has room for a copy of this.
   truncateSync(at('big.bin'), 2 ** 43)

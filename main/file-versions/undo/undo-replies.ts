@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -7,7 +8,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { saveCutOffTurns } from '../cut-off-turns.ts'
-import { hashOf, keepVersion, readCopy, rememberedHash } from '../keep-version.ts'
+import { hashOf, keepVersion, readCopy } from '../keep-version.ts'
 import { noteVersions, notedVersions, type Moved, type Noted, type OwnVersion } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/turn-places.ts'
@@ -132,12 +133,10 @@ type ReadFile = OpenChat['read']
  */
 async function withoutTurn(read: ReadFile, file: string, { copy, hash, left, leftCopy }: OwnVersion) {
   if (copy === undefined || leftCopy === undefined || !left) return undefined
-  const [found, was, now] = await Promise.all([
-    readCopy({ copy, hash }).catch(() => undefined),
-    readCopy({ copy: leftCopy, hash: left }).catch(() => undefined),
-    read(file).catch(() => undefined),
-  ])
-  const merged = found && was && now && withoutPart({ found, left: was, now })
+  const now = await read(file).catch(() => undefined)
+  if (!now || !existsSync(copy) || !existsSync(leftCopy)) return undefined
+  const [found, was] = [readCopy({ copy, hash }), readCopy({ copy: leftCopy, hash: left })]
+  const merged = found && was && withoutPart({ found, left: was, now })
   return merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
 }
 
@@ -147,7 +146,9 @@ async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof pl
   if (!version) return undefined
   // This computer has no notes about older replies, so what the chat may change now decides.
   if (version.real === undefined && (await placeOf(file)) === undefined) return 'closed'
-  return version.copy !== undefined && (await rememberedHash(version.copy)) === version.hash ? undefined : 'no copy'
+  // Whether somebody has edited the copy is only seen when it is read.
+  const size = version.copy === undefined ? undefined : (await stat(version.copy).catch(() => undefined))?.size
+  return size === version.size ? undefined : 'no copy'
 }
 
 /** This computer's notes. For replies of older builds there are only the chat's own records. */

@@ -1,6 +1,6 @@
 import { closeSync, constants, fstatSync } from 'node:fs'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { NO_FOLLOW, NO_WAIT, openSoon } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { fileError } from '../file-system/file-error.ts'
@@ -35,7 +35,7 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
     }
     judge(hostPath)
     return atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async ({ at }) => {
-      const descriptor = await openSoon(() => openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT))
+      const descriptor = openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT)
       if (fstatSync(descriptor).isFile()) return descriptor
       closeSync(descriptor)
       throw fileError('EISDIR', 'open', given)

@@ -14,7 +14,7 @@ import {
 import path from 'node:path'
 import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { freeBytes } from '../../../base/disks/free-bytes.ts'
+import { freeBytes, isSpareRoom } from '../../../base/disks/free-bytes.ts'
 
 // Keeps what large files hold while commands run, without anybody else's program ever waiting for that. Some disks make copies that share
 // their data with the file. Elsewhere, a few files are copied before a command, and the rest is held open: a file that is replaced or removed
@@ -48,8 +48,6 @@ const MOST_FILES = 2000
 /** How much is copied before commands, until all of them have ended. */
 const MOST_COPIED_BYTES = 100 * 1024 * 1024
 const PART_BYTES = 1024 * 1024
-/** What always stays free for everybody else. */
-const LEFT_FREE_BYTES = 2 * 1024 ** 3
 
 export function createLargeFiles(freeOf = freeBytes) {
   /** Several commands can run at the same time. Copies stay until all replies have ended, since the next command needs them again. */
@@ -60,12 +58,6 @@ export function createLargeFiles(freeOf = freeBytes) {
   const cannotClone = new Set<number>()
   let copiedBytes = 0
   let copies = 0
-
-  /** Whether held files may take so much of a disk: at most half of what is free, and never the last of it. */
-  function isRoom(on: string, taken: number, more = 0): boolean {
-    const free = freeOf(on) ?? Infinity
-    return taken + more <= free / 2 && free - more >= LEFT_FREE_BYTES
-  }
 
   function hold(file: string, id: string, { folder, isLate, isNamed }: Holding): Held | undefined {
     if (all.size >= MOST_FILES) return undefined
@@ -104,7 +96,8 @@ export function createLargeFiles(freeOf = freeBytes) {
   }
 
   function copyAhead(descriptor: number, id: string, copy: string, was: Stats, isLate: () => boolean): boolean {
-    if (copied.has(id) || copiedBytes + was.size > MOST_COPIED_BYTES || !isRoom(path.dirname(copy), copiedBytes, was.size)) return false
+    if (copied.has(id) || copiedBytes + was.size > MOST_COPIED_BYTES || !isSpareRoom(freeOf(path.dirname(copy)), was.size, copiedBytes))
+      return false
     copied.add(id)
     const isWhole = pour(descriptor, copy, was, isLate)
     if (isWhole) copiedBytes += was.size
@@ -146,7 +139,7 @@ export function createLargeFiles(freeOf = freeBytes) {
       for (const disk of Map.groupBy(taking, ({ held }) => held.was.dev).values()) {
         let taken = disk.reduce((sum, { bytes }) => sum + bytes, 0)
         for (const { bytes, held, key, on } of disk.toSorted((one, other) => Number(one.held.isNamed) - Number(other.held.isNamed))) {
-          if (isRoom(on, taken)) break
+          if (isSpareRoom(freeOf(on), 0, taken)) break
           forget(key, held)
           taken -= bytes
         }

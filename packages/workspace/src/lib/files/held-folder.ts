@@ -18,7 +18,7 @@ import { lstat, open, readlink, realpath, type FileHandle } from 'node:fs/promis
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { refuseMounted } from './mount-table.ts'
-import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openSoon, openToRead, READ_FLAGS, withCode } from './own-file.ts'
+import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCode } from './own-file.ts'
 
 // Opens paths safely in folders where an agent's programs can write too. Between checking a path and using it, such a program could replace
 // a folder in it by a link. So the folder is opened first, its real location is checked, and all reading, writing and moving then happens
@@ -291,7 +291,7 @@ async function lookAt(at: string): Promise<Stats | undefined> {
 
 /** Opens the file at a held place. Refuses links and never blocks on a pipe. The caller must close the file. */
 export async function openPlace({ at, folder, name, real }: Place, flags: number, mode?: number): Promise<FileHandle> {
-  const opened = await openSoon(() => open(at, flags | NO_FOLLOW | NO_WAIT, mode)).catch((error: unknown) => {
+  const opened = await open(at, flags | NO_FOLLOW | NO_WAIT, mode).catch((error: unknown) => {
     throw withRealPath(error, at, real)
   })
   try {

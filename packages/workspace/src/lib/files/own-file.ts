@@ -1,6 +1,5 @@
 import { closeSync, constants, fstatSync, openSync, readlinkSync, realpathSync, type Stats } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
-import { setTimeout as pause } from 'node:timers/promises'
 
 /** Makes opening fail if the path's last part is a link. Windows has no such flag, so there the caller must check. */
 export const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
@@ -10,30 +9,13 @@ export const READ_FLAGS = constants.O_RDONLY | NO_WAIT
 
 /** Opens a file for reading. Throws if the path leads to anything but a regular file, or if the file is larger than `mostBytes`. */
 export async function openToRead(file: string, flags: number = READ_FLAGS, mostBytes = Infinity): Promise<FileHandle> {
-  const handle = await openSoon(() => open(file, flags))
+  const handle = await open(file, flags)
   try {
     checkFile(await handle.stat(), file, mostBytes)
     return handle
   } catch (error) {
     await handle.close()
     throw error
-  }
-}
-
-const OPENS_AGAIN_MS = 20
-
-/**
- * Opens a file with `NO_WAIT` as soon as that is possible. While an agent's command runs, the app copies a large file before anybody may write
- * to it.
- */
-export async function openSoon<Opened>(openNow: () => Opened | Promise<Opened>): Promise<Opened> {
-  for (;;) {
-    try {
-      return await openNow()
-    } catch (error) {
-      if (codeOf(error) !== 'EAGAIN') throw error
-      await pause(OPENS_AGAIN_MS)
-    }
   }
 }
 

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { accessSync, constants, fstatSync, lstatSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
-import { codeOf, NO_FOLLOW, NO_WAIT, openSoon, withCode } from '../../files/own-file.ts'
+import { codeOf, NO_FOLLOW, NO_WAIT, withCode } from '../../files/own-file.ts'
 import { withReserve } from '../../files/reserve.ts'
 import { syncDirectory } from '../../files/write-once.ts'
 
@@ -214,7 +214,7 @@ export class RecordWriter<Kind> {
     }
     // Only create the file if it should be empty. A file that has disappeared would otherwise return without its beginning.
     const flags = constants.O_WRONLY | constants.O_APPEND | NO_FOLLOW | NO_WAIT | (this.#size ? 0 : constants.O_CREAT)
-    const handle = await withReserve(this.path, () => openSoon(() => open(this.path, flags))).catch((error: unknown) => {
+    const handle = await withReserve(this.path, () => open(this.path, flags)).catch((error: unknown) => {
       throw codeOf(error) === 'ENOENT' && this.#size ? this.#gone() : error
     })
     try {

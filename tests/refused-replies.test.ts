@@ -35,5 +35,5 @@ test('the passage that was being written when the app was killed is there afterw
   await window.waitForTimeout(3000)
   process.kill(app.pid, 'SIGKILL')
   const next = await restartShared()
-  await transcript(next.window).getByText('Paragraph 30').waitFor()
+  await expect.poll(() => transcript(next.window).getByText('Paragraph 30').count()).toBe(1)
 })

@@ -13,6 +13,7 @@ import {
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { StoreId, type SessionId } from '../../ids/store-id.ts'
+import type { SessionMessage } from '../../session-message/message.ts'
 import { chat } from '../chat-records.fixture.ts'
 import { foldChatInFolder } from '../fold/fold-folder.ts'
 import type { FoldedChat } from '../fold/folded-chat.ts'
@@ -56,16 +57,18 @@ async function act(computer: Computer, random: Random, step: number) {
   const part = message?.parts[0]
   const choice = random(12)
   if (choice > 9) return changeAsk(computer, `${step}`)
-  if (choice < 5 || !message || !part) {
-    const added = messageOf(session, [`${step}`, `${step}`], 'user', records.orderOf(chat))
-    // Whatever the clocks say, what is written last comes last.
-    expect(messages.every(({ id }) => id < added.id)).toBe(true)
-    return records.appendMessageWithParts(chat, added)
-  }
+  if (choice < 5 || !message || !part) return say(computer, `${step}`, messages)
   if (choice < 7) return records.updatePart(chat, idsOf(part), (now) => ({ ...now, text: `changed ${step}` }) as typeof part)
   if (choice === 7) return records.setting(chat, session, { field: 'title', value: { text: `Title ${step}`, auto: false } })
   if (choice === 8) return records.answer(chat, session, { ask: `${step}`, given: { kind: 'sign-in', decision: 'declined' } })
   return records.retract(chat, session, [message.id])
+}
+
+/** Whatever the clocks say, what is written last comes last. */
+async function say({ records, session }: Computer, text: string, before: readonly SessionMessage[]) {
+  const added = messageOf(session, [text, text], 'user', records.orderOf(chat))
+  expect(before.every(({ id }) => id < added.id)).toBe(true)
+  await records.appendMessageWithParts(chat, added)
 }
 
 /** Only its own computer changes a card, and the latest change counts there at once. */

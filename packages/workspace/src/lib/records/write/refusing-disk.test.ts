@@ -58,10 +58,10 @@ const REFUSALS: Record<string, (of: Begun) => Promise<() => void> | (() => void)
   async silent() {
     const there = Promise.withResolvers<void>()
     const prototype = await handles()
-    const { write } = prototype
-    const waiting = vi.spyOn(prototype, 'write').mockImplementation(async function write_(this: FileHandle, ...given: unknown[]) {
+    const write = Reflect.get(prototype, 'write') as (...given: unknown[]) => never
+    const waiting = vi.spyOn(prototype, 'write').mockImplementation(async function late(this: FileHandle, ...given: unknown[]) {
       await there.promise
-      return (write as (...all: unknown[]) => never).apply(this, given)
+      return write.apply(this, given)
     } as never)
     return () => {
       waiting.mockRestore()

@@ -73,6 +73,9 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   // The new folder's disk was unplugged during the move, which goes on when that is back.
   if (isNew && hasPendingMove(id, userDataDir))
     return refused({ path: folder, reason: 'emptied', message: 'Its files are gone, and not everything has been moved there yet.' })
+  // Unplugging a disk may leave an empty folder behind. What is written there would be hidden once the disk is back.
+  if (isNew && wasKnown && !pinned && !isOurs && !holdsAnything(folder))
+    return refused({ path: folder, reason: 'emptied', message: 'Its files are gone. Its disk may not be connected.' })
   const entry = known.find((each) => each.id === id)
   // Opened as this one, it would lose its own sign-ins, and so would this one.
   if (!pinned && entry && holdsAnother({ workspaces: known }, { ...entry, path: folder }))

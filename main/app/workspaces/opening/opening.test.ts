@@ -307,10 +307,18 @@ test.each([
   expect(keyOf(machineDir)).toBe('mine')
 })
 
+test('an empty folder, as an unplugged disk leaves behind, is refused and not changed', () => {
+  const { path: folder } = openedOnce('mine')
+  for (const name of readdirSync(folder)) rmSync(path.join(folder, name), { recursive: true })
+  expect(launch()).toMatchObject({ kind: 'refused', refusal: { path: folder, reason: 'emptied' } })
+  expect(readdirSync(folder)).toEqual([])
+})
+
 test('a folder without its records starts over with the same id, and the launch knows', () => {
   const { path: folder, machineDir } = openedOnce('mine')
   const { id } = readWorkspaceIdentity(folder)
   rmSync(path.join(folder, '.tesselwick'), { recursive: true })
+  writeFileSync(path.join(folder, 'letter.txt'), 'Dear Ann')
   expect(launch()).toMatchObject({ kind: 'placed', startedOver: true, workspace: { machineDir } })
   expect(readWorkspaceIdentity(folder).id).toBe(id)
 })

@@ -80,6 +80,14 @@ test('if the home folder is open to agents, the person’s programs and the link
   expect(judge()).toEqual([false, false, true])
 })
 
+test('with “Use folders without asking”, programs are found where a version manager that was just installed has them', () => {
+  const disk = createChatDisk({ dangerouslyAllowEveryFolder: true })
+  const shims = disk.at('.local/share/mise/shims')
+  expect(agentsMayWrite(shims)).toBe(true)
+  vi.stubEnv('PATH', [shims, process.env['PATH']].join(':'))
+  expect(agentsMayWrite(shims)).toBe(false)
+})
+
 test('before a workspace is open, the person’s own programs are found, and none in the work folders of chats', () => {
   const { at, work } = createChatDisk()
   setWorkspaceConfig(undefined)

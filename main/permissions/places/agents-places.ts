@@ -52,13 +52,14 @@ function isOpen(place: string): boolean {
 
 /** The rules of all chats together, and those for what was open earlier, whatever the person has closed since. */
 type Rules = { now: RuleSet; once: RuleSet }
-/** For as long as the settings are the same. */
+/** For as long as the settings and the PATH are the same. */
 let known: { stamp: string; rules: Rules } | undefined
 
 function rulesOfAllChats(): Rules {
   const { tempFolders, workspaceMachineDir } = getWorkspaceConfig()
   const file = statSync(permissionsFileIn(workspaceMachineDir), { bigint: true, throwIfNoEntry: false })
-  const stamp = [workspaceMachineDir, file?.ino, file?.ctimeNs].join()
+  // Folders with the person's programs have rules of their own.
+  const stamp = [workspaceMachineDir, file?.ino, file?.ctimeNs, process.env['PATH']].join()
   if (known?.stamp === stamp) return known.rules
   const settings = currentSettings()
   const skills = skillSourceRoots()

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
+import { expect, onTestFinished, test } from 'vitest'
 import { installCommand, locateBrowser, type Computer } from './locate.ts'
 
 const computer = (programs: string[], changed: Partial<Computer> = {}): Computer => ({
@@ -29,6 +30,12 @@ test.each<[string, Computer, string]>([
     'C:\\Users\\ada\\Local\\Google\\Chrome\\Application\\chrome.exe',
   ],
 ])('finds %s', (_what, found, file) => expect(locateBrowser(undefined, found)).toBe(file))
+
+test('finds no browser that an agent could have put behind a link on the PATH', () => {
+  const agents = '/usr/local/bin/chromium'
+  onTestFinished(aroundPrograms.from({ agentsMayWrite: (place) => place === agents, ownFolder: () => undefined }).give())
+  expect(locateBrowser(undefined, computer([agents, '/usr/bin/google-chrome']))).toBe('/usr/bin/google-chrome')
+})
 
 test('uses the browser that the person chose, or says that it cannot be run', () => {
   const chosen = computer(['/opt/chrome', '/usr/bin/chromium'], { environment: { TESSELWICK_BROWSER: '/opt/chrome', PATH: '/usr/bin' } })

@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import path from 'node:path'
-import { appPath } from '@tesselwick/shared/processes/start-program.ts'
+import { appPath, aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
 import { DesktopError } from '../desktop-error.ts'
 
 export type Computer = {
@@ -31,7 +31,9 @@ export function locateBrowser(chosen: string | undefined, computer: Computer = t
     if (computer.canRun(wanted)) return wanted
     throw new DesktopError('no-browser', `The chosen browser ${wanted} cannot be run.`)
   }
-  const found = places(computer).find((file) => computer.canRun(file))
+  // On the PATH, there can be links to where agents write.
+  const isSafe = (file: string) => computer.platform !== 'linux' || !aroundPrograms().agentsMayWrite(file)
+  const found = places(computer).find((file) => computer.canRun(file) && isSafe(file))
   if (!found) throw new DesktopError('no-browser', `Tesselwick needs a browser to draw its windows. ${howToInstall(computer)}`)
   const behind = BEHIND_SCRIPT[found]
   return behind && computer.canRun(behind) ? behind : found

@@ -19,6 +19,7 @@ const PLACES: [string, (disk: Disk) => string, boolean][] = [
   ['a link into such a folder', ({ at }) => at('.linked'), true],
   ['a link in such a folder', ({ at }) => at('Given/away'), true],
   ['a folder with a file that a chat was given', ({ at }) => at('.scripts'), true],
+  ['a folder that a chat of another workspace was given', ({ at }) => at('Elsewhere/bin'), true],
   ['the person’s own programs', ({ at }) => at('.local/bin'), false],
   ['a folder that nobody was given', ({ at }) => at('Tools/bin'), false],
   ['the app’s programs', ({ at }) => at('.config/Tesselwick/runtime/bin'), false],
@@ -34,6 +35,8 @@ test.each(PLACES)('%s is found to be one in which agents write, or not', (_name,
     projects: { one: { folders: [{ path: disk.at('Code'), addedAt: '2026-01-01T00:00:00.000Z' }] } },
     folders: [rule(disk.at('Open'), 'allow')],
   })
+  const elsewhere = chat({ grants: [grant(disk.at('Elsewhere'))] })
+  disk.write(path.join(path.dirname(disk.machineDir), 'two/permissions.json'), JSON.stringify(elsewhere))
   for (const name of ['Given/bin', 'Tools/bin', '.scripts']) mkdirSync(disk.at(name), { recursive: true })
   symlinkSync(disk.at('Given/bin'), disk.at('.linked'))
   symlinkSync(disk.at('Tools/bin'), disk.at('Given/away'))

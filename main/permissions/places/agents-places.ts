@@ -4,16 +4,18 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { chatTempsDirIn, chatToolsDirIn } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { appDataFolders } from '../grants/folder-access.ts'
+import { givenPaths } from '../grants/given.ts'
 import { rulesFor } from '../rules/folder-rules.ts'
 import { reachOf } from '../rules/reach.ts'
 import { permissionSettingsOf, permissionsFileIn, readPermissionSettings, UnreadablePermissionsError } from '../settings.ts'
-import { canonicalizeThroughMissing, THIS_SYSTEM } from './host-paths.ts'
+import { canonicalizeThroughMissing, entriesNow, THIS_SYSTEM } from './host-paths.ts'
 import { outputFolderPath, projectsDir } from './output-folder.ts'
 import { skillSourceRoots } from './skill-folders.ts'
 
@@ -50,7 +52,7 @@ function isOpen(place: string): boolean {
   return Object.values(rulesOfAllChats()).some((rules) => reachOf(rules, place, 'write').level === 'allow')
 }
 
-/** The rules of all chats together, and those for what was open earlier, whatever the person has closed since. */
+/** The rules of all chats together, and those for what was open earlier or in another workspace, whatever the person has closed since. */
 type Rules = { now: RuleSet; once: RuleSet }
 /** For as long as the settings and the PATH are the same. */
 let known: { stamp: string; rules: Rules } | undefined
@@ -77,9 +79,26 @@ function rulesOfAllChats(): Rules {
     ],
     extraReadOnly: skills.flatMap(({ dir, readOnly }) => (readOnly ? dir : [])),
   })
-  const once = rulesFor({ settings: permissionSettingsOf({}), extraAllows: settings.onceOpen ?? [] })
+  const once = rulesFor({ settings: permissionSettingsOf({}), extraAllows: [...(settings.onceOpen ?? []), ...openedElsewhere()] })
   known = { stamp, rules: { now, once } }
   return known.rules
+}
+
+/** The folders that the agents of this computer's other workspaces can or could change. */
+function openedElsewhere(): string[] {
+  const { workspaceMachineDir } = getWorkspaceConfig()
+  const machines = path.dirname(workspaceMachineDir)
+  return entriesNow(machines).flatMap(({ name }) => {
+    const read = readJsonRecordSync(permissionsFileIn(path.join(machines, name)))
+    if (name === path.basename(workspaceMachineDir) || read.kind !== 'read') return []
+    try {
+      const settings = permissionSettingsOf(read.record)
+      const folders = settings.folders.flatMap((rule) => (rule.level === 'allow' ? rule.path : []))
+      return [...givenPaths(settings), ...folders, ...(settings.onceOpen ?? [])]
+    } catch {
+      return [] // That workspace's agents get nothing either until the person has mended its settings.
+    }
+  })
 }
 
 function currentSettings() {

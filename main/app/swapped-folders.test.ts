@@ -13,6 +13,8 @@ import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { giveFile } from '../agent-browser/cdp-bridge/target-session/given-files.ts'
+import { seenAt } from '../agent-tools/bash-call/originals/held-files.ts'
+import { createLargeFiles } from '../agent-tools/bash-call/originals/large-files.ts'
 import { readableFile } from '../agent-tools/capabilities/readable-file.ts'
 import { commandTouched, seenBeforeChange } from '../agent-tools/seen-files.ts'
 import { saveClearedResults } from '../agent/window/clearing/clear-old-results.ts'
@@ -39,6 +41,7 @@ import { handOnFiles } from '../projects/chats/hand-on-files.ts'
 import { createProjectNow, takeBackProject, updateProjectNow } from '../projects/projects/change-projects.ts'
 import { readProjectsNow } from '../projects/projects/read-projects.ts'
 import type { Layout } from '../shell/contracts.ts'
+import { type KeepOriginal, MOST_KEPT } from '../shell/file-system/original-keeping-fs.ts'
 import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { openOperandForStdin } from '../shell/launch/outside-sandbox/operand-file.ts'
@@ -296,6 +299,30 @@ const WAYS: [string, string, Way, string?][] = [
       const [file, isOpen] = [at('a.txt'), (place: string) => !isAtOrIn(disk.at('.config'), place)]
       await commandTouched(SESSION, { mayRead: isOpen, startedAt: Date.now(), touches: [{ change: 'read', path: file, via: 'disk' }] })
       return seenBeforeChange({ chatId: CHAT, sessionId: SESSION }, { hostPath: file, shown: 'a.txt' })
+    },
+  ],
+  [
+    'the copies of large files that Undo makes before a command or a tool changes them',
+    FILES,
+    async ({ at, disk, layout }) => {
+      const texts: string[] = []
+      const keep: KeepOriginal = async (content) => {
+        if (content && 'file' in content) texts.push(readFileSync(content.file, 'utf8'))
+        return true
+      }
+      const most = MOST_KEPT.ofOne
+      // Every file counts as large.
+      MOST_KEPT.ofOne = 0
+      try {
+        await (await shellFs(layout, { keep })).fs.writeFile(at('a.txt'), 'own').catch(() => {})
+      } finally {
+        MOST_KEPT.ofOne = most
+      }
+      const [file, folder] = [at('a.txt'), disk.at('.config')]
+      const held = createLargeFiles().hold(file, seenAt(file)!, { folder, isLate: () => false, isNamed: false })
+      const copy = held?.find()
+      if (held && copy !== undefined && !isAtOrIn(disk.at('.config'), held.real)) texts.push(readFileSync(copy, 'utf8'))
+      return texts
     },
   ],
   [

@@ -51,7 +51,7 @@ type Keeping = Known & {
 /** Keeps a version of a file. Returns undefined if the path is no file or may not be read. */
 export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undefined> {
   const { file, folder, held, kept = [], read } = keeping
-  const stats = await stat(file).catch(() => undefined)
+  const stats = held && keeping.mode !== undefined ? undefined : await stat(file).catch(() => undefined)
   if (!held && !stats?.isFile()) return undefined
   const mode = keeping.mode ?? (stats?.isFile() ? stats.mode : undefined)
   const newest = kept.at(-1)

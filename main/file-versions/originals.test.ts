@@ -1,8 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
-import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { deletedForGood, keepOriginal } from '../agent-tools/bash-call/bash-services.ts'
@@ -13,10 +14,13 @@ import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
+import { filesFolderPath } from '../permissions/places/output-folder.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
-import { newlyDeletedForGood } from './originals.ts'
+import { KEPT_FOR_A_DAY } from './keep-version.ts'
+import { beginTurnFileVersions, keepOriginal as noteOriginal, newlyDeletedForGood, takeOriginals } from './originals.ts'
+import { trimVersions, VERSIONS_FOLDER } from './trim-versions.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { fileVersionHistory } from './version-history.ts'
 import { giveVersionPaths } from './version-paths.fixture.ts'
@@ -169,4 +173,31 @@ test('the agent is told which files it deleted for good, once, and of none that 
   await turn(['rm film.mp4 a.txt', 'rm -r films', 'mv moved.mp4 there.mp4', 'echo more >> there.mp4; mv there.mp4 again.mp4'])
   const told = outputs.map((output) => /for good[^:]*: (.*?)\. Tell/.exec(output)?.[1])
   expect(told).toEqual(['“film.mp4”', '“old.mp4”', undefined, undefined])
+})
+
+test('what the chat makes in its own temporary folder is no change, nor is the folder for finished files that the app makes', async () => {
+  const of = { chatId: turns.chatId, sessionId: StoreId.newSessionId() }
+  beginTurnFileVersions(of, { note: () => {} })
+  await addGrant(turns.chatId, { path: filesFolderPath(), source: 'card' })
+  const made = path.join(filesFolderPath(), 'letter.txt')
+  for (const file of [path.join(chatTempDir(turns.chatId), 'count.py'), made]) {
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, 'new')
+  }
+  for (const hostPath of [path.join(chatTempDir(turns.chatId), 'count.py'), filesFolderPath()])
+    await noteOriginal({ ...of, hostPath, step: { was: 'nothing' } })
+  expect((await takeOriginals(of.sessionId)).places.made?.map(({ real }) => real)).toEqual([made])
+})
+
+test('what somebody else may have deleted for good while a program ran is kept for a day', async () => {
+  mkdirSync(at('texts'))
+  for (const name of ['diary.txt', 'named.txt']) writeFileSync(at(`texts/${name}`), name)
+  await turn([`python3 -c "import os; os.remove('texts/' + 'dia' + 'ry.txt'); os.remove('texts/named.txt')"`])
+  const versions = path.join(workDir(turns.chatId), VERSIONS_FOLDER)
+  expect(textIn(versions)).toContain('diary')
+  const [copy] = readdirSync(path.join(versions, KEPT_FOR_A_DAY)).map((name) => path.join(versions, KEPT_FOR_A_DAY, name))
+  const yesterday = Date.now() / 1000 - 25 * 60 * 60
+  utimesSync(copy, yesterday, yesterday)
+  await trimVersions([versions])
+  expect(textIn(versions)).toBe('named.txt')
 })

@@ -1,5 +1,5 @@
-import { constants, existsSync, lstatSync, type Stats } from 'node:fs'
-import { access, lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { accessSync, constants, existsSync, lstatSync, type Stats, statSync } from 'node:fs'
+import { lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { atPlace, atPlaceWithin, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
@@ -50,8 +50,8 @@ export async function refusalFor(error: unknown, file: string): Promise<RestoreR
 type Version = { copy: string; file: string }
 type Restore = Version & { chatId: ChatId }
 type Restored = {
-  /** With these, a window shows the new contents at once. */
-  facts: FileFacts
+  /** With these, a window shows the new contents at once: they are what the watch of the file reports. */
+  facts: { modifiedAt: number; version: string }
   /** The copy of what was replaced. Restoring that copy undoes this. */
   replaced?: string
 }
@@ -63,7 +63,11 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
     const put = await putBack(chat, versionOf(chat, version))
     await writeDown(chat, [put])
     await trimVersions(versionsFoldersIn(workDir(chatId)))
-    return { facts: put.facts, ...(put.replaced?.copy && { replaced: put.replaced.copy }) }
+    const { ctimeMs: changedAt, mtimeMs: modifiedAt, size } = await stat(put.file)
+    return {
+      facts: { modifiedAt, version: fileVersionOf({ changedAt, modifiedAt, size }) },
+      ...(put.replaced?.copy && { replaced: put.replaced.copy }),
+    }
   })
 
 /** What restoring needs to know of the chat, read once for many files. */
@@ -86,9 +90,7 @@ export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
 type Placed = Pick<VersionRecord, 'file' | 'real'>
 
 /** A restored file that isn't recorded yet. */
-/** What the watch of the file reports. */
-type FileFacts = { modifiedAt: number; version: string }
-type PutBack = Placed & Replaced & { facts: FileFacts; restored: OwnVersion }
+type PutBack = Placed & Replaced & { restored: OwnVersion }
 
 /** What the file held before it was restored. */
 type Replaced = {
@@ -145,18 +147,18 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
 async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise<PutBack> {
   const { at } = place
   const { copy = '', file, flush, hash, number, real } = version
-  const before = await lstat(at).catch(() => undefined)
+  // The disk has just answered, and a reply can have thousands of files, so what is short is done at once.
+  const before = lstatSync(at, { throwIfNoEntry: false })
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
   if (before) await refuseUnwritable(at)
-  const replaced = before ? await setAside(place, chat, file) : { isNew: false }
+  const replaced = before ? await setAside(place, chat, file, before.mode) : { isNew: false }
   let isPut = false
   try {
     await putOver(place, { copy, hash }, { before, flush })
     isPut = true
-    const { ctimeMs, mtimeMs, size } = await stat(at)
-    const facts = { modifiedAt: mtimeMs, version: fileVersionOf({ changedAt: ctimeMs, modifiedAt: mtimeMs, size }) }
+    const { size } = statSync(copy)
     const restored = { ...entryOf({ file, real }, { copy, hash, size }), ...(number !== undefined && { from: number }) }
-    return { file, real, facts, restored, ...replaced }
+    return { file, real, restored, ...replaced }
   } catch (error) {
     if (isPut) await takeBack(place, replaced)
     else await dropUnneeded(at, replaced)
@@ -165,13 +167,13 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise
 }
 
 /** Keeps what a file holds before it is replaced. The file itself becomes the copy where that is possible. */
-async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string): Promise<Replaced> {
+async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string, mode: number): Promise<Replaced> {
   await using now = await openFileAt(place)
   // The person may have closed the folder to the chat since, and edited the file.
   if (!mayRead(place.real) && !(await isKnown(now.at, records, file))) return { isNew: false, trashed: await trashCopy(place, file) }
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file)
-  const replaced = await keepVersion({ file, folder, held: { file: now.at, spare: place.at }, ...known })
+  const replaced = await keepVersion({ file, folder, held: { file: now.at, spare: place.at }, mode, ...known })
   if (!replaced?.copy) throw new RestoreRefusal(NO_COPY)
   return { replaced, isNew: !known.kept.some(({ copy }) => copy === replaced.copy) }
 }
@@ -245,7 +247,7 @@ async function dropUnneeded(at: string, { isNew, replaced }: Replaced): Promise<
 /** Called before anything is kept. */
 async function refuseUnwritable(file: string): Promise<void> {
   try {
-    await access(file, constants.W_OK)
+    accessSync(file, constants.W_OK)
   } catch (error) {
     throw (await refusalFor(error, file)) ?? error
   }
@@ -256,7 +258,7 @@ type Over = { before?: Stats | undefined; flush?: boolean | undefined }
 /** Refuses if somebody has written to the file since `before`, so that no edit is lost. */
 async function putOver(place: Place, version: Copy, { before, flush = true }: Over): Promise<void> {
   const file = place.at
-  const { mode, size } = await stat(version.copy)
+  const { mode, size } = statSync(version.copy)
   const bytes = size > MAX_COPIED_BYTES ? undefined : readCopy(version)
   if (!bytes && (await currentHash(version.copy)) !== version.hash) throw new RestoreRefusal(UNKNOWN)
   const mayReplace = () => {

@@ -27,6 +27,7 @@ import { letBlockedThrough } from './asks/protection-note.ts'
 import { withOfferOutcome } from './model-tools/offer-feedback.ts'
 import { foldersBlockedByMacos } from '../permissions/places/blocked-by-macos.ts'
 import { withFolderLevel, withPlaceLevel } from '../permissions/folder-level.ts'
+import { lostClosedPaths } from '../permissions/following/follow-closed.ts'
 import { removeGrant } from '../permissions/grants/chat-grants.ts'
 import { view } from '../permissions/settings-view.ts'
 import { endedBy, withoutClosing, type Closing } from '../permissions/undo-closing.ts'
@@ -167,14 +168,14 @@ export const permissions = {
   }),
   /**
    * The folders with a level of their own that aren't where they were, or whose disk doesn't answer. Their levels stay, because they may
-   * come back.
+   * come back. What is `lost` was closed, and is neither where it was nor near it.
    */
   missingFolders: procedure.handler(async () => {
     const folders = (shownPermissions()?.folders ?? []).map((folder) => folder.path)
     await hearDisks(folders)
     const silent = folders.filter(isOnSilentDisk)
     const isThere = await Promise.all(folders.map(async (folder) => silent.includes(folder) || !(await isMissing(folder))))
-    return { missing: folders.filter((_, index) => !isThere[index]), silent }
+    return { lost: await lostClosedPaths(), missing: folders.filter((_, index) => !isThere[index]), silent }
   }),
   live: {
     get: procedure.handler(async function* ({ signal }) {

@@ -14,6 +14,7 @@ import { hearDisks } from '../base/disks/silent-disks.ts'
 import { renameSync } from '../base/files/own-data.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { notedThings } from './following/closed-things.ts'
 import { placePaths } from './places/places.ts'
 import { TAKEN_OVER_MARK } from './taken-over.ts'
 
@@ -82,7 +83,7 @@ export async function updatePermissionSettings(change: (settings: PermissionSett
       (id) => !isDeepStrictEqual(chatPermissionsIn(settings, id), chatPermissionsIn(changed, id)),
     )
     const onceOpen = [...new Set([...(settings.onceOpen ?? []), ...noLongerOpen(settings, changed)])]
-    return recordOf({ ...changed, ...(onceOpen.length > 0 && { onceOpen }) })
+    return { ...recordOf({ ...changed, ...(onceOpen.length > 0 && { onceOpen }) }), ...notedThings(record, changed) }
   })
   changedChats.forEach(tellOfChat)
   return permissionSettingsOf(written)

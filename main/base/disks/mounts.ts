@@ -11,6 +11,12 @@ export function diskOf(real: string): Pick<Mount, 'at' | 'type'> | undefined {
   return at !== undefined && existsSync(at) ? { at, type: '' } : undefined
 }
 
+/** File systems that store the numbers of their files. Others give out new ones when they are mounted. */
+const NUMBERING = new Set('apfs bcachefs btrfs ext2 ext3 ext4 f2fs hfs hfsplus jfs nfs nfs4 ntfs3 reiserfs tmpfs xfs zfs'.split(' '))
+
+/** Whether a disk's files can be known by their numbers at any later time. The computer's own disk has no type where no table tells it. */
+export const keepsFileNumbers = (disk: Pick<Mount, 'type'> | undefined): boolean => !disk || NUMBERING.has(disk.type)
+
 /** File systems that are no disk, stick or share of the person's. A type that isn't known here counts as one. */
 const MADE_UP = new Set(
   (

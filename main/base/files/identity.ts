@@ -1,3 +1,4 @@
+import { lstatSync, type BigIntStats } from 'node:fs'
 import { lstat } from 'node:fs/promises'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
@@ -21,19 +22,29 @@ export const FileIdentitySchema = z.object({
 /** The identity of the thing at a path; null if nothing is there. A link is not followed. */
 export async function identityOf(at: string): Promise<FileIdentity | null> {
   try {
-    const found = await lstat(at, { bigint: true })
-    const { birthtimeNs, dev, ino, mtimeMs, size } = found
-    return {
-      dev: Number(dev),
-      ino: String(ino),
-      ...(birthtimeNs > 0n && { born: String(birthtimeNs) }),
-      ...(!found.isDirectory() && { file: { size: Number(size), written: Number(mtimeMs) } }),
-    }
+    return identityIn(await lstat(at, { bigint: true }))
   } catch (error) {
     if (isMissing(error)) return null
     throw error
   }
 }
+
+/** The same at once. Never for a disk that may not answer. */
+export function identityNow(at: string): FileIdentity | null {
+  try {
+    return identityIn(lstatSync(at, { bigint: true }))
+  } catch (error) {
+    if (isMissing(error)) return null
+    throw error
+  }
+}
+
+const identityIn = (found: BigIntStats): FileIdentity => ({
+  dev: Number(found.dev),
+  ino: String(found.ino),
+  ...(found.birthtimeNs > 0n && { born: String(found.birthtimeNs) }),
+  ...(!found.isDirectory() && { file: { size: Number(found.size), written: Number(found.mtimeMs) } }),
+})
 
 export const isSameFileIdentity = (one: FileIdentity | null, other: FileIdentity | null): boolean =>
   one !== null &&
@@ -41,6 +52,10 @@ export const isSameFileIdentity = (one: FileIdentity | null, other: FileIdentity
   one.dev === other.dev &&
   one.ino === other.ino &&
   (one.born === undefined || other.born === undefined || one.born === other.born)
+
+/** The same for what was noted earlier: a disk gets another number when it is connected again, and some at each start of the computer. */
+export const isStillSameFile = (was: FileIdentity, there: FileIdentity | null): boolean =>
+  isSameFileIdentity(there && { ...was, dev: there.dev }, there)
 
 type Replaced = { was: FileIdentity; is: FileIdentity }
 const followers = new Set<(replaced: Replaced) => void>()

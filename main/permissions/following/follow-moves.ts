@@ -31,7 +31,7 @@ async function closeAhead(move: Move): Promise<void> {
     if (!limits.length) return
     writtenAhead.set(move, limits)
     // Of two rules for the same folder, the first counts.
-    await endingPrograms()(() => change(({ folders, ...others }) => ({ ...others, folders: [...limits, ...folders] })))
+    await changePermissions(({ folders, ...others }) => ({ ...others, folders: [...limits, ...folders] }), true)
   } catch (error) {
     writtenAhead.delete(move)
     capture(error)
@@ -49,7 +49,7 @@ async function follow(move: Move, undone = false): Promise<void> {
   const next = followed(settings)
   if (isDeepStrictEqual(next, settings)) return
   const closesAny = allowedPaths(next).length < allowedPaths(settings).length
-  await (closesAny ? endingPrograms()(() => change(followed)) : change(followed))
+  await changePermissions(followed, closesAny)
 }
 
 /** Undefined if nothing can follow: a damaged file closes everything until the person resets it. */
@@ -65,8 +65,8 @@ async function settingsNow(): Promise<PermissionSettings | undefined> {
   }
 }
 
-async function change(how: (settings: PermissionSettings) => PermissionSettings): Promise<void> {
-  await updatePermissionSettings(how)
+export async function changePermissions(how: (settings: PermissionSettings) => PermissionSettings, closesAny: boolean): Promise<void> {
+  await (closesAny ? endingPrograms()(() => updatePermissionSettings(how)) : updatePermissionSettings(how))
   publisher.publish('preferences.updated', null)
   publisher.publish('projects.changed', null)
 }

@@ -3,6 +3,7 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { MountedFolder, type FolderReach } from './mounted-folder.ts'
 import { effectiveFolderAccess } from './folder-access.ts'
+import { followClosedThings } from '../following/follow-closed.ts'
 import { statsAt } from '../places/host-paths.ts'
 import { outputFolderPath } from '../places/output-folder.ts'
 import { placePaths, WORK_PLACES } from '../places/places.ts'
@@ -22,12 +23,13 @@ export async function folderReach(chatId: string, grants?: readonly Grant[]): Pr
   const standing = () => [os.homedir(), outputFolderPath()].map(standingFolder)
   if (chatId === WINDOW_ID) {
     await hearDisks()
+    await followClosedThings()
     return byPath(standing())
   }
-  const given = grants ?? chatGrants(chatId)
   const settings = readPermissionSettings()
-  await hearDisks([...given.map(({ path }) => path), ...settings.folders.map(({ path }) => path), ...givenPaths(settings)])
-  const granted = given
+  await hearDisks([...(grants ?? []), ...settings.folders].map(({ path }) => path).concat(givenPaths(settings)))
+  await followClosedThings()
+  const granted = (grants ?? chatGrants(chatId))
     .filter(({ kind, path }) => kind !== 'file' && !isOnSilentDisk(path))
     .toSorted((one, other) => one.grantedAt.getTime() - other.grantedAt.getTime())
     .map(({ path }) => mountedFolder(`grant:${path}`, path))

@@ -1,7 +1,7 @@
 import type { Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { diskOf } from '../../../base/disks/mounts.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from '../../../base/files/identity.ts'
+import { diskOf, keepsFileNumbers } from '../../../base/disks/mounts.ts'
+import { identityOf, isSameFileIdentity, isStillSameFile, type FileIdentity } from '../../../base/files/identity.ts'
 import { withIdentities, type JournalEntry, type MadeThing, type MovedThing } from '../journal.ts'
 
 /**
@@ -47,18 +47,16 @@ const placedThings = ({ identity, replaced }: MadeThing | MovedThing, at: string
   ...(replaced?.trashed ? [{ identity: replaced.identity, places: [replaced.trashed] }] : []),
 ]
 
-/** File systems that store the numbers of their files. */
-const NUMBERING = new Set('apfs bcachefs btrfs ext2 ext3 ext4 f2fs hfs hfsplus jfs nfs nfs4 ntfs3 reiserfs tmpfs xfs zfs'.split(' '))
 /** Some file systems store times only to two seconds. */
 const SAME_TIME_MS = 2000
 
 /** How far the time of an unchanged file can be off once its disk was unplugged. */
-export const timeSlackOf = (disk: Pick<Mount, 'type'> | undefined): number => (!disk || NUMBERING.has(disk.type) ? 0 : SAME_TIME_MS)
+export const timeSlackOf = (disk: Pick<Mount, 'type'> | undefined): number => (keepsFileNumbers(disk) ? 0 : SAME_TIME_MS)
 
 /** Without lasting numbers, a file is known by its size and time, and a folder by its place alone. */
 function isStill(was: FileIdentity, there: FileIdentity, disk: Pick<Mount, 'type'>): boolean {
   if (isSameFileIdentity(was, there)) return true
-  if (NUMBERING.has(disk.type)) return isSameFileIdentity({ ...was, dev: there.dev }, there)
+  if (keepsFileNumbers(disk)) return isStillSameFile(was, there)
   if (!was.file || !there.file) return was.file === there.file
   return was.file.size === there.file.size && Math.abs(was.file.written - there.file.written) < timeSlackOf(disk)
 }

@@ -79,6 +79,8 @@ type FolderRowProps = {
   folder: FolderRule
   home: string
   isBlocked: boolean
+  /** What was closed there is gone, and wasn't found near its place. */
+  isLost: boolean
   isMissing: boolean
   isNested: boolean
   /** The folder's disk doesn't answer. */
@@ -93,6 +95,7 @@ export function FolderRow({
   folder: { level, path },
   home,
   isBlocked,
+  isLost,
   isMissing,
   isNested,
   isSilent,
@@ -110,7 +113,9 @@ export function FolderRow({
       name={name}
       note={
         <>
-          {isMissing || isSilent ? (
+          {isLost && !isSilent ? (
+            <LostNote />
+          ) : isMissing || isSilent ? (
             <AwayNote isSilent={isSilent} level={level} />
           ) : (
             isMacBlocking && <BlockedByMacos pane="FilesAndFolders" />
@@ -127,6 +132,12 @@ export function FolderRow({
     </PermissionRow>
   )
 }
+
+export const LostNote = () => (
+  <p className="text-xs text-muted-foreground">
+    The folder that was here can’t be found. If you moved it, choose it again with “Add folder…” and set its access.
+  </p>
+)
 
 const AwayNote = ({ isSilent, level }: { isSilent: boolean; level: Level }) => (
   <p className="text-xs text-muted-foreground">

@@ -12,7 +12,7 @@ import { ChatName } from '../../chat/transcript/notes/chat-name.tsx'
 import { MacAppIcon } from '../../chat/transcript/permission-asks/mac-app-icon.tsx'
 import { useGrowingList } from '../growing-list.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../../../common/settings/settings-section.tsx'
-import { FixedRow, FolderRow, FolderTile, PermissionRow, PlaceRow, PlaceTile, type FolderRule } from './folder-rows.tsx'
+import { FixedRow, FolderRow, FolderTile, LostNote, PermissionRow, PlaceRow, PlaceTile, type FolderRule } from './folder-rows.tsx'
 import { APP_LEVELS, LevelSelect } from './level-select.tsx'
 import { nestFolders } from './nest-folders.ts'
 import { PLACE_WORDS } from './place-words.ts'
@@ -103,6 +103,7 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
     queryKey: [...rpcClient.permissions.missingFolders.queryKey(), folders],
     refetchOnWindowFocus: 'always',
   }).data
+  const isLost = (paths: readonly string[]) => away?.lost.some((path) => paths.includes(path)) ?? false
   const isBlocked = (paths: readonly string[]) => blocked?.some((path) => paths.includes(path)) ?? false
 
   const [closed, setClosed] = useState<{ row: string; closed: Closed }>()
@@ -138,7 +139,12 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
               <PlaceRow
                 isBlocked={isBlocked(paths)}
                 key={id}
-                note={noteOf(id)}
+                note={
+                  <>
+                    {isLost(paths) && <LostNote />}
+                    {noteOf(id)}
+                  </>
+                }
                 onSelect={(level) =>
                   void changingAccess(PLACE_WORDS[id].name, setLevel(id, rpcClient.permissions.setPlaceLevel.call({ level, place: id })))
                 }
@@ -152,6 +158,7 @@ function FoldersSection({ permissions }: { permissions: Shown }) {
               folder={row.folder}
               home={home}
               isBlocked={isBlocked([path])}
+              isLost={isLost([path])}
               isMissing={away?.missing.includes(path) ?? false}
               isNested={row.isNested}
               isSilent={away?.silent.includes(path) ?? false}

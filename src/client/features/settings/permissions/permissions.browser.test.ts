@@ -32,6 +32,7 @@ test('levels can be set and folders removed by keyboard alone, and a folder that
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['removeFolder', { path: `${HOME}/Documents/Tour` }])
 
   await page.getByText('This folder isn’t there right now. If it comes back, it’s still closed.').waitFor()
+  await page.getByText('The folder that was here can’t be found. If you moved it, choose it again').waitFor()
   // Only for places that are open to the agent. The home folder is, for reading.
   await page.getByText('Your Mac is blocking this.').waitFor()
   expect(await page.getByText('Your Mac is blocking this.').count()).toBe(1)

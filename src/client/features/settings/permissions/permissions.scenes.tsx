@@ -46,7 +46,7 @@ serveInPage({
   permissions: {
     blockedByMacos: os.handler(() => [`${HOME}/Documents/Tour`, HOME]),
     live: { get: live(() => shown) },
-    missingFolders: os.handler(() => ({ missing: [`${HOME}/Projects`], silent: [] })),
+    missingFolders: os.handler(() => ({ lost: [`${HOME}/Documents`], missing: [`${HOME}/Projects`], silent: [] })),
     removeApp: answering('removeApp'),
     removeFolder: answering('removeFolder'),
     reset: os.handler(() => {

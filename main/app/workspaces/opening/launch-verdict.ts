@@ -60,8 +60,11 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     machineDir: workspaceMachineDirOf(userDataDir, id),
     refusal,
   })
-  if (problem && problem.reason !== 'missing') return refused(problem)
   const isOurs = isWithin(folder, userDataDir)
+  // Unplugging a disk may leave an empty folder behind, often one of the system's. What is written there would be hidden once the disk is back.
+  if (wasKnown && !pinned && !isOurs && (!problem || problem.reason === 'foreign') && !holdsAnything(folder))
+    return refused({ path: folder, reason: 'emptied', message: 'Its files are gone. Its disk may not be connected.' })
+  if (problem && problem.reason !== 'missing') return refused(problem)
   // Version 1 kept tasks and projects in the default workspace without a data folder.
   const isOf1x = isOurs && isDefault && !wasKnown && !problem && holdsAnything(folder)
   const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir) && !isOf1x
@@ -73,9 +76,6 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   // The new folder's disk was unplugged during the move, which goes on when that is back.
   if (isNew && hasPendingMove(id, userDataDir))
     return refused({ path: folder, reason: 'emptied', message: 'Its files are gone, and not everything has been moved there yet.' })
-  // Unplugging a disk may leave an empty folder behind. What is written there would be hidden once the disk is back.
-  if (isNew && wasKnown && !pinned && !isOurs && !holdsAnything(folder))
-    return refused({ path: folder, reason: 'emptied', message: 'Its files are gone. Its disk may not be connected.' })
   const entry = known.find((each) => each.id === id)
   // Opened as this one, it would lose its own sign-ins, and so would this one.
   if (!pinned && entry && holdsAnother({ workspaces: known }, { ...entry, path: folder }))

@@ -19,6 +19,8 @@ const TRIAL_NAME = '.~trial'
 
 /** By folder. */
 const refusing = new Map<string, DiskRefusal>()
+/** The folders that are being tried until their disk takes writes. */
+const followed = new Set<string>()
 const followers = new Set<() => void>()
 
 /** The disks that refuse writes now. A disk leaves the list by itself once it takes them again. */
@@ -43,9 +45,17 @@ export function noteRefusal(folder: string, error: unknown): DiskRefusal | undef
 }
 
 export function tellRefusal(folder: string, why: DiskRefusal): void {
-  const isKnown = refusing.has(folder)
   set(folder, why)
-  if (!isKnown) void followDisk(folder)
+  void followDisk(folder)
+}
+
+/**
+ * Call this when a write begins, and the returned function when it has ended. A disk that gives no answer fails no write either, so after a
+ * while it is asked.
+ */
+export function doubtLater(folder: string): () => void {
+  const doubt = setTimeout(() => void followDisk(folder), ANSWERS_WITHIN_MS).unref()
+  return () => clearTimeout(doubt)
 }
 
 /** Resolves once the disk takes what is written in this folder, or when the signal aborts. */
@@ -68,6 +78,8 @@ function set(folder: string, why: DiskRefusal | undefined) {
 }
 
 async function followDisk(folder: string) {
+  if (followed.has(folder)) return
+  followed.add(folder)
   for (let why: DiskRefusal | undefined = 'full'; why;) {
     await pause(LOOK_AGAIN_MS, undefined, { ref: false })
     const trial = tryDisk(folder)
@@ -76,6 +88,8 @@ async function followDisk(folder: string) {
       set(folder, 'silent')
       return trial
     })
+    // Whoever hears that it takes writes again may be refused at once.
+    if (!why) followed.delete(folder)
     set(folder, why)
   }
 }

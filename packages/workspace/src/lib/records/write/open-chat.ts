@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { recordChanged } from '../../chats/record-changes.ts'
 import { dataFolderOf } from '../../files/data-folder.ts'
-import { noteRefusal, untilTaken } from '../../files/refusing-disks.ts'
+import { doubtLater, noteRefusal, untilTaken } from '../../files/refusing-disks.ts'
 import { host } from '../../host.ts'
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
@@ -281,8 +281,9 @@ export class OpenChat {
       for (let refusals = 0; ; refusals++) {
         const attempt = write()
         end = this.#begin()
+        const answered = doubtLater(this.#place)
         try {
-          return await attempt
+          return await attempt.finally(answered)
         } catch (error) {
           const isOver = () => this.#over.signal.aborted || !(stays || (turn && !turn.aborted))
           if (isOver() || !noteRefusal(this.#place, error)) throw error

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { refusingDisks } from '../../files/refusing-disks.ts'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
 import { chat, newFolder } from '../chat-records.fixture.ts'
@@ -93,6 +94,24 @@ test.each(['full', 'read-only', 'away', 'failing', 'silent'])(
     expect(of.errors).toEqual([])
   },
 )
+
+test('a disk that gives no answer is named, although no write has failed', { tags: 'as-root', timeout: 40_000 }, async () => {
+  const of = await begun()
+  const { records, reply, session } = of
+  const back = await REFUSALS.silent(of)
+  // Whoever opens this to write waits for a reader.
+  const trial = path.join(of.workspace, '.tesselwick', '.~trial')
+  execFileSync('mkfifo', [trial])
+  const saved = records.live(chat, session).settle(words(metadataOf(session, reply.id), 'Late'))
+  await vi.waitFor(() => expect(refusingDisks.get()).toMatchObject([{ why: 'silent' }]), { timeout: 20_000 })
+  back()
+  const reader = openSync(trial, 'r+')
+  onTestFinished(() => closeSync(reader))
+  rmSync(trial)
+  await saved
+  await vi.waitFor(() => expect(refusingDisks.get()).toEqual([]), { timeout: 5000 })
+  await records.dispose()
+})
 
 test(
   'a turn that is stopped no longer waits, and what its disk refused is saved later all the same',

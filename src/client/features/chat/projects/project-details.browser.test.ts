@@ -70,3 +70,20 @@ test('instructions that the disk refuses are still there when the details open a
     .poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions))
     .toBe('Mind the tide. And the wind.')
 })
+
+test('instructions that the disk refused are saved once it is back, also with closed details', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  await page.evaluate(() => Object.assign((window as unknown as { saves: Saves }).saves, { instructions: '', isDiskRefusing: true }))
+  const instructions = page.getByRole('textbox', { name: 'Instructions' })
+  await instructions.fill('Mind the tide.')
+  await page.getByText('Couldn’t save the project. Your disk can only be read.').waitFor()
+  await page.evaluate(() => (window as unknown as { saves: Saves }).saves.tellDisks([{ why: 'read-only' }]))
+  await page.keyboard.press('Escape')
+  await instructions.waitFor({ state: 'detached' })
+  await page.evaluate(() => {
+    const { saves } = window as unknown as { saves: Saves }
+    saves.isDiskRefusing = false
+    saves.tellDisks([])
+  })
+  await expect.poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions)).toBe('Mind the tide.')
+})

@@ -1,5 +1,6 @@
 import { ORPCError, os } from '@orpc/server'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import type { ShownDisk } from '@tesselwick/shared/refusing-disk.ts'
 import { useState } from 'react'
 import { z } from 'zod'
 import { serveInPage } from '../../../common/base/rpc/scripted-rpc.fixture.ts'
@@ -14,6 +15,8 @@ const saves = {
   /** Somebody else has written these since the window read the project. */
   instructions: 'Write in verse.',
   isDiskRefusing: false,
+  /** Tells the window that disks refuse, or that all take what is written. */
+  tellDisks: (_disks: ShownDisk[]) => {},
 }
 export type Saves = typeof saves
 Object.assign(window, { saves })
@@ -38,6 +41,16 @@ serveInPage({
     transcribe: os.input(z.object({ audio: z.instanceof(Blob), surface: z.string() })).handler(() => ({ ok: true, text: 'Be brief.' })),
   },
   workspace: {
+    computer: {
+      live: {
+        refusingDisks: os.handler(async function* () {
+          for (let disks: ShownDisk[] = []; ;) {
+            yield disks
+            disks = await new Promise((resolve) => (saves.tellDisks = resolve))
+          }
+        }),
+      },
+    },
     projects: {
       list: os.handler(() => [project]),
       update: os
@@ -63,9 +76,15 @@ const { TooltipProvider } = await import('../../../kit/ui/tooltip.tsx')
 const { ThemeProvider } = await import('../../../common/base/theme-provider.tsx')
 const { WindowContext } = await import('../../../common/tabs/context.ts')
 const { ProjectDetailsModal } = await import('./project-details.tsx')
+const { useRefusedInstructions } = await import('./use-refused-instructions.ts')
 
 const client = new QueryClient()
 const opening = { openPage() {}, openPath() {}, openScreen() {} }
+
+function RefusedInstructions() {
+  useRefusedInstructions()
+  return null
+}
 
 export const Details = () => {
   const [isOpen, setIsOpen] = useState(true)
@@ -79,6 +98,7 @@ export const Details = () => {
                 Open details
               </button>
             </div>
+            <RefusedInstructions />
             <ProjectDetailsModal onClose={() => setIsOpen(false)} projectId={isOpen ? 'spring' : undefined} />
           </WindowContext>
         </TooltipProvider>

@@ -10,9 +10,9 @@ import { openSettings } from '../../../common/modals/settings-modal.ts'
 import { copyFolderPath } from '../../../common/chats/copying.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { FOLDER_GIVES } from '../../../common/files/folder-gives.ts'
-import { changeInstructions, deleteProject, instructionsInstead, setProjectFolder, updateProject } from './state/project-actions.ts'
+import { changeInstructions, deleteProject, setProjectFolder, updateProject } from './state/project-actions.ts'
 import { inUse, useProjects, type ListedProject } from './state/projects-query.ts'
-import { unsettledInstructionsAtom } from './state/unsettled-instructions.ts'
+import { saveInstructions, unsettledInstructionsAtom } from './state/unsettled-instructions.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { putOff } from '../../../common/base/put-off.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
@@ -240,10 +240,6 @@ function Instructions({ project }: { project: ListedProject }) {
   const standing = project.instructions ?? ''
   const store = useStore()
   const [left] = useState(() => store.get(unsettledInstructionsAtom)[project.id])
-  const keepUnsettled = (unsettled?: typeof left) =>
-    store.set(unsettledInstructionsAtom, ({ [project.id]: _before, ...others }) =>
-      unsettled ? { ...others, [project.id]: unsettled } : others,
-    )
   /** The content of the file when the person began to write. */
   const began = useRef(left?.began)
   const [theirs, setTheirs] = useState(left?.theirs)
@@ -251,22 +247,11 @@ function Instructions({ project }: { project: ListedProject }) {
   async function save(now: string, was = began.current) {
     // The person has chosen the other version.
     if (was === undefined) return true
-    try {
-      await updateProject(client, { id: project.id, instructions: { now, was } })
-      began.current = now.trim()
-      keepUnsettled()
-      setTheirs(undefined)
-      return true
-    } catch (error) {
-      const instructions = instructionsInstead(error)
-      if (instructions === undefined) {
-        keepUnsettled({ began: was, words: now })
-        throw error
-      }
-      keepUnsettled({ began: was, theirs: instructions, words: now })
-      setTheirs(instructions)
-      return false
-    }
+    const instead = await saveInstructions({ client, now, projectId: project.id, store, was })
+    setTheirs(instead)
+    if (instead !== undefined) return false
+    began.current = now.trim()
+    return true
   }
   const mine = useRef(left?.words ?? '')
   return (
@@ -293,7 +278,7 @@ function Instructions({ project }: { project: ListedProject }) {
           <Button
             onClick={() => {
               began.current = undefined
-              keepUnsettled()
+              store.set(unsettledInstructionsAtom, ({ [project.id]: _mine, ...others }) => others)
               setTheirs(undefined)
               setRound(round + 1)
             }}

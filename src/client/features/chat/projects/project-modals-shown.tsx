@@ -8,6 +8,7 @@ import { NewProjectDialog } from './new-project-dialog.tsx'
 import { useLeaveGoneProject, useProjectPlaces } from './open-project.ts'
 import { ProjectDetailsModal } from './project-details.tsx'
 import { newProjectModalAtom, projectDetailsModalAtom, type NewProjectAsked } from './project-modals.ts'
+import { useRefusedInstructions } from './use-refused-instructions.ts'
 
 /** The dialogs about projects, which can be opened from anywhere in the window. */
 export function ProjectModals() {
@@ -17,6 +18,7 @@ export function ProjectModals() {
   const applyDraftOps = useSetAtom(applyDraftOpsAtom)
   const { openProject } = useProjectPlaces()
   useLeaveGoneProject()
+  useRefusedInstructions()
 
   function file(project: ListedProject, { chat, draft }: NewProjectAsked) {
     if (draft !== undefined) {

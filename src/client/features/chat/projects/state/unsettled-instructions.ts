@@ -1,5 +1,8 @@
+import type { QueryClient } from '@tanstack/react-query'
+import type { createStore } from 'jotai'
 import { z } from 'zod'
 import { keptMembersAtom } from '../../../../common/base/kept-state.ts'
+import { instructionsInstead, updateProject } from './project-actions.ts'
 
 const UnsettledSchema = z.object({
   /** The instructions when the person began to write. */
@@ -27,3 +30,32 @@ export const unsettledInstructionsAtom = keptMembersAtom<Readonly<Partial<Record
     ),
   split: (projects) => new Map(Object.entries(projects)),
 })
+
+type Given = {
+  client: QueryClient
+  store: ReturnType<typeof createStore>
+  projectId: string
+  /** The instructions when the person began to write. */
+  was: string
+  now: string
+}
+
+/**
+ * Saves a project's instructions, and keeps them here if that fails. Returns what somebody else has made of them, if the person has to choose.
+ */
+export async function saveInstructions({ client, now, projectId, store, was }: Given): Promise<string | undefined> {
+  const keep = (unsettled?: Unsettled) =>
+    store.set(unsettledInstructionsAtom, ({ [projectId]: _before, ...others }) =>
+      unsettled ? { ...others, [projectId]: unsettled } : others,
+    )
+  try {
+    await updateProject(client, { id: projectId, instructions: { now, was } })
+    keep()
+    return undefined
+  } catch (error) {
+    const theirs = instructionsInstead(error)
+    keep({ began: was, words: now, ...(theirs !== undefined && { theirs }) })
+    if (theirs === undefined) throw error
+    return theirs
+  }
+}

@@ -53,19 +53,38 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
   const downloads = path.join(layout.chat.hostRoot, CHAT_FOLDER_NAMES.downloads)
   return async (args, { input, signal } = {}) => {
     const { subcommand } = parseAgentBrowserArgs(args)
-    const { stderr, stdout, ...result } = await runAgentBrowser({
-      args: ['--session', sessionId, ...args],
-      subcommand,
-      configPath: path.join(socketDir, 'config.json'),
-      cwd: socketDir,
-      // Setting a download folder makes the program start a browser first, even for a daemon that should only close its port.
-      env: subcommand === SIDE_DOOR_SUBCOMMAND ? env : { ...env, AGENT_BROWSER_DOWNLOAD_PATH: downloads },
-      input,
-      signal,
-      stateDir: socketDir,
-    })
+    const runIn = (given: Record<string, string>) =>
+      runAgentBrowser({
+        args: ['--session', sessionId, ...args],
+        subcommand,
+        configPath: path.join(socketDir, 'config.json'),
+        cwd: socketDir,
+        env: given,
+        input,
+        signal,
+        stateDir: socketDir,
+      })
+    const isAlone = bridge === undefined
+    const direct = withoutProxies(env)
+    // A daemon reads sites through the proxy of the run that starts it. That run also wants a browser, which the daemon's policy denies.
+    if (subcommand === SIDE_DOOR_SUBCOMMAND && env !== direct) await runIn(env)
+    const { stderr, stdout, ...result } = await runIn(
+      isAlone && WITHOUT_BROWSER.has(subcommand) ? direct : { ...(isAlone ? env : direct), AGENT_BROWSER_DOWNLOAD_PATH: downloads },
+    )
     return { ...result, stdout: scrub(stdout), stderr: scrub(stderr) }
   }
+}
+
+/**
+ * What a daemon does without a browser. If the program were given a download folder or a proxy, it would start one first. Given a proxy, it
+ * would do so even if it should drive the chat's tabs.
+ */
+const WITHOUT_BROWSER: ReadonlySet<string | undefined> = new Set([SIDE_DOOR_SUBCOMMAND, 'read'])
+
+/** Returns the same object if it names no proxy. */
+function withoutProxies(env: Record<string, string>): Record<string, string> {
+  const others = Object.entries(env).filter(([name]) => !/_proxy$/i.test(name))
+  return others.length < Object.keys(env).length ? Object.fromEntries(others) : env
 }
 
 /** Removes the bridge's address from the output: anyone who has it can reach the session's tabs. */

@@ -19,6 +19,7 @@ import { reportMissedTaskEnds } from '../../agent/tasks/reports/untold-ends.ts'
 import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { followMovedBefore } from '../../base/files/moves.ts'
+import { beginClosed } from '../../permissions/begin-closed.ts'
 import type { Room } from '../../room.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
 import { openBookmarks } from '../bookmarks/bookmarks.ts'
@@ -78,6 +79,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
   let starting: Promise<void> | undefined
   /** Kept after a failed start, because a second actor or writer would conflict with the first. */
   let made: { deviceId: DeviceId; actor: WorkspaceActor; stores?: OpenStores } | undefined
+  let hasBegunClosed = false
   let status: DeviceStatusKeeper | undefined
   /** Functions that stop what the last start began to follow. */
   let stops: (() => void)[] = []
@@ -110,6 +112,8 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       // Comes before anything that can fail, so that people can write even if the rest doesn't start.
       await timeBootStep('openDrafts', () => openDrafts(deviceId))
       const started = await timeBootStep('createWorkspaceActor', () => makeActor(deviceId))
+      if (getResolvedWorkspace().isFirstTimeHere && !hasBegunClosed) await beginClosed()
+      hasBegunClosed = true
       await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
       void askMacRegion()

@@ -37,8 +37,10 @@ export function notedThings(record: Record<string, unknown>, settings: Permissio
   const there = paths.flatMap((closed) => thingAt(closed, known) ?? [])
   const isFound = ({ identity }: ClosedThing) => there.some((thing) => isStillSameFile(identity, thing.identity))
   const things = [...there, ...known.filter((thing) => paths.includes(thing.path) && !isFound(thing))]
-  return { [FIELD]: things.length ? things : undefined }
+  return withThings(things)
 }
+
+export const withThings = (things: readonly ClosedThing[]): Record<string, unknown> => ({ [FIELD]: things.length ? things : undefined })
 
 export const isNoted = (record: Record<string, unknown>, settings: PermissionSettings): boolean =>
   isDeepStrictEqual(notedThings(record, settings)[FIELD] ?? [], closedThingsIn(record))

@@ -6,7 +6,8 @@ import { MAY_NOT_CHANGE } from './editor-notes.tsx'
 const REASONS: [RegExp, string][] = [
   [/^ENOENT\b/, 'The file is no longer there. Trying again brings it back.'],
   [/^EISDIR\b/, 'There’s now a folder with the file’s name.'],
-  [/^(?:EACCES|EPERM|EROFS)\b/, MAY_NOT_CHANGE],
+  [/^(?:EACCES|EPERM)\b/, MAY_NOT_CHANGE],
+  [/^EROFS\b/, 'Its disk can only be read.'],
 ]
 /** How the app's own explanations of a failed save begin. */
 const SENTENCE = /^(?:Another program|Tesselwick) /

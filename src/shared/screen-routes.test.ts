@@ -52,6 +52,11 @@ describe('the one thing an address shows', () => {
   ])('%s: %s', (href, identity) => {
     expect(tabIdentityOf(href, '/home/me')).toBe(identity)
   })
+
+  test('two files whose names store an accent differently are the same one, but not on Linux', () => {
+    const [one, other] = (['NFC', 'NFD'] as const).map((form) => tabIdentityOf(fileHref(`/a/Café.md`.normalize(form))))
+    expect(one === other).toBe(process.platform !== 'linux')
+  })
 })
 
 test.each([

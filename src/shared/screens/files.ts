@@ -1,4 +1,5 @@
 import { expandHomePath, isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
+import { isLinux } from '../os-conventions.ts'
 import { withSearch } from './address.ts'
 import { screenKind } from './screen-kind.ts'
 
@@ -31,16 +32,13 @@ export const fileHref = (file: string, tree?: string) => withSearch(computer.pat
 export const versionHref = (file: string, version: string) => withSearch(computer.path, { file, version })
 
 /**
- * Returns one spelling for all notations of a path: without doubled or trailing separators (except in a root), with one form of accents
- * and, on Windows, with one kind of separator and in lower case.
+ * Returns one spelling for all notations of a path: without doubled or trailing separators (except in a root) and, on Windows, with
+ * one kind of separator and in lower case. Accents get one form, but for Linux, where two files can differ in that alone.
  */
 function spelledPath(path: string): string {
   const isWindows = isWindowsPath(path)
   const isShare = path.startsWith('\\\\')
-  const parts = path
-    .normalize('NFC')
-    .split(isWindows ? /[/\\]+/ : /\/+/)
-    .filter(Boolean)
+  const parts = (isLinux() ? path : path.normalize('NFC')).split(isWindows ? /[/\\]+/ : /\/+/).filter(Boolean)
   if (isWindows) return (isShare ? '//' : '') + parts.join('/').toLowerCase() + (parts.length === 1 && !isShare ? '/' : '')
   return (path.startsWith('/') ? '/' : '') + parts.join('/')
 }

@@ -33,6 +33,7 @@ import { routeGuestDownloads, type DownloadRouting } from './downloads/route-gue
 import { maySaveFile } from './guest-security/confine-local-pages.ts'
 import { createCertificateExceptions } from './guest-security/certificate-exceptions.ts'
 import { guardGuestSecurity } from './guest-security/guard-guest-security.ts'
+import { letPagesCopy } from './guest-security/page-copies.ts'
 import { createSecurityProcedures } from './guest-security/procedures.ts'
 import { createSignInRequests } from './guest-security/sign-in-requests.ts'
 import { createAskToOpenInAnotherApp, getExternalAppLinksStore, type AskToOpenServices } from './links/external-app-links.ts'
@@ -205,6 +206,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       void downloads?.loseTransfers()
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })
       guardGuestSecurity(pages, { exceptions, signIns })
+      letPagesCopy(pages)
       links.watchSession(pages)
       captures.listenForPageCapture(pages)
     },

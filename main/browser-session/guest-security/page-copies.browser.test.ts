@@ -1,0 +1,82 @@
+import type { OwnWindow } from '@tesselwick/desktop/chromium/app-window.ts'
+import { createTestHome, heard, serveSite, startTestDesktop } from '@tesselwick/desktop/testing/start-test-desktop.ts'
+import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { bindGuest } from '../../guests/bind-guest.ts'
+import { createEntry } from '../../guests/guest-entry.ts'
+import { letPagesCopy } from './page-copies.ts'
+
+const PAGE = `<title>Recipe</title><body style="margin:0"><script>
+  const tell = (copying) => copying.then(() => 'copied', String).then((said) => (document.title = said))
+  const picture = async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 3, height: 2 })
+    return new Promise((resolve) => canvas.toBlob(resolve))
+  }
+  const button = (left, copy) => {
+    const made = Object.assign(document.createElement('button'), { onclick: () => tell(copy()) })
+    made.style = 'position:absolute;top:0;width:90px;height:90px;left:' + left + 'px'
+    document.body.append(made)
+  }
+  button(0, () => navigator.clipboard.writeText('200 g flour – ½ egg'))
+  button(100, () => navigator.clipboard.write([new ClipboardItem({ 'image/png': picture() })]))
+  button(200, () => navigator.clipboard.readText())
+</script>`
+
+test('the “Copy” buttons of a page work for the person, and for nobody else', async () => {
+  const home = await createTestHome()
+  const desktop = await startTestDesktop(home)
+  const site = await serveSite((_request, response) => response.setHeader('content-type', 'text/html; charset=utf-8').end(PAGE))
+  onTestFinished(async () => {
+    await desktop.stop()
+    site.stop()
+    await home.remove()
+  })
+  const window = await desktop.windows.open({ bootValues: {} })
+  await heard(window, 'ready')
+  letPagesCopy(desktop.capabilities.partitions!.open('pages'))
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'page', partition: 'pages' })
+    element.style = 'display:block;width:300px;height:200px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'page'), window.run(make)])
+  const entry = createEntry('tab')
+  entry.shown = true
+  bindGuest(entry, guest, silentLogger)
+  await guest.load(`http://localhost:${site.port}/`)
+  await vi.waitFor(() => expect(guest.state().title).toBe('Recipe'))
+
+  const top = Number(await window.run('slot.getBoundingClientRect().top'))
+  /** Returns what the page says after a press by the person. */
+  async function press(x: number) {
+    await guest.command('Runtime.evaluate', { expression: `document.title = 'pressed'` })
+    for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const)
+      await (window as OwnWindow).session.send('Input.dispatchMouseEvent', { type, x, y: top + 50, button: 'left', clickCount: 1 })
+    return vi.waitFor(async () => {
+      const { result } = (await guest.command('Runtime.evaluate', { expression: 'document.title' })) as { result: { value: string } }
+      expect(result.value).not.toBe('pressed')
+      return result.value
+    })
+  }
+  const onClipboard = () => window.run(`navigator.clipboard.read().then(([item]) => item.types.join())`)
+
+  expect(await press(50)).toBe('copied')
+  expect(await window.run('navigator.clipboard.readText()')).toBe('200 g flour – ½ egg')
+  expect(await press(150)).toBe('copied')
+  expect(await onClipboard()).toBe('image/png')
+  expect(await press(250)).toContain('Read permission denied')
+
+  // A press by an agent, in a page that the person has used just now.
+  const said = async () => {
+    const expression = `tell(navigator.clipboard.writeText('by an agent'))`
+    const asked = { expression, awaitPromise: true, returnByValue: true, userGesture: true }
+    return ((await guest.command('Runtime.evaluate', asked)) as { result: { value: string } }).result.value
+  }
+  entry.lastAgentCommandAt = Date.now()
+  expect(await said()).toContain('NotAllowedError')
+  entry.lastAgentCommandAt = 0
+  entry.shown = false
+  expect(await said()).toContain('NotAllowedError')
+  entry.shown = true
+  expect(await said()).toBe('copied')
+})

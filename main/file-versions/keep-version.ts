@@ -3,7 +3,7 @@ import { closeSync, constants, fchmodSync, linkSync, lstatSync, mkdirSync, rmSyn
 import { rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import { codeOf, NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin, placeInHeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'

@@ -9,9 +9,10 @@ import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { MoveTrail } from '../base/files/moves/move-trail.ts'
 import { hasMoved } from '../base/files/moves.ts'
+import { beginNote, tellTurn } from '../base/turns/notes-under-way.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { KeepOriginal, OldContent, StepAt } from '../shell/file-system/original-keeping-fs.ts'
-import { noteOriginals, saveCutOffTurn, saveEndedTurn } from './cut-off-turns.ts'
+import { noteOriginals, saveCutOffTurns } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
 import {
@@ -32,14 +33,15 @@ import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-version
 /** Keeps the originals of files that a turn changes, and a version of each file that its reply hands over. */
 export const fileVersionsOfTurns: TurnHook = {
   async begins(turn) {
-    await saveCutOffTurn(turn.sessionId)
+    await saveCutOffTurns(turn.sessionId)
+    beginNote('files', turn)
     beginTurnFileVersions(turn, {
       handedOver: await handedOverBefore(turn),
       note: (entries, places) => noteOriginals(turn, entries, places),
     })
   },
   callsEnd: ({ sessionId }) => noteWhatIsLeft(sessionId),
-  ends: (turn) => saveEndedTurn(turn.sessionId, () => keepTurnFileVersions(turn)),
+  ends: (turn) => tellTurn('files', turn, () => keepTurnFileVersions(turn)),
 }
 
 /** The shell and the file tools call this before they overwrite a file. */

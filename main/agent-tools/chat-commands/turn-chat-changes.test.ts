@@ -1,9 +1,12 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
-import { chatChangesOfTurns, recordChatChange } from './turn-chat-changes.ts'
+import { notedHere } from '../../base/noted-here.ts'
+import { chatChangesOfTurns, recordChatChange, saveCutOffChatChanges } from './turn-chat-changes.ts'
 
 test('the last reply of a turn reports its changes to chats, from the state before the first to the state after the last', async () => {
   const title = (before: string, after: string): ChatChange => ({ chat: 'a', field: 'title', before, after })
@@ -26,4 +29,22 @@ test('the last reply of a turn reports its changes to chats, from the state befo
   }
   const told = (await turns.transcript()).map(({ parts }) => parts.flatMap((part) => (part.type === 'data-chatChanges' ? [part.data] : [])))
   expect(told).toEqual([[], [], [{ changes: [title('One', 'Three')] }], [], []])
+})
+
+test('what a turn changed on chats before the app was killed is told by its reply later', async () => {
+  const turns = await openTurns(await startProvider(), { stages: { hooks: [chatChangesOfTurns] } })
+  onTestFinished(() => turns.close())
+  turns.provider.answer('Working on it.')
+  await turns.say('Organise my chats')
+  await turns.rest()
+  // As the turn of a killed app leaves it.
+  const note = path.join(notedHere('turn-chats'), `${turns.sessionId}.jsonl`)
+  const change: ChatChange = { chat: 'a', field: 'archived', before: false, after: true }
+  mkdirSync(path.dirname(note), { recursive: true })
+  writeFileSync(note, `${JSON.stringify({ chatId: turns.chatId, change })}\n{"chatId":`)
+  await saveCutOffChatChanges()
+  const told = (await turns.transcript()).flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'data-chatChanges' ? [part.data] : [])),
+  )
+  expect([told, existsSync(note)]).toEqual([[{ changes: [change] }], false])
 })

@@ -1,21 +1,31 @@
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
-import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
-import type { TurnHook } from '../../base/turns/turn-hook.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { ChatChangeSchema, type ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { z } from 'zod'
+import { beginNote, noteInTurn, tellCutOffTurns, tellTurn } from '../../base/turns/notes-under-way.ts'
+import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { getTurnContext, turnKey, withTurnContext } from '../../base/turns/call-context.ts'
 
-/** What running turns have changed on chats, by session, and within it by chat and field. */
-const changes = new Map<string, Map<string, ChatChange>>()
+/** What running turns have changed on chats, by session. */
+const changes = new Map<string, ChatChange[]>()
 
-/** Records a change for the turn that made it. Several changes to one field are merged into one. */
+/** Records a change for the turn that made it. */
 export function recordChatChange(change: ChatChange): void {
   const turn = getTurnContext()
   if (!turn) return
-  const ofTurn = changes.get(turnKey(turn)) ?? new Map<string, ChatChange>()
-  changes.set(turnKey(turn), ofTurn)
-  const field = `${change.chat}:${change.field}`
-  const first = ofTurn.get(field)
-  ofTurn.set(field, first ? ({ ...first, after: change.after } as ChatChange) : change)
+  changes.set(turnKey(turn), [...(changes.get(turnKey(turn)) ?? []), change])
+  noteInTurn('chats', turn, [{ change }])
+}
+
+/** Several changes to one field are told as one. */
+function merged(all: readonly ChatChange[]): ChatChange[] {
+  const fields = Map.groupBy(all, ({ chat, field }) => `${chat}:${field}`).values()
+  return Array.from(fields, (each) => ({ ...each[0], after: each.at(-1)?.after }) as ChatChange).filter(
+    ({ after, before }) => after !== before,
+  )
 }
 
 /** What running turns do with their own chat when they end, by session. */
@@ -30,16 +40,40 @@ export function atEndOfTurn(work: (() => Promise<void>) | undefined): void {
 
 /** Writes a turn's changes to chats onto its last reply, where the person sees them. */
 export const chatChangesOfTurns: TurnHook = {
+  async begins(turn) {
+    await saveCutOffChatChanges(turn.sessionId)
+    beginNote('chats', turn)
+  },
   async ends({ chatId, lastStep, sessionId }) {
-    const key = turnKey({ chatId, sessionId })
-    const last = lastThings.get(key)
-    lastThings.delete(key)
-    if (last) await withTurnContext({ chatId, sessionId }, last)
-    const left = Array.from(changes.get(key)?.values() ?? []).filter(({ after, before }) => after !== before)
-    changes.delete(key)
-    if (!left.length || !lastStep) return
-    const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId: lastStep, sessionId }
-    const saved = await ChatWrites.savePart({ type: 'data-chatChanges', data: { changes: left }, metadata }, chatId)
-    if (!saved.ok) throw saved.error
+    const turn = { chatId, sessionId }
+    const last = lastThings.get(turnKey(turn))
+    lastThings.delete(turnKey(turn))
+    if (last) await withTurnContext(turn, last)
+    const made = changes.get(turnKey(turn)) ?? []
+    changes.delete(turnKey(turn))
+    await tellTurn('chats', turn, () => tell(turn, made, lastStep))
   },
 }
+
+async function tell({ chatId, sessionId }: OfSession, made: readonly ChatChange[], messageId: MessageId | undefined): Promise<void> {
+  const told = merged(made)
+  if (!told.length || !messageId) return
+  const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId, sessionId }
+  unwrap(await ChatWrites.savePart({ type: 'data-chatChanges', data: { changes: told }, metadata }, chatId))
+}
+
+const NotedSchema = z.object({ change: ChatChangeSchema })
+
+/** Adds what cut-off turns had changed on chats to their replies: of one session, before it gets another reply, or of all. */
+export const saveCutOffChatChanges = (only?: SessionId): Promise<void> =>
+  tellCutOffTurns(
+    'chats',
+    async ({ lines, turn }) => {
+      const messages = unwrap(await ChatReads.transcript({ ...turn, inherited: false, live: false }))
+      const reply = messages.findLast(({ role }) => role === 'assistant')
+      const isTold = reply?.parts.some(({ type }) => type === 'data-chatChanges')
+      const made = lines.flatMap((line) => NotedSchema.safeParse(line).data?.change ?? [])
+      if (!isTold) await tell(turn, made, reply?.id)
+    },
+    only,
+  )

@@ -4,12 +4,10 @@ import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { writtenBy } from '@tesselwick/workspace/lib/chat-list/message-facts.ts'
-import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { memoryFolder, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { MEMORY_FOLDER_NAME, PROJECT_FILE_NAME, SKILLS_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
@@ -17,7 +15,6 @@ import type { AgentsInstructions, SetupChange } from '@tesselwick/workspace/lib/
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { z } from 'zod'
-import { captureFor } from '../../base/capture-exception.ts'
 import { turnKey, withTurnContext } from '../../base/turns/call-context.ts'
 import {
   consumeSetupChanges,
@@ -27,7 +24,7 @@ import {
   recordSetupTouch,
   resumeSetupChanges,
 } from '../../base/turns/setup-changes.ts'
-import { addToSetupNote, beginSetupNote, cutOffSetups, endSetupNote, forgetSetupNote } from '../../base/turns/setup-notes.ts'
+import { beginNote, noteInTurn, tellCutOffTurns, tellTurn } from '../../base/turns/notes-under-way.ts'
 import type { EndedTurn, TurnHook } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryDigest } from '../../memories/memory.ts'
@@ -48,57 +45,43 @@ import { pairsOf, readSetup, SetupSchema, type Setup } from './setup.ts'
 type Running = { setup: Promise<Setup>; persons: Set<string>; leave: () => void }
 const running = new Map<string, Running>()
 const PersonsSchema = z.object({ persons: z.string() })
-const capture = captureFor('turn-changes')
 
 export const setupChangesOfTurns: TurnHook = {
   async begins(turn) {
     await saveCutOffSetups(turn.sessionId)
+    beginNote('setup', turn)
     const persons = new Set<string>()
     const leave = followPersonsSetup((place) => {
       persons.add(place)
-      addToSetupNote(turn, { persons: place })
+      noteInTurn('setup', turn, [{ persons: place }])
     })
     const setup = readSetup()
     running.set(turnKey(turn), { setup, persons, leave })
-    await Promise.all([setup.then((found) => beginSetupNote(turn, found)), noteWorkOnInstructions(() => true)])
+    await Promise.all([setup.then((found) => noteInTurn('setup', turn, [{ found }])), noteWorkOnInstructions(() => true)])
   },
   async ends(turn) {
     const begun = running.get(turnKey(turn))
     begun?.leave()
     running.delete(turnKey(turn))
-    let isTold = false
-    try {
-      await tellChanges(turn, begun && { ...(await begun.setup), persons: begun.persons })
-      isTold = true
-    } finally {
-      await endSetupNote(turn, { isTold })
-    }
+    await tellTurn('setup', turn, async () => tellChanges(turn, begun && { ...(await begun.setup), persons: begun.persons }))
   },
 }
 
-/**
- * Adds to the replies of turns that were cut off what these had changed: of one session, before it gets another reply, or of all. Never
- * rejects; whatever fails is tried again next time.
- */
-export async function saveCutOffSetups(only?: SessionId): Promise<void> {
-  for (const { turn: of } of await cutOffSetups(only)) {
-    await inTurn(`cut-off setup ${of.sessionId}`, async () => {
-      // The session may have begun another turn meanwhile, which saved this and has its own note.
-      const [note] = await cutOffSetups(of.sessionId)
-      if (!note) return
-      const { found, lines, turn } = note
-      const setup = SetupSchema.safeParse(found).data
-      const messages = setup && resolveChat(turn.chatId) ? unwrap(await ChatReads.history(turn)) : []
+/** Adds to the replies of turns that were cut off what these had changed: of one session, before it gets another reply, or of all. */
+export const saveCutOffSetups = (only?: SessionId): Promise<void> =>
+  tellCutOffTurns(
+    'setup',
+    async ({ lines, turn }) => {
+      const setup = lines.map((line) => SetupSchema.safeParse('found' in line ? line.found : undefined).data).find((each) => each)
+      const messages = setup ? unwrap(await ChatReads.history(turn)) : []
       const reply = stepsOf(messages).findLast(({ role }) => role === 'assistant')
-      if (setup && reply && !reply.parts.some(({ type }) => type === 'data-setupChanges')) {
-        resumeSetupChanges(turn, lines)
-        const persons = new Set(lines.flatMap((line) => PersonsSchema.safeParse(line).data?.persons ?? []))
-        await tellChanges({ ...turn, lastStep: reply.id, messages }, { ...setup, persons })
-      }
-      await forgetSetupNote(turn)
-    }).catch((error: unknown) => capture(error, { sessionId: of.sessionId }))
-  }
-}
+      if (!setup || !reply || reply.parts.some(({ type }) => type === 'data-setupChanges')) return
+      resumeSetupChanges(turn, lines)
+      const persons = new Set(lines.flatMap((line) => PersonsSchema.safeParse(line).data?.persons ?? []))
+      await tellChanges({ ...turn, lastStep: reply.id, messages }, { ...setup, persons })
+    },
+    only,
+  )
 
 type Before = Setup & { persons: ReadonlySet<string> }
 

@@ -5,7 +5,7 @@ import {
 } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { z } from 'zod'
 import { getTurnContext, turnKey } from './call-context.ts'
-import { addToSetupNote } from './setup-notes.ts'
+import { noteInTurn } from './notes-under-way.ts'
 import type { OfSession } from './turn-hook.ts'
 
 // Tracks what running turns change in the person's setup. A card sums up the turn, from before its first change to after its last.
@@ -30,7 +30,7 @@ function track(kind: Tracked['kind'], ownId: string, change: (before: Tracked | 
   const changes = turns.get(turnKey(turn)) ?? new Map<string, Tracked>()
   const tracked = change(changes.get(id))
   turns.set(turnKey(turn), changes.set(id, tracked))
-  addToSetupNote(turn, { id, tracked })
+  noteInTurn('setup', turn, [{ id, tracked }])
 }
 
 const isTracked = (kind: Tracked['kind'], ownId: string): boolean => {

@@ -70,7 +70,7 @@ export const FileVersionsDataPartSchema = z.object({
 const before = <Value extends z.ZodType>(value: Value) => ({ before: value, after: value })
 
 /** A change to one setting of one chat. `before` is the value before the turn's first change, `after` the one after its last. */
-const ChatChangeSchema = z.discriminatedUnion('field', [
+export const ChatChangeSchema = z.discriminatedUnion('field', [
   z.object({ chat: z.string(), field: z.literal('title'), ...before(z.string()) }),
   z.object({ chat: z.string(), field: z.literal('archived'), ...before(z.boolean()) }),
   z.object({ chat: z.string(), field: z.literal('starred'), ...before(z.boolean()) }),

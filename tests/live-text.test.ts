@@ -113,6 +113,31 @@ test('a document in which the person is writing follows its new name and its fol
   expect(await window.locator('.md-ask-mark').allTextContents()).toEqual(['We leave on Monday.'])
 })
 
+test('a new file keeps its tab and its text when a program writes it again, although an older one of its name was renamed', async () => {
+  const { file, onDisk, window } = await openText('menu.md', 'The old menu\n')
+  const older = path.join(path.dirname(file), 'menu-old.md')
+  await window.keyboard.press('Alt+ArrowLeft')
+  await editor(window).waitFor({ state: 'detached' })
+  await row(window, `${path.basename(path.dirname(file))}/menu.md`).click()
+  await window.keyboard.press('F2')
+  await window.getByRole('textbox', { name: 'Name' }).fill('menu-old.md')
+  await window.keyboard.press('Enter')
+  await expect.poll(() => existsSync(older)).toBe(true)
+  writeFileSync(file, 'here:\n')
+  await row(window, `${path.basename(path.dirname(file))}/menu.md`).dblclick()
+  await window.getByText('here:').click()
+  await window.keyboard.press('End')
+  const typed = window.keyboard.type(' one two three four five six seven eight', { delay: 60 })
+  await expect.poll(onDisk).toContain('one')
+  const written = onDisk()
+  rmSync(file)
+  await window.getByText('“menu.md” isn’t there.').or(window.getByText('The old menu')).first().waitFor()
+  writeFileSync(file, written)
+  await typed
+  await expect.poll(onDisk).toBe('here: one two three four five six seven eight\n')
+  expect(readFileSync(older, 'utf8')).toBe('The old menu\n')
+})
+
 test.each([
   ['text', 'tour.txt'],
   ['document', 'tour.md'],

@@ -1,6 +1,7 @@
 import { call } from '@orpc/server'
-import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, expect, onTestFinished, test } from 'vitest'
 import { moving } from '../../base/files/moves.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
@@ -79,4 +80,36 @@ test('a file that was opened through a link is found where it went', async () =>
   await moving({ ...places, kind: 'moved', by: 'person' }, async () => renameSync(places.from, places.to))
   const moved = (name: string) => call(files.moved, { path: at(name) }, { context })
   expect([await moved('link/a.txt'), await moved('never.txt')]).toEqual([{ from: at('link/a.txt'), to: places.to }, null])
+})
+
+test('an open text is found where it went, and not where an older file of its name went', async () => {
+  const at = fillFolder(temporaryFolder())
+  setWorkspaceConfig({ rootDir: at('Work'), userDataDir: at('own') } as WorkspaceConfig)
+  onTestFinished(() => setWorkspaceConfig(undefined))
+  const move = (from: string, to: string) =>
+    moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
+  const open = async (text: string) => {
+    writeFileSync(at('menu.md'), text)
+    const { version } = await call(files.read, { path: at('menu.md') }, { context })
+    // Moves are noted to the millisecond.
+    await pause(2)
+    const since = Date.now()
+    return async () => (await call(files.moved, { path: at('menu.md'), open: { since, version } }, { context }))?.to ?? null
+  }
+  await open('old')
+  await move('menu.md', 'menu-old.md')
+  const whereIsNew = await open('new')
+  rmSync(at('menu.md'))
+  expect([await call(files.moved, { path: at('menu.md') }, { context }), await whereIsNew()]).toMatchObject([
+    { to: at('menu-old.md') },
+    null,
+  ])
+  const whereIsNewest = await open('newest')
+  await move('menu.md', 'menu-new.md')
+  expect(await whereIsNewest()).toBe(at('menu-new.md'))
+  appendFileSync(at('menu-new.md'), ' words')
+  expect(await whereIsNewest()).toBe(at('menu-new.md'))
+  rmSync(at('menu-new.md'))
+  writeFileSync(at('menu-new.md'), 'another')
+  expect(await whereIsNewest()).toBe(null)
 })

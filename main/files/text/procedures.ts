@@ -20,7 +20,7 @@ import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
-import { reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
+import { isMovedText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
 const TOO_LARGE = { message: 'This file is too large to be opened whole' }
@@ -35,6 +35,8 @@ const writing = procedure.errors({
 })
 
 const ofPath = z.object({ path: z.string() })
+/** What an editor last read or wrote, and since when, in milliseconds, it has had the file at its path. */
+const OpenSinceSchema = z.object({ since: z.number(), version: z.string() })
 const ofPaths = z.object({ paths: z.array(z.string()) })
 const added = z.union([
   z.object({ folder: z.string(), from: z.string() }),
@@ -76,10 +78,16 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       .input(ofPath.extend({ isOpened: z.boolean().optional(), mostChars: z.int().optional() }))
       .handler(({ errors, input: { path: at, ...reading } }) => from(at, errors, () => readText(at, textServices(), reading))),
     readNewer: reading
-      .input(ofPath.extend({ version: z.string() }))
-      .handler(({ errors, input: { path: at, version } }) => from(at, errors, () => readNewerText(at, version, textServices()))),
+      .input(ofPath.extend({ version: z.string(), movedFrom: z.string().optional() }))
+      .handler(({ errors, input }) => from(input.path, errors, () => readNewerText(input, textServices()))),
     write: writing
-      .input(ofPath.extend({ content: z.union([z.string(), z.array(TextEditSchema)]), baseVersion: z.string().optional() }))
+      .input(
+        ofPath.extend({
+          content: z.union([z.string(), z.array(TextEditSchema)]),
+          baseVersion: z.string().optional(),
+          movedFrom: z.string().optional(),
+        }),
+      )
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),
     addFile: writing.input(added).handler(({ errors, input }) =>
       into(input.folder, errors, async () => {
@@ -105,14 +113,17 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     },
     /**
      * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known
-     * if it just renamed a folder. Null if nothing is known.
+     * if it just renamed a folder. Null if nothing is known. For a text that is `open`, older moves don't count, nor does a place where
+     * another text is now.
      */
-    moved: procedure.input(ofPath).handler(async ({ input: { path: from } }) => {
+    moved: procedure.input(ofPath.extend({ open: OpenSinceSchema.optional() })).handler(async ({ input: { open, path: from } }) => {
       await hearDisks([from])
       if (isOnSilentDisk(from)) return null
       const was = await withoutLinks(from)
-      const to = placeNow(was)
-      return to === was ? renamedFolders.find(from) : { from, to }
+      const to = placeNow(was, open?.since)
+      if (to === was) return renamedFolders.find(from)
+      const isIt = !open || (await isMovedText({ movedFrom: from, path: to, version: open.version }, textServices()).catch(() => false))
+      return isIt ? { from, to } : null
     }),
     /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),

@@ -46,9 +46,13 @@ test('a UTF-16 file is read, changed elsewhere, refused, merged and saved in its
   const saved = await save(at, merged, refused.version)
   expect(readFileSync(at)).toEqual(Buffer.from(encodeFileText(merged, 'utf-16be')))
   expect(await readText(at, services)).toMatchObject({ version: saved.version })
-  expect(await readNewerText(at, saved.version, services)).toBeNull()
+  expect(await readNewerText({ path: at, version: saved.version }, services)).toBeNull()
   writeFileSync(at, 'vier')
-  expect(await readNewerText(at, saved.version, services)).toEqual({ content: 'vier', saveable: true, version: versionOf('vier') })
+  expect(await readNewerText({ path: at, version: saved.version }, services)).toEqual({
+    content: 'vier',
+    saveable: true,
+    version: versionOf('vier'),
+  })
 })
 
 test('fifty simultaneous saves through a link and the real path keep the bytes, the link and the permissions', async () => {

@@ -3,11 +3,12 @@ import { constants, lstatSync } from 'node:fs'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { codeOf, openToRead, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, openToRead, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { makePersonsFolder, noteShown } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
+import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
@@ -63,6 +64,9 @@ const KEPT_STAMPS = 500
  */
 const modes = new Map<string, number>()
 const KEPT_MODES = 500
+/** Which files were read or written last at these paths, as the windows spell them. */
+const lastKnown = new Map<string, FileIdentity | null>()
+const MOST_LAST_KNOWN = 2000
 
 /** Passing a larger file to a window would block the whole app. Such a file is shown in part, through its address. */
 const MAX_TEXT_BYTES = 50 * 1024 * 1024
@@ -81,6 +85,7 @@ export async function readText(given: string, services: TextServices, { isOpened
   const at = await reach(given, services)
   const read = await textOf(await readFileBytes(at, isOpened ? (real) => noteShown(at, real) : undefined))
   if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
+  await noteKnown(given)
   return (await mayWrite(at)) ? read : { ...read, isLocked: true }
 }
 
@@ -91,13 +96,43 @@ export const mayWrite = (at: string): Promise<boolean> =>
     () => false,
   )
 
+type Newer = { path: string; version: string; movedFrom?: string | undefined }
+
 /** Reads the text again for a caller that has a version of it. Returns null if that is still the current one. */
-export async function readNewerText(given: string, known: string, services: TextServices): Promise<ReadText | null> {
+export async function readNewerText({ movedFrom, path: given, version }: Newer, services: TextServices): Promise<ReadText | null> {
   const bytes = await readFileBytes(await reach(given, services))
   // Most files can be recognized by their bytes, without decoding them.
-  if (versionOf(bytes) === known) return null
-  const read = await textOf(bytes)
-  return read.version === known ? null : read
+  const read = versionOf(bytes) === version ? undefined : await textOf(bytes)
+  const isNewer = read !== undefined && read.version !== version
+  if (isNewer && movedFrom !== undefined) await refuseOther(given, movedFrom)
+  await noteKnown(given)
+  return isNewer ? read : null
+}
+
+async function noteKnown(given: string): Promise<void> {
+  const identity = await identityOf(given).catch(() => null)
+  lastKnown.delete(given)
+  lastKnown.set(given, identity)
+  const [oldest] = lastKnown.keys()
+  if (oldest !== undefined && lastKnown.size > MOST_LAST_KNOWN) lastKnown.delete(oldest)
+}
+
+/** Whether this is the file that was last read or written at another path. */
+const isKnownFrom = async (movedFrom: string, at: string): Promise<boolean> =>
+  isSameFileIdentity(lastKnown.get(movedFrom) ?? null, await identityOf(at))
+
+/** Moves can be learned of late, when another file has the old path, and is open. Its text must not get into the moved one. */
+async function refuseOther(at: string, movedFrom: string): Promise<void> {
+  if (!(await isKnownFrom(movedFrom, at))) throw withCode('ENOENT', `ENOENT: “${path.basename(at)}” is not the file that was open`)
+}
+
+/** Whether a file is the one that a window had open at another path: it has its identity, or the text that the window last knew. */
+export async function isMovedText(
+  { movedFrom, path: at, version }: Newer & { movedFrom: string },
+  services: TextServices,
+): Promise<boolean> {
+  if (await isKnownFrom(movedFrom, at)) return true
+  return (await textOf(await readFileBytes(await reach(at, services)))).version === version
 }
 
 async function textOf(bytes: Uint8Array): Promise<ReadText> {
@@ -110,14 +145,16 @@ type Save = {
   path: string
   /** The whole text, or only the changes to the text of `baseVersion`. For a long text, changes are much quicker to send. */
   content: string | readonly TextEdit[]
-  baseVersion?: string
+  baseVersion?: string | undefined
+  /** Where the file was when the caller last read or wrote it, if that was elsewhere. */
+  movedFrom?: string | undefined
 }
 
 /**
  * Saves a text in the encoding of its file. Writes nothing if the file's text is no longer that of `baseVersion`. Without `baseVersion`, a
  * missing file is created.
  */
-export function writeText({ baseVersion, content, path: given }: Save, services: TextServices): Promise<WrittenText> {
+export function writeText({ baseVersion, content, movedFrom, path: given }: Save, services: TextServices): Promise<WrittenText> {
   // Queue before any waiting, so that of two saves at the same time the later one wins.
   return inTurn(`save ${given}`, async () => {
     const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
@@ -136,7 +173,11 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         if (there?.saveable === false || !isSaveableEncoding(encoding)) throw new TextFileError('UNSAVEABLE_ENCODING')
         if (there && baseVersion !== undefined) {
           const version = versionOf(there.text)
-          if (version !== baseVersion) return { ok: false, content: there.text, version }
+          if (version !== baseVersion) {
+            if (movedFrom !== undefined) await refuseOther(given, movedFrom)
+            await noteKnown(given)
+            return { ok: false, content: there.text, version }
+          }
         }
         if (stamp !== undefined && !ownStamps.has(stamp) && (await isBeingWritten(at, services.platform))) {
           if (Date.now() - begun > WRITERS_WAIT_MS) throw new TextFileError('BEING_WRITTEN')
@@ -155,6 +196,7 @@ export function writeText({ baseVersion, content, path: given }: Save, services:
         }
         noteOwnFile(at)
         announcePersonsFile({ at, saved: { bytes: saved, was } })
+        await noteKnown(given)
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }
     })

@@ -91,7 +91,7 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
   /** The failure that is known while a save is tried again. */
   let knownFailure: string | undefined
 
-  const writer = createFileWriter<Save>({ files, hostPath, whole: document.whole })
+  const writer = createFileWriter<Save>({ files, hostPath, version: document.version, whole: document.whole })
   const readWhole = createWholeReader({
     files,
     path: writer.path,
@@ -166,7 +166,7 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
     if (isEnded) return
     if (document.isBusy?.()) return lookAgainIn(BUSY_RETRY_MS)
     const begun = performance.now()
-    const newer = await files.readNewer(writer.path(), document.version()).catch((error: unknown) => {
+    const newer = await writer.readNewer().catch((error: unknown) => {
       if (error instanceof ORPCError && error.code === 'TOO_LARGE' && !document.isUnsaved()) options.onTooLarge?.()
       throw error
     })

@@ -1,7 +1,7 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { followMovedFiles, pathAfter } from './moved-files.ts'
 import { isOwnWrite, noteOwnWrite } from './own-writes.ts'
-import type { TextFiles } from './text-files.ts'
+import type { OpenSince, ReadText, TextFiles } from './text-files.ts'
 
 /** A program that writes so soon after a save may have read the file before it. */
 const UNREAD_MS = 5000
@@ -13,24 +13,46 @@ type Writing = {
 }
 
 type FileWriter = {
-  files: Pick<TextFiles, 'isMissing' | 'movedTo' | 'write'>
+  files: Pick<TextFiles, 'isMissing' | 'movedTo' | 'readNewer' | 'write'>
   hostPath: string
+  /** The version of the file that the editor last knew. */
+  version: () => string
   /** Returns the whole text on screen, for a file that must be created. */
   whole: () => string
 }
 
-const openTexts = new Map<string, () => string>()
+type OpenText = { whole: () => string; open: () => OpenSince }
+const openTexts = new Map<string, OpenText>()
 /** Returns the text that an editor shows of a file, which may be all that is left of it. Undefined if no editor has the file open. */
-export const openTextOf = (hostPath: string): string | undefined => openTexts.get(hostPath)?.()
+export const openTextOf = (hostPath: string): string | undefined => openTexts.get(hostPath)?.whole()
+/** What is needed to look for a file that an editor has open. */
+export const openSinceOf = (hostPath: string): OpenSince | undefined => openTexts.get(hostPath)?.open()
 
 /**
  * Writes the file that an editor has open, wherever it is moved meanwhile. Remembers the last saves, each with what the editor must know
  * about it.
  */
-export function createFileWriter<Save extends object>({ files, hostPath, whole }: FileWriter) {
-  openTexts.set(hostPath, whole)
+export function createFileWriter<Save extends object>({ files, hostPath, version, whole }: FileWriter) {
   let path = hostPath
-  const stopFollowing = followMovedFiles((moved) => (path = pathAfter(moved, path) ?? path))
+  let since = Date.now()
+  /** Where the editor last read or wrote the file. */
+  let metAt = hostPath
+  const open = () => ({ since, version: version() })
+  const text = { open, whole }
+  openTexts.set(hostPath, text)
+  function follow(next: string) {
+    if (next === path) return
+    path = next
+    since = Date.now()
+  }
+  const stopFollowing = followMovedFiles((moved) => follow(pathAfter(moved, path) ?? path))
+  async function meeting<Answer>(at: string, meet: (movedFrom?: string) => Promise<Answer>): Promise<Answer> {
+    const answer = await meet(at === metAt ? undefined : metAt)
+    metAt = at
+    return answer
+  }
+  const write = (at: string, save: Writing) =>
+    meeting(at, (movedFrom) => files.write({ ...save, path: at, ...(movedFrom !== undefined && { movedFrom }) }))
   let saves: (Save & { at: number })[] = []
   let bringsBack = false
 
@@ -42,16 +64,21 @@ export function createFileWriter<Save extends object>({ files, hostPath, whole }
       bringsBack = false
       const at = path
       try {
-        return await files.write({ baseVersion, content, path: at })
+        return await write(at, { baseVersion, content })
       } catch (error) {
         if (!(await files.isMissing(at))) throw error
         // The news of a move may still be on its way.
-        const movedTo = path === at ? await files.movedTo?.(at) : path
-        if (movedTo !== undefined) return files.write({ baseVersion, content, path: (path = movedTo) })
+        const movedTo = path === at ? await files.movedTo?.(at, open()) : path
+        if (movedTo !== undefined) {
+          follow(movedTo)
+          return write(movedTo, { baseVersion, content })
+        }
         if (!mayMake) throw error
         return files.write({ content: whole(), path: at })
       }
     },
+    /** Returns null if the file still has the version that the editor last knew. */
+    readNewer: (): Promise<ReadText | null> => meeting(path, (movedFrom) => files.readNewer(path, version(), movedFrom)),
     /** The person wants to keep the file even if it was deleted, so the next write may create it. */
     bringBack() {
       bringsBack = true
@@ -65,7 +92,7 @@ export function createFileWriter<Save extends object>({ files, hostPath, whole }
     /** The editor is closed. */
     end() {
       stopFollowing()
-      if (openTexts.get(hostPath) === whole) openTexts.delete(hostPath)
+      if (openTexts.get(hostPath) === text) openTexts.delete(hostPath)
     },
     /** The version on disk already takes these saves into account. */
     forgetSaves() {

@@ -15,27 +15,30 @@ export type ReadText = {
 export type TextFiles = {
   read: (hostPath: string) => Promise<ReadText>
   /** Returns null if the file still has the known version. */
-  readNewer: (hostPath: string, version: string) => Promise<ReadText | null>
+  readNewer: (hostPath: string, version: string, movedFrom?: string) => Promise<ReadText | null>
   /**
    * Takes the whole text, or the edits to the previous one. If the file no longer has `baseVersion`, nothing is written and its text is
-   * returned. Without a `baseVersion`, creates the file.
+   * returned. Without a `baseVersion`, creates the file. With `movedFrom`, where the caller last had the file, this and `readNewer` fail if
+   * another file with another text is at the path.
    */
-  write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string }) => Promise<WrittenText>
+  write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string; movedFrom?: string }) => Promise<WrittenText>
   isMissing: (hostPath: string) => Promise<boolean>
-  /** Returns where a file went that is no longer at its path, if this is known. */
-  movedTo?: (hostPath: string) => Promise<string | undefined>
+  /** Returns where an open file went that is no longer at its path, if this is known. */
+  movedTo?: (hostPath: string, open: OpenSince) => Promise<string | undefined>
   /** Whether another program is still writing to the file. */
   isBeingWritten?: (hostPath: string) => Promise<boolean>
 }
+/** The version that an editor last knew, and since when, in milliseconds, it has had the file at its path. */
+export type OpenSince = { since: number; version: string }
 type WrittenText = { ok: true; version: string } | { ok: false; content: string; version: string }
 
 export const textFiles: TextFiles = {
   read: (path) => rpcClient.files.read.call({ path }),
-  readNewer: (path, version) => rpcClient.files.readNewer.call({ path, version }),
+  readNewer: (path, version, movedFrom) => rpcClient.files.readNewer.call({ path, version, ...(movedFrom !== undefined && { movedFrom }) }),
   write: (save) => rpcClient.files.write.call(save),
   isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
-  async movedTo(path) {
-    const moved = await rpcClient.files.moved.call({ path })
+  async movedTo(path, open) {
+    const moved = await rpcClient.files.moved.call({ path, open })
     return moved ? pathAfter(moved, path) : undefined
   },
   isBeingWritten: (path) => rpcClient.files.isBeingWritten.call({ path }),

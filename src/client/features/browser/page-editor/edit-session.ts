@@ -84,7 +84,12 @@ export function createEditSession(services: EditSessionServices) {
   let version = ''
   /** The last whole text that the file is known to have had. */
   let onDisk = ''
-  const writer = createFileWriter({ files, hostPath: path, whole: (): string => unwritten.get(writer.path())?.text ?? onDisk })
+  const writer = createFileWriter({
+    files,
+    hostPath: path,
+    version: () => version,
+    whole: (): string => unwritten.get(writer.path())?.text ?? onDisk,
+  })
   const readWhole = createWholeReader({
     files,
     path: writer.path,
@@ -207,7 +212,7 @@ export function createEditSession(services: EditSessionServices) {
   const pull = (): Promise<void> =>
     queue.pull(async () => {
       const isOpen = () => generation !== undefined && !starting
-      const found = isOpen() ? await files.readNewer(writer.path(), version) : null
+      const found = isOpen() ? await writer.readNewer() : null
       const newer = found && (await readWhole(found))
       // If the page is being loaded again by now, its next editor gets the text once it is ready.
       if (newer === null || !isOpen()) return

@@ -246,6 +246,25 @@ test.each([
   expect(existsSync(hostPath) && onDisk()).toBe(isTold && 'another\n')
 })
 
+test('what is typed into a new file doesn’t get into an older one that had its name, even if news of that one’s move comes late', async () => {
+  const { edit, hostPath, shown, statuses, text, type } = await open('new\n')
+  const older = `${hostPath}.old`
+  writeFileSync(older, 'old\n')
+  type('new', ' words')
+  tellMoved({ from: hostPath, to: older })
+  await text.pull()
+  await text.flush()
+  expect([readFileSync(older, 'utf8'), shown(), statuses.at(-1)]).toEqual(['old\n', 'new words\n', 'error'])
+  // This one has moved, and was changed there.
+  tellMoved({ from: older, to: hostPath })
+  edit({ from: 0, insert: 'A ' })
+  renameSync(hostPath, older)
+  appendFileSync(older, 'more\n')
+  tellMoved({ from: hostPath, to: older })
+  await text.flush()
+  expect(readFileSync(older, 'utf8')).toBe('A new words\nmore\n')
+})
+
 test('a text in an older encoding is updated when it changes, and never written', async () => {
   const { hostPath, shown, statuses, text, type, writes } = await open(Buffer.from('Gr\xfc\xdfe\n', 'latin1'))
   writeFileSync(hostPath, Buffer.from('Gr\xfc\xdfe an alle\n', 'latin1'))

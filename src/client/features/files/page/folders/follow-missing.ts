@@ -2,6 +2,7 @@ import { pathAfter, type Moved } from '../../../../common/files/live/moved-files
 import { listingPathIn } from '../../../../common/files/listing/listing-path.ts'
 import type { FilesIntent } from '../../screen/steps.ts'
 import { rpcClient } from '../../../../common/base/rpc/client.ts'
+import { openSinceOf } from '../../../../common/files/live/file-writer.ts'
 import { followMoved } from '../../../../common/files/moved/follow-moved.ts'
 import { rootHostPathOf } from '../host-paths.ts'
 
@@ -9,7 +10,8 @@ type Way = { go: (intent: FilesIntent) => void; root: string }
 
 /** Finds a file that has disappeared from its path, and lets its tabs and editors follow it. */
 export async function followMissingFile(hostPath: string): Promise<Moved | undefined> {
-  const moved = await rpcClient.files.moved.call({ path: hostPath }).catch(() => null)
+  const open = openSinceOf(hostPath)
+  const moved = await rpcClient.files.moved.call({ path: hostPath, ...(open && { open }) }).catch(() => null)
   if (moved) followMoved(moved)
   return moved ?? undefined
 }

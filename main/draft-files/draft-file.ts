@@ -18,6 +18,8 @@ export type DraftFile = {
   send?: string
   /** The chat to which the draft is currently being sent. */
   sending?: string
+  /** The computer that has this reply in its box. */
+  box?: string
   project?: string
   /** Whether a link from another browser or program wrote the words. */
   isFromLink?: boolean
@@ -32,10 +34,21 @@ export const DRAFT_FILE_NAME = 'DRAFT.md'
 /** Whether a file in a draft's folder is a draft, judged by its name. */
 export const isDraftFileName = (name: string): boolean => /^DRAFT.*\.md$/s.test(name)
 
-const OWN_KEYS: ReadonlySet<string> = new Set(['id', 'created', 'updated', 'chat', 'send', 'sending', 'project', 'from-link', 'context'])
+const OWN_KEYS: ReadonlySet<string> = new Set([
+  'id',
+  'created',
+  'updated',
+  'chat',
+  'send',
+  'sending',
+  'box',
+  'project',
+  'from-link',
+  'context',
+])
 
 export function renderDraftFile(draft: DraftFile): string {
-  const { id, created, updated, chat, send, sending, project, isFromLink = false, context = [], others, words } = draft
+  const { id, created, updated, chat, send, sending, box, project, isFromLink = false, context = [], others, words } = draft
   // Quoted as JSON, which is also valid YAML whatever the text contains.
   const lines = [
     `id: ${JSON.stringify(id)}`,
@@ -44,6 +57,7 @@ export function renderDraftFile(draft: DraftFile): string {
     ...(chat === undefined ? [] : [`chat: ${tesselwickAddress('chat', chat)}`]),
     ...(send === undefined ? [] : [`send: ${JSON.stringify(send)}`]),
     ...(sending === undefined ? [] : [`sending: ${tesselwickAddress('chat', sending)}`]),
+    ...(box === undefined ? [] : [`box: ${JSON.stringify(box)}`]),
     ...(project === undefined ? [] : [`project: ${JSON.stringify(project)}`]),
     ...(isFromLink ? ['from-link: true'] : []),
     ...(context.length ? ['context:', ...context.map((line) => `  - ${JSON.stringify(line)}`)] : []),
@@ -65,7 +79,13 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
   if (!id) return undefined
   const body = split.body.replaceAll('\r\n', '\n')
   const context = linesOf(own.context)
-  const optional = { chat: chatOf(own.chat), send: textOf(own.send), sending: chatOf(own.sending), project: textOf(own.project) }
+  const optional = {
+    chat: chatOf(own.chat),
+    send: textOf(own.send),
+    sending: chatOf(own.sending),
+    box: textOf(own.box),
+    project: textOf(own.project),
+  }
   return {
     id,
     created: readStamp(own.created) ?? at,

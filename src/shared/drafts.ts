@@ -26,6 +26,11 @@ const DraftSchema = z.object({
   sendingTo: ChatIdSchema.optional(),
   /** The computer that another device asked to send the draft. */
   sendOn: z.string().optional(),
+  /**
+   * The reply is in another computer's box, so it isn't in this one's. Both are missing if an older version wrote the draft, which doesn't
+   * say where.
+   */
+  elsewhere: z.object({ computer: z.string().optional(), device: z.string().optional() }).optional(),
   /** A link from another browser or program wrote the words. */
   isFromLink: z.boolean().optional(),
   /**

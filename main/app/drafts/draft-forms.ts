@@ -1,4 +1,5 @@
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
 import { contextEntryOf, contextLineOf } from '../../draft-files/context-lines.ts'
@@ -7,12 +8,29 @@ import { ownsDraftFolder } from '../../draft-files/draft-folders.ts'
 
 // Converts drafts between the form that windows use and the form in their files.
 
-export function draftFileOf(draft: Draft, root: string): DraftFile {
-  const { id, words, chatId, sendOn, sendingTo, isFromLink, projectId, projectSource, folder, attached = [], context = [] } = draft
+/** The workspace's folder, and the computers that share it. Without these, every reply is in this computer's box. */
+export type DraftPlace = { root: string; computers?: { here: DeviceId; nameOf: (device: DeviceId) => string | undefined } | undefined }
+
+export function draftFileOf(draft: Draft, { computers, root }: DraftPlace): DraftFile {
+  const {
+    id,
+    words,
+    chatId,
+    elsewhere,
+    sendOn,
+    sendingTo,
+    isFromLink,
+    projectId,
+    projectSource,
+    folder,
+    attached = [],
+    context = [],
+  } = draft
   const own = folder !== undefined && ownsDraftFolder(folder, id) ? folder : undefined
   // Files in the draft's own folder belong to it without being listed.
-  const elsewhere = attached.filter((item) => own === undefined || !isBelow(own, item.path))
-  const lines = [...elsewhere, ...context].map((item) => contextLineOf(item, { dir: folder, root }))
+  const outside = attached.filter((item) => own === undefined || !isBelow(own, item.path))
+  const lines = [...outside, ...context].map((item) => contextLineOf(item, { dir: folder, root }))
+  const box = elsewhere ? elsewhere.device : computers?.here
   return {
     id,
     created: new Date(draft.createdAt),
@@ -21,6 +39,7 @@ export function draftFileOf(draft: Draft, root: string): DraftFile {
     ...(sendOn !== undefined && { send: sendOn }),
     // Not stored as `chat`, or another device would take this for a reply to a chat that is still being created.
     ...(sendingTo !== undefined && { sending: sendingTo }),
+    ...(chatId !== undefined && box !== undefined && { box }),
     ...(projectId !== undefined && projectSource !== 'suggested' && { project: projectId }),
     ...(isFromLink && { isFromLink }),
     ...(lines.length > 0 && { context: Array.from(new Set(lines)) }),
@@ -28,9 +47,9 @@ export function draftFileOf(draft: Draft, root: string): DraftFile {
   }
 }
 
-type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[] }
+type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[]; isFromElsewhere?: boolean | undefined }
 
-export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
+export function draftOf({ dir, form, isFromElsewhere = false, items }: ReadDraft, { computers, root }: DraftPlace): Draft {
   const context = (form.context ?? []).flatMap((line): DraftContext[] => {
     const entry = contextEntryOf(line, { dir, root })
     return entry && !('path' in entry && isBelow(dir, entry.path)) ? [entry] : []
@@ -38,6 +57,8 @@ export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
   // Ignore an impossible chat id, because such a reply could never be sent.
   const chatId = ChatIdSchema.safeParse(form.chat).data
   const sendingTo = ChatIdSchema.safeParse(form.sending).data
+  const device = DeviceIdSchema.safeParse(form.box).data
+  const isElsewhere = computers && (form.box === undefined ? isFromElsewhere : form.box !== computers.here)
   return {
     id: form.id,
     words: form.words,
@@ -46,6 +67,8 @@ export function draftOf({ dir, form, items }: ReadDraft, root: string): Draft {
     folder: dir,
     ...(chatId && { chatId }),
     ...(sendingTo && { sendingTo }),
+    ...(chatId && isElsewhere && { elsewhere: { computer: device && computers.nameOf(device), device: form.box } }),
+    ...(isFromElsewhere && { isFromElsewhere }),
     ...(form.send !== undefined && { sendOn: form.send }),
     ...(form.project !== undefined && { projectId: form.project }),
     ...(form.isFromLink && { isFromLink: true }),

@@ -19,6 +19,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Draft, DraftOp } from '../../../src/shared/drafts.ts'
 import { createDraftNotes, type DraftNotes } from './draft-notes.ts'
@@ -29,7 +30,7 @@ const chat = ChatIdSchema.parse('2026-10-14-plans-x1')
 const draft = (id: string, words = ''): Draft => ({ id, words, createdAt: 0, updatedAt: 0 })
 const update = (id: string, words: string, at = Date.now()): DraftOp => ({ type: 'update', id, set: { words }, at })
 
-async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), notes?: DraftNotes) {
+async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), notes?: DraftNotes, here?: DeviceId) {
   mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
   const trashed: string[] = []
   const store = createDraftStore({
@@ -45,6 +46,7 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), 
     loneAfterMs: LONE_AFTER_MS,
     lateAfterMs: LONE_AFTER_MS / 4,
     notes,
+    ...(here && { computers: { here, nameOf: (device) => `Computer ${device}` } }),
   })
   await store.load()
   let seq = 0
@@ -534,4 +536,35 @@ test('a file that comes too late for a phone’s message becomes a reply to its 
   again.apply({ type: 'create', draft: { ...draft('new', 'Hello'), createdAt: Date.parse('2026-10-14') } })
   expect(path.basename(again.folderOf('new'))).toBe('2026-10-14 2')
   apply({ type: 'remove', id: 'new' })
+})
+
+test('a reply is in the box of one computer, and what two write in it at once stays in both boxes', async () => {
+  const [desk, laptop] = [newDeviceId(), newDeviceId()]
+  const notesOf = (device: string) => createDraftNotes(path.join(mkdtempSync(path.join(tmpdir(), 'notes-')), device))
+  const one = await open(undefined, notesOf(desk), desk)
+  one.apply({ type: 'create', draft: { ...draft('a', 'Dear all'), chatId: chat } }, { type: 'create', draft: draft('new', 'Hi') })
+  const other = await open(one.rootDir, notesOf(laptop), laptop)
+  expect([one.held('a')?.elsewhere, other.held('new')?.elsewhere]).toEqual([undefined, undefined])
+  expect(other.held('a')?.elsewhere).toEqual({ computer: `Computer ${desk}`, device: desk })
+
+  // An older version carries the line along, and one that wrote a reply itself names no computer.
+  appendFileSync(one.fileOf('a'), 'and')
+  mkdirSync(path.join(one.draftsDir, 'old'))
+  writeFileSync(path.join(one.draftsDir, 'old/DRAFT.md'), `---\nid: old\nchat: "${chat}"\n---\nHalf`)
+  await Promise.all([one.store.reconcile(), other.store.reconcile()])
+  expect([one.held('a')?.elsewhere, other.held('a')?.elsewhere?.device, other.held('old')?.elsewhere]).toEqual([undefined, desk, {}])
+
+  other.apply({ type: 'update', id: 'a', set: {}, unset: ['elsewhere'], at: Date.now() })
+  one.apply(update('a', 'Dear all, thanks'))
+  await Promise.all([one.store.reconcile(), other.store.reconcile()])
+  const replies = ({ store }: typeof one) =>
+    store.snapshot().drafts.flatMap(({ elsewhere, id, words }) => (id === 'new' || id === 'old' ? [] : [[words.trim(), elsewhere?.device]]))
+  expect(replies(one)).toEqual([
+    ['Dear all\nand', laptop],
+    ['Dear all, thanks', undefined],
+  ])
+  expect(replies(other)).toEqual([
+    ['Dear all\nand', undefined],
+    ['Dear all, thanks', desk],
+  ])
 })

@@ -22,7 +22,7 @@ import { DRAFT_FILE_NAME, renderDraftFile, writeDraftFile, type DraftFile } from
 import { draftFolderItemAt, draftFolderItems, makeDraftFolder, pastedIntoOthers } from '../../draft-files/draft-folders.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
 import { moveDraftToTrash, throwDraftAway } from '../../draft-files/throw-away.ts'
-import { draftFileOf, draftOf, isEmptyDraft } from './draft-forms.ts'
+import { draftFileOf, draftOf, isEmptyDraft, type DraftPlace } from './draft-forms.ts'
 import type { DraftNotes } from './draft-notes.ts'
 import { createDraftReader, type Found } from './draft-reader.ts'
 import {
@@ -57,6 +57,7 @@ type DraftStoreOptions = {
   logger: Pick<Logger, 'error'>
   /** Without them, every draft counts as this computer's own. */
   notes?: DraftNotes
+  computers?: DraftPlace['computers']
   /** After this time, a draft that couldn't be written is tried again, even without another change. */
   retryAfterMs?: number
   /** How long a sync service may take to bring the draft file to its other files. Then they are shown without it. */
@@ -86,6 +87,7 @@ const LATE_AFTER_MS = 10_000
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, notes, refuge, keepProjectId = () => {} } = options
   const { lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
+  const draftPlace: DraftPlace = { root: rootDir, computers: options.computers }
   const records = new Map<string, DraftRecord>()
   const reader = createDraftReader(rootDir, (file) => logger.error(`${file} is damaged or no draft`))
   const loneFolders = followLoneFolders(rootDir)
@@ -145,7 +147,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     const record = recordOf(form.id)
     const text = isLone ? '' : textOf(form)
     const read = {
-      draft: { ...draftOf({ dir, form, items }, rootDir), ...(isFromElsewhere(record, text) && { isFromElsewhere: true }) },
+      draft: draftOf({ dir, form, items, isFromElsewhere: isFromElsewhere(record, text) }, draftPlace),
       onDisk: { dir, file, folder: folderKeyOf(items), text, ...(isLone && { isLone }) },
     }
     put(afterReading(record, read))
@@ -156,7 +158,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     known && held ? held.isFromElsewhere || known.text !== text : notes && !notes.isOwn(id, text)
 
   const isFoundSent = (record: DraftRecord, { dir, form, isLone }: Found) =>
-    !isLone && record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: itemsOf(dir, form) }, rootDir))
+    !isLone && record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: itemsOf(dir, form) }, draftPlace))
 
   function itemsOf(dir: string, form: DraftFile): DraftPath[] {
     const there = draftFolderItems(dir, form, rootDir)
@@ -342,12 +344,21 @@ export function createDraftStore(options: DraftStoreOptions) {
       put({ ...record, sent: [...record.sent, message] })
       return !now || hasAllOf(now, message) ? [op] : [{ type: 'release', id: op.id }]
     }
+    if (now?.elsewhere && seen && !seen.elsewhere) return keepWritten(op, { now, seen })
     if (!now || !takesAway(op, { now, seen })) return [op]
     if (op.type === 'remove') return []
     keepApart(now)
     // The batch's next ops can't take these words away any more.
     known.set(record.id, now)
     return [op]
+  }
+
+  /** Another computer has just taken the reply into its box. What was written here at that moment becomes a draft of its own. */
+  function keepWritten(op: DraftOp, { now, seen }: { now: Draft; seen: Draft }): DraftOp[] {
+    if (op.type === 'remove') return []
+    if (op.type !== 'update' || op.set.words === undefined || haveSameWords(op.set.words, now.words)) return [op]
+    keepApart({ ...seen, words: op.set.words, updatedAt: op.at ?? seen.updatedAt })
+    return []
   }
 
   /** Keeps a version of a draft that another one replaces as a draft of its own. */
@@ -419,7 +430,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   function make(draft: Draft, forced: boolean): OnDisk | undefined {
     const { folder: _none, ...rest } = draft
-    const form = draftFileOf(rest, rootDir)
+    const form = draftFileOf(rest, draftPlace)
     if (!forced && !draft.holdsMore && isEmptyDraft(form)) return undefined
     // Late files of a message that was sent from there would go along with this one.
     const isReserved = (name: string) => notes?.chatOf(name) !== undefined
@@ -431,7 +442,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   function save(draft: Draft, known: OnDisk): OnDisk {
-    const form = draftFileOf({ ...draft, folder: known.dir }, rootDir)
+    const form = draftFileOf({ ...draft, folder: known.dir }, draftPlace)
     const text = textOf(form)
     if (text !== known.text) writeDraftFile(known.file, form)
     keepProjectId(form.project)
@@ -443,7 +454,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   // Removing
 
-  const asFound = (draft: Draft, { dir, file }: OnDisk) => ({ dir, file, form: draftFileOf({ ...draft, folder: dir }, rootDir) })
+  const asFound = (draft: Draft, { dir, file }: OnDisk) => ({ dir, file, form: draftFileOf({ ...draft, folder: dir }, draftPlace) })
 
   /** Finds further files with the same text. The next reading shows those with other words. */
   function copiesOf(record: DraftRecord, { words }: Draft): Found[] {

@@ -17,7 +17,7 @@ const BETWEEN_PIECES_MS = 500
 const LOOK_EVERY_MS = 50
 const CLIENT = 'early'
 /** What a later version of a draft may lack. */
-const REPLACED = ['attached', 'context', 'projectId', 'projectSource'] as const
+const REPLACED = ['attached', 'context', 'elsewhere', 'projectId', 'projectSource'] as const
 
 const capture = captureFor('drafts')
 

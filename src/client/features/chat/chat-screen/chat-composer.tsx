@@ -64,7 +64,9 @@ export function ChatComposer(props: ChatComposerProps) {
   useFolderItems({ draft: draft.held(), input: composer, staging: draft.folder })
   // The box can switch to another draft without a change to any draft, so that switch has to redraw it.
   const [, drawAgain] = useReducer((count: number) => count + 1, 0)
-  const other = draft.others().at(0)
+  const unsent = draft.others()
+  // One from here and one from elsewhere are enough, because each makes room for the next.
+  const others = [unsent.find(({ elsewhere }) => !elsewhere), unsent.find(({ elsewhere }) => elsewhere)].flatMap((other) => other ?? [])
   const attached = attachedPathsOf(useSyncExternalStore(box.subscribe, box.shown).items)
 
   return (
@@ -73,8 +75,10 @@ export function ChatComposer(props: ChatComposerProps) {
       above={
         <>
           {MarkedComments && <MarkedComments chatId={chatId} />}
-          {other && (
+          {others.map((other) => (
             <OtherReply
+              computer={other.elsewhere?.computer}
+              key={other.id}
               onBringBack={() => {
                 const shown = draft.swapInReplyDraft(other.id)
                 if (!shown) return
@@ -85,7 +89,7 @@ export function ChatComposer(props: ChatComposerProps) {
               }}
               words={other.words}
             />
-          )}
+          ))}
           {props.modelNotice}
         </>
       }
@@ -119,14 +123,14 @@ export function ChatComposer(props: ChatComposerProps) {
   )
 }
 
-/** Offers another unfinished reply to this chat: one put aside, written in another window, or left unsent when the chat was closed. */
-const OtherReply = ({ onBringBack, words }: { onBringBack: () => void; words: string }) => (
+/** Offers another unfinished reply to this chat: one put aside, written in another window or on another computer, or left unsent when the chat was closed. */
+const OtherReply = ({ computer, onBringBack, words }: { computer: string | undefined; onBringBack: () => void; words: string }) => (
   // Hidden during dictation, which belongs to the reply in the box.
   <ReplyNote
     action={<ReplyNoteButton onClick={onBringBack}>Bring it back</ReplyNoteButton>}
     className="in-data-dictating:hidden"
     data-slot="other-reply"
   >
-    Another reply: {words.trim() || 'a message with files'}
+    {computer === undefined ? 'Another reply' : `Not sent yet on ${computer}`}: {words.trim() || 'a message with files'}
   </ReplyNote>
 )

@@ -62,6 +62,36 @@ test('many unfinished replies can each be restored, one after the other', async 
   expect(new Set(seen)).toEqual(new Set(['One', 'Two', 'Three']))
 })
 
+test('a reply in another computer’s box comes into this one only when the person moves it, and both versions stay if both write', async () => {
+  const { boxes, kept, store } = twoBoxes()
+  const [here] = boxes
+  const elsewhere = { computer: 'Laptop', device: 'dev_1' }
+  const theirs = { id: 'theirs', chatId, words: 'Dear all', createdAt: 1, updatedAt: Date.now() + 1, elsewhere }
+  await store.set(applyDraftOpsAtom, [{ type: 'create', draft: theirs }])
+  expect([here.open(), here.follow()]).toMatchObject([words(''), undefined])
+  expect(here.others()).toMatchObject([{ words: 'Dear all', elsewhere }])
+
+  expect(here.swapInReplyDraft('theirs')).toMatchObject(words('Dear all'))
+  expect(store.get(draftsAtom).find(({ id }) => id === 'theirs')?.elsewhere).toBeUndefined()
+  here.keep(words('Dear all, thanks'))
+  await store.set(applyDraftOpsAtom, [{ type: 'update', id: 'theirs', set: { elsewhere } }])
+  expect(here.follow()).toBeUndefined()
+  await vi.runAllTimersAsync()
+  expect(here.follow()).toBeUndefined()
+  expect(kept()).toEqual(['Dear all', 'Dear all, thanks'])
+
+  // The main process knew of it first, and kept what was written here apart.
+  const [mine] = store.get(draftsAtom).filter((draft) => !draft.elsewhere)
+  const apart = { ...mine, id: 'apart' }
+  await store.set(applyDraftOpsAtom, [
+    { type: 'update', id: mine.id, set: { elsewhere, words: 'Dear all' } },
+    { type: 'create', draft: apart },
+  ])
+  expect([here.follow(), here.held()?.id]).toEqual([undefined, 'apart'])
+  await store.set(applyDraftOpsAtom, [{ type: 'update', id: 'apart', set: { elsewhere } }])
+  expect(here.follow()).toMatchObject(words(''))
+})
+
 test('an emptied box shows again what is written elsewhere, but not what was put away before', async () => {
   const { boxes, kept } = twoBoxes()
   const [here, there] = boxes

@@ -34,7 +34,9 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   const apply = (ops: readonly DraftOp[]): Promise<void> => store.set(applyDraftOpsAtom, ops)
   const isOther = ({ id }: Draft) => !underWay.has(id) && !takenIn.has(id)
   const unsent = () => store.get(draftsAtom).filter((draft) => draft.chatId === chatId && draft.sendingTo === undefined && isOther(draft))
-  const held = () => unsent().find(({ id }) => id === bound)
+  /** Without those that are in another computer's box: only the person can move them here. */
+  const unsentHere = () => unsent().filter(({ elsewhere }) => !elsewhere)
+  const held = () => unsentHere().find(({ id }) => id === bound)
   /** Whether the box shows a file from a draft's own folder, which would be deleted with the draft. */
   const showsFileOf = ({ folder: its }: Draft) => inBox.items.some((item) => isInside(pathOf(item), its))
   /** The draft that the box may overwrite, unless another window has changed it at the same moment. */
@@ -45,8 +47,11 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
   /** The draft that the box should show. An empty box shows what is being written in another window. */
   const toShow = () => {
     const isFree = bound === undefined && !underWay.size && inBox.prompt.trim() === '' && !inBox.items.length
-    return isFree ? newest(unsent().filter(({ updatedAt }) => updatedAt > emptiedAt)) : held()
+    return isFree ? newest(unsentHere().filter(({ updatedAt }) => updatedAt > emptiedAt)) : (held() ?? keptApart())
   }
+  /** The draft in which the box's words go on, if another computer took over the box's own while they were being written. */
+  const keptApart = () =>
+    unsent().some(({ id }) => id === bound) ? unsentHere().find(({ words }) => words.trim() && words === agreed?.prompt) : undefined
   const bind = (draft: Draft | undefined): ComposerSnapshot => {
     bound = draft?.id
     if (!draft) emptiedAt = now()
@@ -111,7 +116,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     held,
     /** Returns what the box shows when it opens. */
     open(): ComposerSnapshot {
-      const draft = newest(unsent())
+      const draft = newest(unsentHere())
       return draft ? bind(draft) : EMPTY
     },
     flush: () => void flush().catch(captureException),
@@ -147,7 +152,9 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       const draft = toShow()
       // If there is no draft any more, it was sent or discarded in another window.
       if (!draft) return bound === undefined ? undefined : bind(undefined)
-      return draft.id === bound && isSame(contentOf(draft), agreed) ? undefined : bind(draft)
+      if (!isSame(contentOf(draft), agreed)) return bind(draft)
+      bound = draft.id
+      return undefined
     },
     /**
      * The other unsent replies to this chat. Those older than the one on show come first, then the newer ones, so that the person can go
@@ -198,10 +205,11 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
         captureException(error)
       }
     },
-    /** Sets the current reply aside, and returns another one to show in its place. */
+    /** Sets the current reply aside, and returns another one to show in its place. It leaves the box of any other computer. */
     swapInReplyDraft(draftId: string): ComposerSnapshot | undefined {
       void flush().catch(captureException)
       const draft = unsent().find(({ id }) => id === draftId)
+      if (draft?.elsewhere) apply([{ type: 'update', id: draftId, at: now(), set: {}, unset: ['elsewhere'] }]).catch(captureException)
       return draft && bind(draft)
     },
   }

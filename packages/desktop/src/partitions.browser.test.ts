@@ -333,6 +333,13 @@ test('cookies and storage can be read and deleted, for one site or all, even wit
   expect(await there()).toBe(',')
 })
 
+test('sites have files of their own, and find no dialogs for the person’s files, which the browser would refuse them', async () => {
+  const guest = await openGuest(partition('files'), `http://localhost:${site.port}/page`)
+  const keep = `navigator.storage.getDirectory().then((folder) => folder.getFileHandle('plan', { create: true })).then(({ name }) => name, String)`
+  expect(await valueOf(guest, keep)).toBe('plan')
+  expect(await valueOf(guest, `['showOpenFilePicker', 'showSaveFilePicker'].some((name) => name in window)`)).toBe(false)
+})
+
 test('local pages load files next to and below them, and neither they nor sites can reach any other file', async () => {
   const own = partition('files')
   const files = {

@@ -67,6 +67,8 @@ export function createPermissions(browser: Session, rules: PartitionRules, guest
     script,
     async permits(one, { permission, address }) {
       if (permission === 'media') return open.has(one)
+      // Files that the site keeps for itself, like its other data. They are none of the person's.
+      if (permission === 'filesystem') return true
       const asked = ASKED[permission]
       if (!asked) return false
       const frame = { id: one.targetId, isMain: true }

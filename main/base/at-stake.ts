@@ -28,3 +28,7 @@ export async function whatWouldBeLost(scope: EndingScope): Promise<AtStake[]> {
   })
   return (await Promise.all(answers)).flat()
 }
+
+/** What would be lost if the app itself ended something or loaded it anew, without asking. Of pages, that is all that the person entered. */
+export const lostUnasked = async (scope: EndingScope): Promise<AtStake[]> =>
+  (await whatWouldBeLost(scope)).filter(({ fate, kind }) => fate === 'lost' || kind === 'entries')

@@ -87,9 +87,9 @@ export function createGuestProcedures(browser: GuestKeeper) {
       reload: onPage.input(TargetSchema.extend({ ignoreCache: z.boolean() })).handler(async ({ context, input: { ignoreCache } }) => {
         await context.guest.command('Page.reload', { ignoreCache })
       }),
-      /** Whether the page may hold what the person entered. What they write while editing a page is saved in its file. */
+      // What the person writes while editing a page is saved in its file.
       holdsEntries: onPage.input(TargetSchema).handler(({ context: { guest } }) => !pageEdits.of(guest) && guest.holdsEntries()),
-      /** Whether something else may take the page's place. If the page may hold what the person entered, asks them first. */
+      losesEntries: onPage.input(TargetSchema).handler(({ context: { guest } }) => !pageEdits.of(guest) && guest.losesEntries()),
       mayLeave: onPage.input(TargetSchema).handler(({ context: { guest } }) => pageEdits.of(guest) !== undefined || guest.mayLeave()),
       /** Whether the person has pressed a key or clicked in the page after that time, in milliseconds since 1970. */
       isUsedSince: onPage

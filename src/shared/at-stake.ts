@@ -1,7 +1,7 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 
 /** What may end: the whole app, or one window, chat or page by its id. A page has the id of its tab, and any other tab counts as one too. */
-export type EndingScope = { kind: 'app' } | { kind: 'window' | 'chat'; id: string } | { kind: 'page'; id: string; isForAgent?: boolean }
+export type EndingScope = { kind: 'app' } | { kind: 'window' | 'chat'; id: string } | { kind: 'page'; id: string }
 
 /** In the order in which the person is told of them: first what is gone for good. */
 const KINDS = ['words', 'dictation', 'entries', 'copying', 'download', 'install', 'agent', 'program', 'sending', 'unknown'] as const

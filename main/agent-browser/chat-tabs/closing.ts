@@ -1,7 +1,7 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { whatWouldBeLost } from '../../base/at-stake.ts'
+import { lostUnasked } from '../../base/at-stake.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { Acts } from './acts.ts'
 import { getChatState, updateChatState } from './chat-state.ts'
@@ -11,9 +11,7 @@ import type { UseMarks } from './use-marks.ts'
 /** The most tabs that a chat's agents may leave open out of the person's sight. */
 export const CHAT_HIDDEN_TAB_CAP = 20
 
-/** Whether closing a tab would lose what the person entered in its page. */
-const holdsEntries = async (targetId: string) =>
-  (await whatWouldBeLost({ kind: 'page', id: targetId, isForAgent: true })).some(({ fate }) => fate === 'lost')
+const holdsEntries = async (targetId: string) => (await lostUnasked({ kind: 'page', id: targetId })).length > 0
 
 /** Whether the person sees a tab's page, how long it has been hidden, and when it unloads. */
 export type TabLifetime = { drawn: boolean; hiddenForMs?: number | undefined; unloadsInMs: number | null }

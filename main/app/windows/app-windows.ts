@@ -8,6 +8,7 @@ import { stripShowing, type AppTab, type TabsModel } from '../../../src/shared/k
 import { tabHrefOfAsk, type ShowRequest } from '../../../src/shared/window-requests.ts'
 import type { WindowCommand } from '../../../src/shared/window-commands.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
+import { lostUnasked } from '../../base/at-stake.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger as appLogger } from '../../base/logger.ts'
 import { publisher } from '../../base/publisher.ts'
@@ -19,7 +20,6 @@ import { createOpenAppWindows, type OpenAppWindow } from './open-app-windows.ts'
 import type { Placement } from './placement/placement.ts'
 import { createTabCarry } from './tab-carry/carry.ts'
 import { keepEdits } from './tab-carry/keep-edits.ts'
-import { lostAnew } from './tab-carry/kept-pages.ts'
 import type { HandOffGuests } from './tab-carry/release.ts'
 import { createWindowPages } from './window-pages.ts'
 
@@ -214,7 +214,7 @@ export function createAppWindows(services: AppWindowsServices) {
     await Promise.all(others.map(finish))
     // Their pages are loaded anew in the front window, so a window in which that would lose something stays as it is.
     const held = new Map(
-      await Promise.all(others.map(async (one) => [one, await lostAnew({ kind: 'window', id: one.window.id })] as const)),
+      await Promise.all(others.map(async (one) => [one, await lostUnasked({ kind: 'window', id: one.window.id })] as const)),
     )
     if (!isListening(into)) return
     const merging = others.filter((one) => one.window.isOpen() && !held.get(one)?.length)

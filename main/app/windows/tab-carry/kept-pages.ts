@@ -1,10 +1,6 @@
-import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
-import { whatWouldBeLost } from '../../../base/at-stake.ts'
+import type { AtStake } from '../../../../src/shared/at-stake.ts'
+import { lostUnasked } from '../../../base/at-stake.ts'
 import type { Carry } from './carry.ts'
-
-/** What would be lost if pages were loaded anew, as they are in another window. */
-export const lostAnew = async (scope: EndingScope): Promise<AtStake[]> =>
-  (await whatWouldBeLost(scope)).filter(({ fate }) => fate === 'lost')
 
 /**
  * Says whose pages go on while a tab changes windows. A live page can't leave its window, so either the window goes with the tab, and
@@ -16,9 +12,9 @@ export async function keptPages(
 ): Promise<'tab' | 'others' | { stays: AtStake[] }> {
   const parts = new Set(isOnlyTab ? [] : [moving.tab.id, ...moving.pages, ...moving.hostedPages])
   const [inWindow, there, ...ofTab] = await Promise.all([
-    lostAnew({ kind: 'window', id: from.window.id }),
-    into ? lostAnew({ kind: 'window', id: into.window.id }) : [],
-    ...Array.from(parts, (id) => lostAnew({ kind: 'page', id })),
+    lostUnasked({ kind: 'window', id: from.window.id }),
+    into ? lostUnasked({ kind: 'window', id: into.window.id }) : [],
+    ...Array.from(parts, (id) => lostUnasked({ kind: 'page', id })),
   ])
   const own = isOnlyTab ? inWindow : ofTab.flat()
   const others = [...there, ...(isOnlyTab ? [] : without(inWindow, own))]

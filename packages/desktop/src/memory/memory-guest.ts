@@ -178,6 +178,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     processId: async () => (isOpen && !state.isCrashed ? process.pid : undefined),
     openDeveloperTools: doing('openDeveloperTools'),
     holdsEntries: async () => false,
+    losesEntries: async () => false,
     isWriting: async () => false,
     isInTheirText: async () => false,
     mayLeave: async () => true,

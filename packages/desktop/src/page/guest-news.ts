@@ -35,10 +35,7 @@ export type GuestPageNews =
   | { kind: 'escape' }
   | ({ kind: 'input'; input: 'key' | 'press' | 'wheel'; x?: number; y?: number; button?: number } & KeyUse)
   | { kind: 'menu'; menu: PageMenu }
-  /** How much text of the person's the frame holds that leaving it would lose has changed, or it is sending a form. */
-  | { kind: 'text'; held: HeldText; isSending: boolean }
-  /** Something was entered, but the person didn't type it. */
-  | { kind: 'entry' }
+  | EntryNews
   /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
   /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is. */
@@ -46,8 +43,11 @@ export type GuestPageNews =
   /** A key that isn't meant for this page: the app has borrowed the focus, or is about to answer a chord. */
   | { kind: 'stray'; key: StrayKey }
 
-/** One short field, such as for a search, is quickly filled in again. */
-export type HeldText = 'none' | 'short' | 'long'
+/**
+ * Something was entered: the person typed it, somebody chose it with the mouse or an agent typed it, a script set it, or the browser put it
+ * back after Back. `sent` means that a form is being sent with all that was entered.
+ */
+export type EntryNews = { kind: 'entry'; way: 'typed' | 'chosen' | 'scripted' | 'restored' | 'sent' }
 export type PageMenu = Omit<GuestMenu, 'document' | 'frame'>
 export type StrayKey = {
   /** When the key was pressed. Keys from several pages may be reported in any order. */

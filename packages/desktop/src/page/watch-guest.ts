@@ -1,4 +1,4 @@
-import type { GuestPageNews, HeldText, KeyUse, OwnKey, PageMenu } from './guest-news.ts'
+import type { EntryNews, GuestPageNews, KeyUse, OwnKey, PageMenu } from './guest-news.ts'
 
 /** The global in the script's own JavaScript world through which the main process calls it. */
 type GuestWatch = {
@@ -14,10 +14,11 @@ type GuestWatch = {
   keep(): void
   /** Whether the page wants the person to stay. To find out, the page gets the same event as when it is left. */
   wantsToStay(): boolean
-  /** Whether leaving the page may lose what the person entered: the page says so, or there is text of theirs that wasn't sent. */
-  holdsEntries(): boolean
-  /** The same for a page in which an agent has entered something too. Such a page may want to stay only because of that. */
-  holdsTheirText(): boolean
+  /**
+   * Since when something entered in this frame would be lost if the page closed, in milliseconds since 1970. 0 if nothing would. What the
+   * page keeps in a database isn't known here.
+   */
+  unsavedSince(): Promise<number>
   /** Whether the person has just entered something into a field. */
   isWriting(): boolean
   /** Whether the focused field holds text, and the person was the last to write there. */
@@ -67,8 +68,13 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
       dispatchEvent(event)
       return navigator.userActivation.hasBeenActive && (event.defaultPrevented || String(event.returnValue) !== '')
     },
-    holdsEntries: () => heldText() === 'long' || watch.wantsToStay(),
-    holdsTheirText: () => heldText() === 'long' || (heldText() === 'short' && watch.wantsToStay()),
+    async unsavedSince() {
+      if (!isFile) return unsentWords() > A_FEW_WORDS ? Date.now() : 0
+      // Many pages only store what was entered once the person pauses.
+      const until = enteredAt + PAUSE_MS
+      while (stored() === storedBefore && Date.now() < until) await new Promise((over) => setTimeout(over, 100))
+      return stored() === storedBefore ? enteredAt : 0
+    },
     isWriting: () => performance.now() - wroteAt < WRITING_MS,
     isInTheirText() {
       let at = document.activeElement
@@ -103,8 +109,17 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
   }
 
-  /** The fields into which the person typed. */
-  const written = new Set<Element>()
+  const isFile = self.origin.endsWith(`.${localHost}`)
+  /** The fields of a website in which something was entered that isn't sent. */
+  const unsent = new Set<HTMLElement>()
+  /** A search, a sign-in or a phrase to translate is quickly entered again. */
+  const A_FEW_WORDS = 8
+  const LONGEST_TEXT = 1000
+  /** When something was last entered in a file of this computer, and what the page had stored before. */
+  let enteredAt = 0
+  let storedBefore: string | undefined
+  let storedAtPress = ''
+  const PAUSE_MS = 1000
   /**
    * When the person last typed, pasted or dropped something into a field. The changes that agents and the page make come at other times, and
    * so do keys that only scroll.
@@ -117,16 +132,41 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const theirs = new WeakSet<Element>()
   const textIn = (field: Element) =>
     field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement ? field.value : (field.textContent ?? '')
-  /** A little text in a single field is usually a search, but not in a file of this computer. */
-  const isFile = location.hostname.endsWith(`.${localHost}`)
-  function heldText(): HeldText {
-    const left = Array.from(written).filter((field) => field.isConnected && textIn(field).trim() !== '')
-    if (left.length > 1 || left.some((field) => isFile || !(field instanceof HTMLInputElement))) return 'long'
-    return left.length ? 'short' : 'none'
+  function stored(): string {
+    try {
+      return Object.values(localStorage).join('\n')
+    } catch {
+      return '' // The page may not store anything.
+    }
+  }
+  /** A translator has the text in its address, and some sites keep notes in the browser. */
+  function isKept(text: string): boolean {
+    const places = location.href.replaceAll('+', '%20') + stored()
+    return [text, JSON.stringify(text).slice(1, -1), encodeURIComponent(text)].some((spelled) => places.includes(spelled))
+  }
+  function wordsIn(field: HTMLElement): number {
+    if (!isText(field)) return 1
+    const text = textIn(field).trim()
+    if (!text || isKept(text)) return 0
+    const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text.slice(0, LONGEST_TEXT))
+    return Array.from(words).filter(({ isWordLike }) => isWordLike).length
+  }
+  const unsentWords = () => Array.from(unsent, wordsIn).reduce((sum, words) => sum + words, 0)
+  const isText = (field: HTMLElement) =>
+    field.isContentEditable ||
+    field instanceof HTMLTextAreaElement ||
+    (field instanceof HTMLInputElement && !/^(?:checkbox|radio|range|color|file)$/.test(field.type))
+  let hasTyped = false
+  function noteEntry(field: HTMLElement, way: EntryNews['way']) {
+    for (const each of unsent.add(field)) if (!each.isConnected) unsent.delete(each)
+    enteredAt = Date.now()
+    storedBefore = storedAtPress
+    if (!hasTyped) tell({ kind: 'entry', way })
+    hasTyped ||= way === 'typed'
   }
   function isInField(event: Event): boolean {
     const [into] = event.composedPath()
-    return into instanceof HTMLElement && (into.isContentEditable || /^(?:input|textarea)$/.test(into.localName))
+    return into instanceof HTMLElement && (into.isContentEditable || /^(?:input|select|textarea)$/.test(into.localName))
   }
   // An agent's keys can also paste.
   for (const kind of ['compositionupdate', 'paste', 'drop'])
@@ -139,28 +179,40 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     (event) => {
       const [into] = event.composedPath()
       if (!(into instanceof HTMLElement)) return
+      if (!event.isTrusted) return tell({ kind: 'entry', way: 'scripted' })
       const isTyped = event.timeStamp - wroteAt < TYPED_MS
-      if (!isTyped) tell({ kind: 'entry' })
-      if (!event.isTrusted) return
-      if (!isTyped) return void theirs.delete(into)
-      theirs.add(into)
-      const isField = into instanceof HTMLInputElement ? !/^(?:checkbox|radio|range|color|file)$/.test(into.type) : true
-      if (isField && !(into instanceof HTMLSelectElement)) written.add(into)
-      for (const field of written) if (!field.isConnected) written.delete(field)
-      tellText()
+      if (isTyped) theirs.add(into)
+      else theirs.delete(into)
+      noteEntry(into, isTyped ? 'typed' : 'chosen')
     },
     { capture: true, passive: true },
   )
-  let toldText: HeldText = 'none'
-  /** A page that is being left for another one can no longer be asked. */
-  function tellText({ isSending = false } = {}) {
-    const held = heldText()
-    if (held !== toldText || isSending) tell({ kind: 'text', held, isSending })
-    toldText = held
+  const CHOICES = '[role=checkbox],[role=option],[role=radio],[role=switch]'
+  addEventListener(
+    'click',
+    (event) => {
+      const [at] = event.composedPath()
+      const choice = at instanceof Element && event.isTrusted && at.closest<HTMLElement>(CHOICES)
+      if (choice) noteEntry(choice, 'chosen')
+    },
+    { capture: true, passive: true },
+  )
+  // After Back, the browser fills in again what was entered before. It tells nobody, and does so shortly after this event.
+  const RESTORED_WITHIN_MS = 50
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  function findRestored() {
+    for (const field of document.querySelectorAll<FormField>('input:not([type=hidden]), select, textarea'))
+      if (isChanged(field)) noteEntry(field, 'restored')
   }
+  type FormField = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
+  function isChanged(field: FormField): boolean {
+    if (field instanceof HTMLSelectElement) return field.selectedIndex > 0 && !field.options[field.selectedIndex].defaultSelected
+    return field.value !== field.defaultValue || (field instanceof HTMLInputElement && field.checked !== field.defaultChecked)
+  }
+  if (load?.type === 'back_forward') addEventListener('DOMContentLoaded', () => setTimeout(findRestored, RESTORED_WITHIN_MS))
   function sends(form: EventTarget | null) {
-    for (const field of written) if (form instanceof Element && form.contains(field)) written.delete(field)
-    tellText({ isSending: true })
+    for (const field of unsent) if (form instanceof Element && form.contains(field)) unsent.delete(field)
+    if (!unsentWords()) tell({ kind: 'entry', way: 'sent' })
   }
   addEventListener('submit', ({ target }) => sends(target))
   /** The form whose data was last collected. That is all that happens before a script sends one. */
@@ -177,6 +229,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const PRESSES_NOTHING = /^(?:Alt|AltGraph|Arrow\w+|Backspace|Control|Escape|Meta|Shift|Tab)$/
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
+    if (isFile && event.type === 'keydown') storedAtPress = stored()
     const announced = takeOwnKey(event)
     const isOwn = announced !== undefined && !announced.isTheirs
     // A browser shortcut such as Ctrl+W would act on the whole window. Every frame prevents that.
@@ -215,7 +268,9 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   addEventListener(
     'mousedown',
     (event) => {
-      if (event.isTrusted) tell({ kind: 'input', input: 'press', x: event.clientX, y: event.clientY, button: event.button })
+      if (!event.isTrusted) return
+      if (isFile) storedAtPress = stored()
+      tell({ kind: 'input', input: 'press', x: event.clientX, y: event.clientY, button: event.button })
     },
     passive,
   )
@@ -295,7 +350,6 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     event.preventDefault()
     tell({ kind: 'leaving', address: destination.url })
   })
-  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
   tell({ kind: 'document', status: load?.responseStatus ?? 0 })
   document.addEventListener('fullscreenchange', () => tell({ kind: 'fullScreen', isFullScreen: document.fullscreenElement !== null }), true)
   /** A file that the browser shows as a page, such as a PDF, has no title. */

@@ -78,18 +78,24 @@ export type Guest = {
   /** Opens the browser's developer tools for the page, in a window of their own. If a point is given, they show the element there. */
   openDeveloperTools(at?: { x: number; y: number }): Promise<void>
   /**
-   * Whether the page may hold what the person entered: it wants to stay, or they typed a longer text or into several fields and haven't sent
-   * it. In a file of this computer, any text counts. Doesn't ask the person. For an agent, what agents entered doesn't count.
+   * Whether nothing may take the page's place without the person's consent: they typed, ticked or chose something since it was loaded, or it
+   * wants to stay after they used it. Doesn't ask them.
    */
-  holdsEntries(options?: { isForAgent?: boolean | undefined }): Promise<boolean>
+  holdsEntries(): Promise<boolean>
+  /**
+   * Whether the person is to be asked when they close or leave the page themselves: it wants that, or what they entered would be lost. On a
+   * website, that is more than a few words that aren't sent, in a file of this computer anything that the page hasn't stored. Doesn't ask
+   * them.
+   */
+  losesEntries(): Promise<boolean>
   /** Whether the person is writing in the page: they entered something within the last two seconds. */
   isWriting(): Promise<boolean>
   /** Whether the page's focused field holds text, and the person was the last to write there. */
   isInTheirText(): Promise<boolean>
-  /** Whether something else may take the page's place. If the page may hold what the person entered, asks them first. */
+  /** Whether the person may put something else in the page's place. If that loses what they entered, asks them first. */
   mayLeave(): Promise<boolean>
   /**
-   * Whether the page may be closed. If it may hold what the person entered, asks them through the `dialog` in `state`.
+   * Whether the person may close the page. If that loses what they entered, asks them through the `dialog` in `state`.
    * Once they agree, the event "closes" follows.
    */
   mayClose(): Promise<boolean>

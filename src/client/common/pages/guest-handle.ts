@@ -63,7 +63,10 @@ export function createGuestHandle(targetId: BrowserTargetId, pooled: () => Poole
       if (here) here.askedAddress = address
       await guest.load.call({ targetId, url: address })
     },
-    reload: ({ ignoreCache = false } = {}) => ifThere(guest.reload.call({ targetId, ignoreCache })),
+    reload({ ignoreCache = false } = {}) {
+      const here = pooled()
+      ifThere(here?.moved ? guest.load.call({ targetId, url: shownAddress(here.state) }) : guest.reload.call({ targetId, ignoreCache }))
+    },
     stop: () => pooled()?.guest.stop(),
     step(direction) {
       const canStep = direction === 'back' ? state()?.canGoBack : state()?.canGoForward

@@ -1,11 +1,13 @@
 import { focusNothing } from '@tesselwick/desktop/page/focus-nothing.ts'
 import type { GuestElement } from '@tesselwick/desktop/page/guest-element.ts'
 import type { GuestState } from '@tesselwick/desktop/types/guests.ts'
+import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { createPublisher, type Publisher } from '@tesselwick/shared/publisher.ts'
 import type { GuestEvents, GuestNews } from '../../../../main/guests/guest-news.ts'
 import { guestIdOf, type BrowserTargetId, type PoolTarget, type SurfaceSize } from '../../../shared/browser/targets.ts'
 import { isPersonWriting } from '../../kit/keyboard-focus/person-writes.ts'
 import { captureException } from '../base/capture.ts'
+import { followMovedFiles, pathAfter } from '../files/live/moved-files.ts'
 import { createGuestHandle, type GuestHandle } from './guest-handle.ts'
 import { largestDrawableSize, frontmostClaim, parkedSize, parkedStyles, shownStyles, type PageStyles, type SlotClaim } from './layout.ts'
 import { createPageFrame, dropSparePage, prepareSparePage, takeSparePage, type HoldSpare, type PageFrame } from './spare-page.ts'
@@ -33,6 +35,11 @@ export type PooledGuest = {
   asleep: boolean
   /** Undefined until the main process has taken over the page. */
   state?: GuestState
+  /**
+   * Where the page's file is, if it has moved since it was loaded. The page isn't loaded again for that, since it would lose what the person
+   * entered.
+   */
+  moved?: { from: string; to: string } | undefined
   zoom: number
   /** The address that the person, and not the page itself, has asked for, and the one that is loading because of that. */
   askedAddress?: string | undefined
@@ -217,7 +224,8 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   const pooled = pool.get(targetId)
   if (pooled?.generation !== generation) return
   const isNew = !pooled.state
-  pooled.state = state
+  if (name === 'did-navigate') pooled.moved = undefined
+  pooled.state = atNewPlace(state, pooled.moved)
   if (name === 'did-start-loading') {
     const { url } = event as GuestEvents['did-start-loading']
     pooled.addressOnWay = URL.parse(pooled.askedAddress ?? '')?.href === url ? url : undefined
@@ -230,6 +238,25 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   if (name === 'press') keepKeyboardIn(pooled)
   if (name === 'did-stop-loading' && services) prepareSparePage(pooled.partition, services.holdSpare, laySparePageOut)
 }
+
+/** The state with the address that the page's file has now. The page itself doesn't notice that it has moved. */
+function atNewPlace(state: GuestState, moved: PooledGuest['moved']): GuestState {
+  const { address } = state
+  if (!moved || hostPathOfFileUrl(address) !== moved.from) return state
+  return { ...state, address: fileUrlOf(moved.to) + (/[?#].*$/s.exec(address)?.[0] ?? '') }
+}
+
+followMovedFiles((move) => {
+  for (const pooled of pool.values()) {
+    const from = hostPathOfFileUrl(pooled.state?.address ?? '')
+    const to = from === undefined ? undefined : pathAfter(move, from)
+    if (!pooled.state || from === undefined || to === undefined) continue
+    pooled.state = atNewPlace(pooled.state, { from, to })
+    pooled.moved = { from: pooled.moved?.from ?? from, to }
+    // The page's tab gets its new address in the same turn.
+    queueMicrotask(() => changes.publish('state', pooled.targetId))
+  }
+})
 
 const laySparePageOut = (frame: PageFrame) => paint(frame, parkedStyles(parkedSize(paneSize, rasterBudget()), true, windowSize()))
 

@@ -204,8 +204,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       else if (said.kind === 'stray') takeStray(window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
-      else if (said.kind === 'text') leaving.hearText(frame, said)
-      else if (said.kind === 'entry') leaving.hearEntry()
+      else if (said.kind === 'entry') leaving.hearEntry(said.way)
       else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.
       else if (said.kind === 'input') {
         if (said.input === 'key') noteTyping(window)
@@ -324,6 +323,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
         })
       },
       holdsEntries: leaving.holdsEntries,
+      losesEntries: leaving.losesEntries,
       isWriting: leaving.isWriting,
       isInTheirText: leaving.isInTheirText,
       mayLeave: leaving.mayLeave,

@@ -1,6 +1,7 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import type { HeldText } from '../../page/guest-news.ts'
+import type { EntryNews } from '../../page/guest-news.ts'
 import type { GuestDialog, GuestState } from '../../types/guests.ts'
+import { isLocal } from '../partitions/local-files.ts'
 import type { HeldGuest } from './held-guest.ts'
 
 /** How soon after a form is sent its request follows. */
@@ -12,20 +13,31 @@ const SEND_AGAIN: GuestDialog = { kind: 'sendAgain', message: '', text: '' }
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 
+/** What has been done in a document since it was loaded. */
+type Done = {
+  /** The person has done something there since they last agreed to leave it. */
+  isUsed: boolean
+  /** The person typed, ticked or chose something. */
+  hasEntries: boolean
+  /** An agent did too, so that may be why the page wants to stay. */
+  hasAgentsEntries: boolean
+  /** When the page last stored something in a database. */
+  storedAt: number
+}
+const NOTHING: Done = { isUsed: false, hasEntries: false, hasAgentsEntries: false, storedAt: 0 }
+
 /**
- * Asks the person before they leave a page that may hold what they entered and wants to be asked about. In a guest, the browser only
- * reports the page's wish, and leaves.
+ * Decides whether a page may be left. Two questions matter: whether something else may take its place without asking the person
+ * (`holdsEntries`), and whether they are asked when they close or leave it themselves (`losesEntries`). In a guest, the browser only reports
+ * that the page wants to stay, and leaves.
  */
 export function createLeaving({ news, parts, session, targetId }: HeldGuest, { change, state }: Page) {
-  /** The person has done something in this document since they last agreed to leave it. */
-  let isUsed = false
+  let done = NOTHING
+  /** The addresses of pages that were left with entries of the person's. After Back, the browser puts those back. */
+  const leftWithEntries = new Set<string>()
   /** An agent did the last thing in the page. The person isn't asked about it: the page stays if it holds what they entered. */
   let isAgents = false
-  /** An agent has entered something in this document, so that may be why the page wants to stay. */
-  let hasAgentsEntries = false
-  /** How much text of the person's that isn't sent the frames hold. */
-  const texts = new Map<string, HeldText>()
-  /** When the page last sent a form. */
+  /** When the page last sent all that was entered. */
   let sentAt = -Infinity
   /** The frame that is navigating away from a page that wants to stay. */
   let onWay: string | undefined
@@ -47,26 +59,27 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     tellAsked.resolve()
     tellAsked = Promise.withResolvers()
     const isLeft = await promise
-    if (isLeft) isUsed = false
+    if (isLeft) done = { ...done, isUsed: false }
     return isLeft
   }
 
   session.on('Page.javascriptDialogOpening', ({ type, frameId }) => {
     if (type !== 'beforeunload') return
     answer(false)
-    onWay = isUsed ? frameId : undefined
+    onWay = done.isUsed ? frameId : undefined
   })
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
-    isUsed = false
-    hasAgentsEntries = false
+    done = NOTHING
     onWay = undefined
-    texts.clear()
     answer(false)
+    if (isLocal(frame.url)) session.tell('Storage.trackIndexedDBForStorageKey', { storageKey: `${new URL(frame.url).origin}/` })
   })
+  session.on('Storage.indexedDBContentUpdated', () => void (done = { ...done, storedAt: Date.now() }))
 
   // The page runs on while the question is open, and may have opened another dialog.
   session.on('Page.javascriptDialogClosed', () => question && change({ dialog: question.dialog }))
+  news.subscribe('started', () => done.hasEntries && leftWithEntries.add(state().address))
   // The load was stopped or replaced, or its address was for another app, such as `mailto:`.
   news.subscribe('finished', () => {
     onWay = undefined
@@ -76,7 +89,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
 
   /** Whether one of these frames answers yes. A frame that hangs doesn't hold up the others. */
   async function isSo(
-    what: 'hasWorker' | 'holdsEntries' | 'holdsTheirText' | 'isInTheirText' | 'isWriting' | 'wantsToStay',
+    what: 'hasWorker' | 'isInTheirText' | 'isWriting' | 'unsavedSince' | 'wantsToStay',
     isAsked = (_frame: string) => true,
   ): Promise<boolean> {
     const { promise, resolve } = Promise.withResolvers<boolean>()
@@ -84,8 +97,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       Array.from(worlds)
         .filter(([, frame]) => isAsked(frame))
         .map(([contextId]) =>
-          to.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId }).then(
-            ({ result }) => result.value === true && resolve(true),
+          to.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId, awaitPromise: true }).then(
+            ({ result: { value } }) => (value === true || (what === 'unsavedSince' && value > done.storedAt)) && resolve(true),
             () => {}, // The frame no longer exists.
           ),
         ),
@@ -93,43 +106,43 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     void Promise.all(asked).then(() => resolve(false))
     return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
   }
-  const ofPerson = async (what: Parameters<typeof isSo>[0]) => isUsed && !state().isCrashed && (await isSo(what))
-  const holdsEntries = ({ isForAgent = false } = {}) => ofPerson(isForAgent && hasAgentsEntries ? 'holdsTheirText' : 'holdsEntries')
+  const ofPerson = async (what: Parameters<typeof isSo>[0]) => done.isUsed && !state().isCrashed && (await isSo(what))
+  /** Whether it is for the person's sake if the page wants to stay. */
+  const isTheirs = () => done.isUsed && (done.hasEntries || !done.hasAgentsEntries)
+  const holdsEntries = async () => isTheirs() && !state().isCrashed && (done.hasEntries || (await isSo('wantsToStay')))
+  const losesEntries = async () => (await ofPerson('wantsToStay')) || (done.hasEntries && (await ofPerson('unsavedSince')))
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
-  /** The page's frames come and go without a word about their text. */
-  const hasText = (...amounts: HeldText[]) =>
-    Array.from(parts.values()).some(({ worlds }) =>
-      Array.from(worlds.values()).some((frame) => amounts.includes(texts.get(frame) ?? 'none')),
-    )
-  /** Whether an agent must respect that the page wants to stay. */
-  const staysForPerson = () => isUsed && (!hasAgentsEntries || hasText('short', 'long'))
+  function isEnteredByPerson(way: EntryNews['way']): boolean {
+    if (way === 'restored') return leftWithEntries.has(state().address)
+    // They have to press something before they can choose.
+    return way === 'typed' || (way === 'chosen' && done.isUsed && !isAgents)
+  }
 
   return {
     /** Letters lead nowhere. So if an agent's click is about to leave the page, that is still its doing. */
     usedByPerson({ isLetter }: { isLetter: boolean }) {
-      isUsed = true
+      done = { ...done, isUsed: true }
       if (!isLetter) isAgents = false
     },
     /** The person navigates through the app. */
     byPerson: () => void (isAgents = false),
     /** Whether the app may leave the page. Another site may also have a service worker, which this page can't know about. */
     async maySetOut(canBeAsked: boolean, isForOtherSite: boolean): Promise<boolean> {
-      if (!canBeAsked || !isUsed || isAgents || !(isForOtherSite || (await hasWorker()))) return true
+      if (!canBeAsked || !done.isUsed || isAgents || !(isForOtherSite || (await hasWorker()))) return true
       return !(await isSo('wantsToStay')) || ask()
     },
     /** The page itself was navigating, and our script in it has stopped that. */
     async calledOff(goOn: () => Promise<unknown>) {
-      if (isAgents && staysForPerson()) news.publish('kept', undefined)
-      else if (isAgents || !isUsed || (await ask())) await goOn()
+      if (isAgents && isTheirs()) news.publish('kept', undefined)
+      else if (isAgents || !done.isUsed || (await ask())) await goOn()
     },
     byAgent: () => void (isAgents = true),
-    hearText(frame: string, { held, isSending }: { held: HeldText; isSending: boolean }) {
-      texts.set(frame, held)
-      if (isSending) sentAt = Date.now()
+    hearEntry(way: EntryNews['way']) {
+      if (way === 'sent') sentAt = Date.now()
+      else if (isEnteredByPerson(way)) done = { ...done, isUsed: true, hasEntries: true }
+      else if (isAgents) done = { ...done, hasAgentsEntries: true }
     },
-    /** Something was entered that the person didn't type. They may have chosen it with the mouse. */
-    hearEntry: () => void (hasAgentsEntries ||= isAgents),
     answer,
     /** Settles once the person is asked the next time. */
     asked: () => tellAsked.promise,
@@ -138,7 +151,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       const wantsToStay = onWay !== undefined && (frame === targetId || frame === onWay)
       if (isAgents) {
         const isSending = Date.now() - sentAt < SENT_WITHIN_MS
-        const isLost = (wantsToStay && !isSending && staysForPerson()) || (frame === targetId && isUsed && hasText('long'))
+        const isLost = isTheirs() && !isSending && (wantsToStay || (done.hasEntries && frame === targetId))
         return isLost ? 'download' : true
       }
       if (!wantsToStay) return true
@@ -146,16 +159,17 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       return ask({ isOnWay: true })
     },
     holdsEntries,
+    losesEntries,
     isWriting: () => ofPerson('isWriting'),
     isInTheirText: () => ofPerson('isInTheirText'),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */
     maySendAgain: async () => !isAgents && (await ask({ dialog: SEND_AGAIN, isOnWay: true })),
-    /** Whether something else may take the page's place. Asks the person if the page may hold what they entered. */
-    mayLeave: async () => !question && (!(await holdsEntries()) || ask()),
+    /** Whether the person may put something else in the page's place. Asks them if that would lose what they entered. */
+    mayLeave: async () => !question && (!(await losesEntries()) || ask()),
     /** Whether the page may be closed. If not, asks the person, and calls `closes` once they agree. */
     async mayClose(closes: () => void): Promise<boolean> {
       // Closing a page that is already asking counts as an answer.
-      if (question || !(await holdsEntries())) return true
+      if (question || !(await losesEntries())) return true
       void ask().then((isLeft) => isLeft && closes())
       return false
     },

@@ -19,7 +19,6 @@ import type { Direction } from '../../../common/tabs/tab-steps.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
 import { PageCaptureMark } from '../page-capture-mark/page-capture-mark.tsx'
 import { FLOATING_LAYER, usePageHost } from '../panel/page-hosts.ts'
-import { addressAfterEdit } from '../page-editor/edited-pages.ts'
 import { hostedPageOf, hostedPageStep, type HostedStep } from './hosted-pages.ts'
 import { useStepsOfPage } from '../panel/page-steps.ts'
 import { usePagePlace } from '../panel/use-page-place.ts'
@@ -77,7 +76,7 @@ function usePageAtFile({ fileUrl, isUp, onStep, owner }: PageAtFile): void {
       const page = hostedPageOf(store.get(windowTabsAtom).tabs, owner)
       const target = page && browserTargetOf(page.id)
       const shown = target && !hostLoads.has(target) && getGuest(target)?.url()
-      const left = shown ? hostedPageStep(addressAfterEdit(page.id, shown), fileUrl) && hostPathOfFileUrl(shown) : undefined
+      const left = shown ? hostedPageStep(shown, fileUrl) && hostPathOfFileUrl(shown) : undefined
       if (!target || left === undefined) return show()
       return void mayLeavePage(target).then((isLeft) => (isLeft ? show() : !isOver && stay({ kind: 'file', path: left })))
     })

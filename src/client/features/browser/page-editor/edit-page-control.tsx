@@ -1,7 +1,7 @@
 import { useAtomValue } from 'jotai'
 import { SquarePen } from 'lucide-react'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
-import { addressAfterEdit, pageEditTabsAtom } from './edited-pages.ts'
+import { pageEditTabsAtom } from './edited-pages.ts'
 import { TabRowControl } from '../address-field/tab-row-control.tsx'
 import { hostedPageOf, hostedPageStep } from '../hosted-page/hosted-pages.ts'
 import type { PageTab } from '../../../common/tabs/model/window-tab.ts'
@@ -19,7 +19,7 @@ export function EditPageControl({ hostPath, tab }: { hostPath?: string; tab: Pag
   const isOffered = isEditablePage(tab)
   const shown = useGuestNavigation(browserTargetOf(tab.id)).url
   // When the tab goes on to another file, its page is still at the previous one for a moment. The person doesn't mean to edit that.
-  const isAtFile = (address = '') => hostPath === undefined || !hostedPageStep(addressAfterEdit(tab.id, address), fileUrlOf(hostPath))
+  const isAtFile = (address = '') => hostPath === undefined || !hostedPageStep(address, fileUrlOf(hostPath))
   const isThere = isEditing || (shown !== null && isAtFile(shown) && isAtFile(tab.url))
   const toggle = (isByKeyboard = false) => setEditing(!isEditing, isByKeyboard)
   // With the shortcut, the next keys are meant for the page, not for whatever has the focus beside it.

@@ -20,7 +20,6 @@ import { UpdatedNote } from '../../documents/viewers/states/updated-note.tsx'
 import { useUpdatedNote } from '../../documents/viewers/states/use-updated-note.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { createEditSession, type EditSession, type UnsavedPage } from './edit-session.ts'
-import { editedPlaces } from './edited-pages.ts'
 import { createHeldInput } from './hold-input.ts'
 import { editEnds, howEditBegan, usePageEdit } from './page-edits.ts'
 import { useOutdatedPage } from '../tabs/outdated-page.ts'
@@ -73,7 +72,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
     )
     /** The editor would replace what the person entered in the page. */
     async function mayBegin() {
-      if (!(await rpcClient.browser.guest.holdsEntries.call({ targetId: target }).catch(() => false))) return true
+      if (!(await rpcClient.browser.guest.losesEntries.call({ targetId: target }).catch(() => false))) return true
       // The question needs mouse and keyboard.
       input.end()
       isStaying = !(await mayLeavePage(target))
@@ -112,7 +111,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
           const guest = getGuest(target)
           // A page whose tab is closed may still be saving.
           if (!guest) return
-          const look = () => hostPathOfFileUrl(guest.url()) !== shownAt && resolve()
+          const look = () => [shownAt, next.place().path].includes(hostPathOfFileUrl(guest.url()) ?? '') || resolve()
           guest.on('did-navigate', look)
           look()
         }),
@@ -139,7 +138,6 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       },
       onFailed: (reason) => (isStaying ? stay() : fail(reason)),
     })
-    editedPlaces.set(tabId, next.place)
     if (isByKeyboard) input.enter()
     void next.begin().then(() => setSession(next))
     const over = new AbortController()
@@ -158,7 +156,6 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       over.abort()
       input.stop()
       stopHearing?.()
-      if (editedPlaces.get(tabId) === next.place) editedPlaces.delete(tabId)
       const end = next.end().then((left) => {
         release()
         if (left && getGuest(target)) goOn()

@@ -4,7 +4,6 @@ import type { GuestHandle } from '../../../common/pages/guest-handle.ts'
 import type { BrowserTabs } from '../../../common/tabs/openers/browser-tabs.ts'
 import { hostLoads } from '../hosted-page/host-loads.ts'
 import { hostedPageOf, hostedPageStep } from '../hosted-page/hosted-pages.ts'
-import { addressAfterEdit } from '../page-editor/edited-pages.ts'
 import {
   addPages,
   pageNavigated,
@@ -95,7 +94,7 @@ export function createBrowserTabs(services: BrowserTabsServices): BrowserTabs {
       const page = hostedPageOf(windowTabs.state().tabs, owner)
       const target = page && targetOf(page.id)
       const shown = target && (hostLoads.get(target) ?? (getGuest(target)?.url() || page.url))
-      if (page && shown && !hostedPageStep(addressAfterEdit(page.id, shown), fileUrl)) return page.id
+      if (page && shown && !hostedPageStep(shown, fileUrl)) return page.id
       const id = page?.id ?? openBehind(fileUrl, hostGroupOf(owner))
       hostLoads.set(targetOf(id), fileUrl)
       if (page) navigateTab(id, fileUrl)

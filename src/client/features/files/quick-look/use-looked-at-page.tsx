@@ -1,8 +1,9 @@
 import { useStore } from 'jotai'
-import { useEffect, useEffectEvent, useState, type CSSProperties, type ReactNode } from 'react'
+import { useCallback, useEffect, useEffectEvent, useState, type CSSProperties, type ReactNode } from 'react'
 import { browserTargetOf } from '../../../../shared/browser/targets.ts'
 import { hostGroupOf } from '../../../../shared/tab-groups.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
+import { mayLeavePage } from '../../../common/pages/may-leave.ts'
 import { useGuest } from '../../../common/pages/use-guest.ts'
 import { usePageHost } from '../../browser/panel/page-hosts.ts'
 import { PAGE_CORNERS } from '../../browser/panel/use-painted-page.ts'
@@ -16,6 +17,19 @@ const LOOK_GROUP = hostGroupOf('look')
 const LOOK_LAYER = 51
 /** The same corners as the preview. */
 const CORNERS = { [PAGE_CORNERS]: 'var(--radius-2xl)' } as CSSProperties
+
+/** Returns a function that calls `end` once the preview may end or show something else. If that loses entries in its page, it asks first. */
+export function useLookEnd(): (end: () => void) => void {
+  const store = useStore()
+  return useCallback(
+    (end) => {
+      const page = store.get(windowTabsAtom).tabs.find(({ group }) => group === LOOK_GROUP)
+      if (!page) return end()
+      void mayLeavePage(browserTargetOf(page.id)).then((isLeft) => isLeft && end())
+    },
+    [store],
+  )
+}
 
 /**
  * A place for a live page in the preview. The page is closed with it. Returns nothing without an address. `onEscape` is called when the

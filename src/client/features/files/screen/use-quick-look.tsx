@@ -4,6 +4,7 @@ import { fileTabOf } from '../menus/row-facts.ts'
 import type { ListingEntry } from '../listing/contracts.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { LookPanel, lookPathOf, type LookTarget } from '../quick-look/look-panel.tsx'
+import { useLookEnd } from '../quick-look/use-looked-at-page.tsx'
 
 type QuickLook = {
   /** The panel. Render it once. */
@@ -29,32 +30,37 @@ export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => v
   const element = useRef<() => Element | null>(() => null)
   const hadKeyboard = useRef<Element | null>(null)
 
-  const show: ShowInQuickLook = (entry, hostPath, from) => {
-    element.current = from
-    setTarget(lookTargetOf(entry, hostPath))
-  }
+  const endLook = useLookEnd()
+  const close = () => endLook(() => setTarget(undefined))
+  const show: ShowInQuickLook = (entry, hostPath, from) =>
+    endLook(() => {
+      element.current = from
+      setTarget(lookTargetOf(entry, hostPath))
+    })
   return {
     dialog: (
       <LookPanel
         from={() => element.current()}
-        onClose={() => setTarget(undefined)}
+        onClose={close}
         onClosed={() => {
           const row = element.current()
           // Return the focus to the row that the panel shows last, otherwise to the element that had it before.
           const back = row?.isConnected ? row : hadKeyboard.current
           if (back instanceof HTMLElement) back.focus({ preventScroll: true })
         }}
-        onExpand={() => {
-          setTarget(undefined)
-          if (target) openFile(target)
-        }}
+        onExpand={() =>
+          endLook(() => {
+            setTarget(undefined)
+            if (target) openFile(target)
+          })
+        }
         target={target}
       />
     ),
     props: {
       onQuickLook(entry, hostPath, from) {
         const asked = lookTargetOf(entry, hostPath)
-        if (target && asked && lookPathOf(asked) === lookPathOf(target)) return setTarget(undefined)
+        if (target && asked && lookPathOf(asked) === lookPathOf(target)) return close()
         hadKeyboard.current = document.activeElement
         show(entry, hostPath, from)
       },

@@ -12,6 +12,7 @@ const ROOMS = [
   // The rest of this room only has what the app itself installs and keeps, where no agent writes.
   'browser-session/downloads',
   'draft-files',
+  'file-versions',
   'files',
   'memories',
   'permissions',
@@ -22,8 +23,15 @@ const ROOMS = [
 
 /** Parts of these rooms that may do so, each with the reason. */
 const EXCEPTED = {
-  'main/agent-tools/bash-call': 'Undo of what programs changed is being rebuilt on held places.',
+  'main/agent-tools/bash-call/further-programs.ts': 'It lists the names of installed programs.',
+  'main/agent-tools/bash-call/originals': 'Another thread reads what commands may change. That is judged by where it lay when it was open.',
+  'main/agent-tools/bash-call/touches/look.ts': 'It only learns names and times.',
   'main/apps/mac-apps': 'This server runs in a process of its own, and only gets copies that no agent can reach.',
+  'main/file-versions/places/turn-places.ts': 'It only learns which things are there.',
+  'main/file-versions/trash-removed.ts': 'The same.',
+  'main/file-versions/undo/find-things.ts': 'The same.',
+  'main/file-versions/undo/move-back.ts': 'It removes a record of the trash, beside a thing that has left it.',
+  'main/file-versions/undo/trash-made.ts': 'It learns names, and works on held places.',
   'main/files/actions/settle-name.ts': 'A name that is no valid text has no held path.',
   'main/files/actions/trash/trashed.ts': 'It removes a record of the trash, beside a thing that has left it.',
   'main/files/databases': 'SQLite opens files by their names.',

@@ -1,14 +1,15 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { closeSync, constants, fchmodSync, linkSync, lstatSync, mkdirSync, rmSync, type Stats, statSync } from 'node:fs'
-import { rm, stat } from 'node:fs/promises'
+import { closeSync, constants, existsSync, fchmodSync, lstatSync, type Stats, statSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { NO_FOLLOW, openToRead, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { openSync, rmSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin, placeInHeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
+import { linkSync, mkdirSync } from '../base/files/own-data.ts'
 import { MOST_KEPT, type OldContent } from '../shell/file-system/original-keeping-fs.ts'
 
 // Copies of earlier versions of files. Their names aren't the files', which can be long, and which thousands can share. They are in the chat's
@@ -153,7 +154,7 @@ export async function keepCopy(content: OldContent, folder: string, { file, isFo
   const own = path.join(folder, isForADay ? KEPT_FOR_A_DAY : KEPT)
   // No agent can write to the folder around the work folder.
   const root = path.dirname(folder)
-  mkdirSync(root, { recursive: true })
+  if (!existsSync(root)) mkdirSync(root, { recursive: true })
   using held = holdWithin(root, own, { make: true })
   const to = placeInHeldFolder(held, name)
   try {
@@ -161,7 +162,7 @@ export async function keepCopy(content: OldContent, folder: string, { file, isFo
     else writeCopy(to, content, mode)
   } catch (error) {
     // A full disk may leave the beginning of the copy.
-    await rm(to.at, { force: true })
+    rmSync(to.at, { force: true })
     throw error
   }
   return path.join(own, name)
@@ -183,7 +184,7 @@ async function copyFileTo(to: Place, { file, spare }: Extract<OldContent, { file
 /** Gives a file that is about to lose its name the copy's. Not possible from another disk, or if it has lost its name already. */
 function isLinked(file: string, spare: string, to: Place): boolean {
   try {
-    linkSync(spare, to.at)
+    linkSync(spare, to.real)
   } catch {
     return false
   }

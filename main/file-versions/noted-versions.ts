@@ -1,9 +1,9 @@
-import { appendFile, mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { FileVersionSchema } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { z } from 'zod'
+import { mkdir, rm, writeFile } from '../base/files/own-data.ts'
 import { notedHere } from '../base/noted-here.ts'
 
 /** Nothing that the turn ran names the place, so the change may be somebody else's doing. Undo then leaves it, unless the person says so. */
@@ -60,7 +60,7 @@ const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl
 export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {
   const file = fileOf(chatId)
   await mkdir(path.dirname(file), { recursive: true })
-  await appendFile(file, `${JSON.stringify({ at: Date.now(), ...noted })}\n`)
+  await writeFile(file, `${JSON.stringify({ at: Date.now(), ...noted })}\n`, { flag: 'a' })
 }
 
 /** All notes of a chat, oldest first. */

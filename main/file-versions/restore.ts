@@ -1,12 +1,12 @@
 import { accessSync, constants, existsSync, lstatSync, type Stats, statSync } from 'node:fs'
-import { lstat, mkdir, rm, stat, writeFile } from 'node:fs/promises'
+import { lstat, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
-import { atPlace, atPlaceWithin, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { mkdir, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { atPlace, atPlaceWithin, type HeldPath, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { replaceByCopy, replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -107,7 +107,7 @@ type Replaced = {
 export const atFile = <Answer>(
   { mayWrite }: OpenChat,
   { file, real }: Placed,
-  work: (at: string, place: Place) => Promise<Answer>,
+  work: (at: HeldPath, place: Place) => Promise<Answer>,
 ): Promise<Answer> => {
   const judge = (place: string) => {
     const isNoted = real !== undefined && comparedPath(place, process.platform) === comparedPath(real, process.platform)
@@ -121,7 +121,12 @@ export async function makeFolder(chat: OpenChat, { file, real }: Placed): Promis
   const around = { file: path.dirname(file), real: real && path.dirname(real) }
   if (existsSync(around.file)) return
   await makeFolder(chat, around)
-  await atFile(chat, around, (at) => mkdir(at, { recursive: true }))
+  await atFile(chat, around, (at) =>
+    mkdir(at).catch((error: unknown) => {
+      // Another file that comes back needs it too.
+      if (codeOf(error) !== 'EEXIST') throw error
+    }),
+  )
 }
 
 /** The recorded version that this copy belongs to. */
@@ -189,17 +194,17 @@ async function isKnown(at: string, records: readonly VersionRecord[], file: stri
  * the trash instead, where the person can find it.
  */
 async function trashCopy(place: Place, file: string): Promise<Uint8Array> {
-  const { at } = place
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) throw new RestoreRefusal(NO_COPY)
-  const bytes = await readWhole(at, Infinity)
-  const name = await availableFilename(path.dirname(at), path.basename(file))
+  await using now = await openFileAt(place)
+  const bytes = await now.handle.readFile()
+  const name = await availableFilename(path.dirname(place.at), path.basename(file))
   const copy = placeBeside(place, name)
   try {
-    await writeFile(copy.at, bytes)
+    await replaceFile(copy, bytes)
     await trashItem(copy)
   } catch (error) {
-    await rm(copy.at, { force: true })
+    rmSync(copy.at, { force: true })
     throw error
   }
   return bytes
@@ -234,7 +239,7 @@ async function takeBack(place: Place, { isNew, replaced, trashed }: Replaced): P
   if (trashed) await replaceFile(place, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
   else if (replaced?.copy)
     await putOver(place, { copy: replaced.copy, hash: replaced.hash }, { before: await lstat(at) }).catch(captureFor('file-versions'))
-  else await rm(at, { force: true })
+  else rmSync(at, { force: true })
   await dropUnneeded(at, { isNew, replaced })
 }
 

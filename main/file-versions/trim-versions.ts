@@ -1,8 +1,10 @@
-import { readdir, rm, rmdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
+import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { freeBytes } from '../base/disks/free-bytes.ts'
+import { readdir } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { KEPT_FOR_A_DAY, MAX_COPIED_BYTES } from './keep-version.ts'
 
@@ -59,9 +61,9 @@ export async function removeCopy(work: string, file: string): Promise<void> {
   const own = path.dirname(file)
   try {
     using held = holdWithin(work, own)
-    await rm(held.at(path.basename(file)), { force: true })
+    rmSync(held.at(path.basename(file)), { force: true })
     using around = holdWithin(work, path.dirname(own))
-    await rmdir(around.at(path.basename(own)))
+    rmdirSync(around.at(path.basename(own)))
   } catch {
     // The folder is already gone, or holds other copies.
   }
@@ -72,8 +74,13 @@ type Copy = { file: string; folder: string; keptAt: number; size: number }
 const copiesIn = async (folders: readonly string[]): Promise<Copy[]> => (await Promise.all(folders.map(filesIn))).flat()
 
 async function filesIn(folder: string): Promise<Copy[]> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
-  const files = entries.filter((entry) => entry.isFile()).map(({ name, parentPath }) => path.join(parentPath, name))
+  // Most chats have changed no files, and an agent may have put anything there.
+  const entriesOf = (at: string) => readdir(at, { withFileTypes: true }).catch(() => [])
+  const own = (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
+  const entries = await Promise.all(
+    own.map(async (at) => (await entriesOf(at)).map((entry) => ({ entry, file: path.join(at, entry.name) }))),
+  )
+  const files = entries.flat().flatMap(({ entry, file }) => (entry.isFile() ? [file] : []))
   const found = await Promise.all(
     files.map((file) =>
       stat(file).then(

@@ -9,7 +9,7 @@ import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.t
 
 // What the agent's shell calls use of other rooms.
 
-export type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
+type OfCall = Pick<ToolCall, 'chatId' | 'messageId' | 'partId' | 'sessionId'>
 
 /** Keeps the original contents of files before the call first writes to them. */
 export const keepOriginal = joint<(call: OfCall) => KeepOriginal | undefined>('keepOriginal')

@@ -1,5 +1,6 @@
-import { readdir, rmdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { rmdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/turn-places.ts'
 import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'

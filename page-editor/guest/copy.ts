@@ -1,5 +1,5 @@
 /** Page to main process: what the page copies, in base64 by type. */
-export type PageCopy = { id: number; content: Record<string, string> }
+type PageCopy = { id: number; content: Record<string, string> }
 /** Main process to page. */
 export type PageCopied = { id: number; isCopied: boolean }
 type CopyChannel = { send(copy: PageCopy): void; onMessage(listener: (copied: unknown) => void): void }

@@ -4,6 +4,7 @@ import { createPublisher } from '@tesselwick/shared/publisher.ts'
 import { inTransaction, openWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import type { HistoryOpening, PersonHistoryRow } from '../../../src/shared/browser/history.ts'
 import { captureServerException } from '../../base/capture-exception.ts'
+import { PlainError } from '../../base/plain-error.ts'
 import { createFileHistory, type FileHistory } from './file-history.ts'
 import { createPageHistory, SHOWN, type PageHistory } from './page-history.ts'
 
@@ -76,8 +77,13 @@ function rowOf({ at, kind, name, place }: FoundRow): PersonHistoryRow {
 
 /** Opens the store in a browser folder. A damaged file is put aside, and a new history begins. */
 export function openHistoryStore(browserDir: string): HistoryStore {
-  const { database, movedAside } = openWorkspaceDb(path.join(browserDir, 'history.db'))
-  if (movedAside)
-    captureServerException(new Error('Moved aside a history that SQLite could not read'), { area: 'history', data: { movedAside } })
-  return createHistoryStore(database)
+  const file = path.join(browserDir, 'history.db')
+  try {
+    const { database, movedAside } = openWorkspaceDb(file)
+    if (movedAside)
+      captureServerException(new Error('Moved aside a history that SQLite could not read'), { area: 'history', data: { movedAside } })
+    return createHistoryStore(database)
+  } catch (cause) {
+    throw new PlainError(`The browser’s history, “${file}”, can’t be opened.`, { cause })
+  }
 }

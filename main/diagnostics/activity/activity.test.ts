@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { call } from '@orpc/server'
 import { renameChat } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { forgetChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { newChat } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
@@ -10,11 +11,13 @@ import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { dispatch } from '../../agent-tools/capabilities/dispatch.ts'
 import { workspacePreferences } from '../../base/preferences.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { openHistoryStore } from '../../browser-session/history/history-store.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import { openActivity } from './activity.fixture.ts'
 import { activityList } from './command.ts'
 import { activityExportCsv } from './export-csv.ts'
 import { clearActivity, countActivity, removeActivityEntries, timesCleared } from './forget.ts'
+import { activityProcedures } from './procedures.ts'
 import { readActions, readActionsNewestFirst, type ActionsPlace } from './reading/read-actions.ts'
 import { actionSentence } from './reading/sentences.ts'
 import { followSharing } from './sharing.ts'
@@ -215,4 +218,14 @@ test.each<[PersonAction, string]>([
   [{ at: '', kind: 'capped', of: 'edit', dropped: 3 }, "(3 more edit actions were left out here, past the log's limit)"],
 ])('an agent gets %o on one line', (action, sentence) => {
   expect(actionSentence(action, (given) => given)).toBe(sentence)
+})
+
+test('if the browser’s history can’t be opened, the Activity screen is told at once, and why', async () => {
+  const { rootDir } = await openActivity()
+  const file = path.join(rootDir, 'closed/history.db')
+  mkdirSync(file, { recursive: true })
+  getWorkspaceConfig().openings!.personHistory = (span) => openHistoryStore(path.dirname(file)).personHistory(span)
+  const { actions } = activityProcedures({ system: () => undefined })
+  const read = call(actions, { limit: 10 }, { context: {} as never })
+  await expect(read).rejects.toMatchObject({ defined: true, message: expect.stringContaining(`“${file}”, can’t be opened`) })
 })

@@ -8,6 +8,7 @@ import { activityCsv, listNewestActivity } from '@tesselwick/workspace/lib/activ
 import { chatTitles } from '@tesselwick/workspace/lib/chat-list/window-reads/chat-titles.ts'
 import { z } from 'zod'
 import { liveRead } from '../../base/live-read.ts'
+import { PlainError } from '../../base/plain-error.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
@@ -30,7 +31,13 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
   /** A page of the person's actions, newest first. Pass the returned `next` to get the next page. */
   actions: procedure
     .input(z.object({ limit, skip: count.default(0), since: time.default(0), until: time.optional() }))
-    .handler(({ input }) => readActionsNewestFirst({ ...input, until: input.until ?? Date.now() })),
+    .handler(async ({ errors, input }) => {
+      try {
+        return await readActionsNewestFirst({ ...input, until: input.until ?? Date.now() })
+      } catch (cause) {
+        throw cause instanceof PlainError ? errors.STORAGE_ERROR({ message: cause.message, cause }) : cause
+      }
+    }),
   /** A page of the requests from all computers, newest first. `before` is the last row of the previous page. */
   requests: procedure
     .input(z.object({ limit, since: time.optional(), before: z.object({ id: z.string(), startedAt: time }).optional() }))

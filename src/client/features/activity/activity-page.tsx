@@ -65,9 +65,9 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
 
   const logs = { actions, requests }
   const awaited = waitingOn.map((log) => logs[log])
-  const hasFailed = awaited.some((log) => log.hasFailed)
+  const failure = awaited.find((log) => log.failure)?.failure
   const isReading = awaited.some((log) => log.isReading)
-  const canReadOn = awaited.length > 0 && !hasFailed && !isReading
+  const canReadOn = awaited.length > 0 && !failure && !isReading
   // Changes whenever there is more to read. The list then asks again if its end is still in sight.
   const readOlder = useCallback(() => {
     if (canReadOn) for (const log of awaited) log.readOlder()
@@ -112,7 +112,7 @@ export function ActivityPage({ item, onSearch, q, show }: ActivityPageProps) {
           entries={shown}
           foot={
             <ListFoot
-              hasFailed={hasFailed}
+              failure={failure}
               isEmpty={!shown.length}
               isNarrowed={isNarrowed}
               isReading={awaited.length > 0}

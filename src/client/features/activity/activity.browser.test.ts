@@ -27,7 +27,7 @@ test('months of activity are loaded as far as the person scrolls, searched compl
 
   await page.evaluate(() => (window.activity.fails = true))
   await search.fill('nowhere')
-  await page.getByText('Couldn’t load').waitFor()
+  await page.getByText('Couldn’t load your activity. The disk sleeps.').waitFor()
   await page.evaluate(() => (window.activity.fails = false))
   await page.getByRole('button', { name: 'Try again' }).click()
   await page.getByText('Nothing matches.').waitFor()

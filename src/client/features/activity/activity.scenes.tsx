@@ -45,7 +45,7 @@ type Asked = { limit: number; skip?: number; since?: number; until?: number; bef
 const procedure = <Answer,>(answer: (input: never) => Answer) =>
   os.errors({ STORAGE_ERROR: {} }).handler(({ errors, input }) => {
     given.asked++
-    if (given.fails) throw errors.STORAGE_ERROR()
+    if (given.fails) throw errors.STORAGE_ERROR({ message: 'The disk sleeps.' })
     return answer(input as never)
   })
 /** Starts with the first item that is at least this old. */

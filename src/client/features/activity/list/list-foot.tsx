@@ -1,17 +1,20 @@
+import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Delayed } from '../../../kit/ui/delayed.tsx'
 import { Skeleton } from '../../../kit/ui/skeleton.tsx'
 import { Spinner } from '../../../kit/ui/spinner.tsx'
 
-type ListFootProps = { hasFailed: boolean; isEmpty: boolean; isNarrowed: boolean; isReading: boolean; onRetry: () => void }
+type ListFootProps = { failure: Error | null | undefined; isEmpty: boolean; isNarrowed: boolean; isReading: boolean; onRetry: () => void }
 
 /** What the list shows below its rows, or instead of them when it is empty. */
-export function ListFoot({ hasFailed, isEmpty, isNarrowed, isReading, onRetry }: ListFootProps) {
-  if (hasFailed)
+export function ListFoot({ failure, isEmpty, isNarrowed, isReading, onRetry }: ListFootProps) {
+  if (failure)
     return (
       <div className="grid justify-items-center gap-3 py-10 text-center" role="alert">
-        <p className="text-muted-foreground">{isEmpty ? 'Couldn’t load your activity.' : 'Couldn’t load older activity.'}</p>
+        <p className="px-4 text-pretty break-words text-muted-foreground">
+          {isEmpty ? 'Couldn’t load your activity.' : 'Couldn’t load older activity.'} {reasonOf(failure)}
+        </p>
         <Button onClick={onRetry} size="sm" type="button">
           Try again
         </Button>

@@ -53,7 +53,7 @@ const UNREAD: LoadedLog<never> = { items: [], complete: false }
 type ReadLog<Item> = {
   loaded: LoadedLog<Item>
   isReading: boolean
-  hasFailed: boolean
+  failure: Error | null
   readOlder: () => void
   retry: () => void
 }
@@ -81,7 +81,7 @@ function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, par
     gcTime: 0,
     refetchInterval: READ_AGAIN_MS,
   })
-  const { data, hasNextPage, isError, isFetching } = older
+  const { data, error, hasNextPage, isFetching } = older
   const loaded = useMemo(
     (): LoadedLog<Item> =>
       data && recent.data ? { items: [...recent.data, ...data.pages.flatMap(({ items }) => items)], complete: !hasNextPage } : UNREAD,
@@ -90,10 +90,10 @@ function useLog<Item, Place>(log: LogName, read: Read<Item, Place>, { first, par
   return {
     loaded,
     isReading: isFetching || recent.isLoading,
-    hasFailed: isError || recent.isLoadingError,
+    failure: error ?? (recent.isLoadingError ? recent.error : null),
     readOlder: () => void (hasNextPage && !isFetching && older.fetchNextPage()),
     retry() {
-      if (isError) void (data ? older.fetchNextPage() : older.refetch())
+      if (error) void (data ? older.fetchNextPage() : older.refetch())
       if (recent.isError) void recent.refetch()
     },
   }

@@ -138,6 +138,34 @@ test('a new file keeps its tab and its text when a program writes it again, alth
   expect(readFileSync(older, 'utf8')).toBe('The old menu\n')
 })
 
+test('words that a sync service has set aside are named in their file, and can be added', async () => {
+  const { file, onDisk, window } = await openText('prices.md', 'Welcome\n\nSoup 4\n')
+  await window.getByText('Soup 4').click()
+  await window.keyboard.press('End')
+  await window.keyboard.type(' pounds')
+  await expect.poll(onDisk).toBe('Welcome\n\nSoup 4 pounds\n')
+  // A save that another program may not have read is merged without a question.
+  await window.waitForTimeout(5500)
+  const aside = file.replace('.md', ' (Ann’s conflicted copy).md')
+  writeFileSync(aside, onDisk())
+  writeFileSync(file, 'Welcome\n\nSoup 5\n')
+  await window.getByText('“Soup 4 pounds” isn’t in this file.').waitFor()
+  await window.getByRole('button', { name: 'Add what’s missing' }).click()
+  await expect.poll(onDisk).toBe('Welcome\n\nSoup 5\n\nSoup 4 pounds\n')
+  await window.getByText('isn’t in this file.').waitFor({ state: 'detached' })
+  expect(readFileSync(aside, 'utf8')).toBe('Welcome\n\nSoup 4 pounds\n')
+
+  // This one comes from the other computer, and is named when the file is opened next.
+  writeFileSync(file.replace('.md', '.sync-conflict-20260703-101500-ABC.md'), 'Tea 1\n')
+  writeFileSync(file.replace('.md', '-old.md'), 'Coffee 2\n')
+  await window.keyboard.press('Alt+ArrowLeft')
+  await editor(window).waitFor({ state: 'detached' })
+  await window.keyboard.press('Alt+ArrowRight')
+  await window.getByText('“Tea 1” isn’t in this file.').waitFor()
+  await window.getByRole('button', { name: 'Dismiss' }).click()
+  await window.getByText('isn’t in this file.').waitFor({ state: 'detached' })
+})
+
 test.each([
   ['text', 'tour.txt'],
   ['document', 'tour.md'],

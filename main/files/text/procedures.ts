@@ -20,6 +20,7 @@ import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
+import { setAsideOf } from './set-aside.ts'
 import { isMovedText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
@@ -125,6 +126,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       const isIt = !open || (await isMovedText({ movedFrom: from, path: to, version: open.version }, textServices()).catch(() => false))
       return isIt ? { from, to } : null
     }),
+    /** The versions of a file that a sync service has put beside it. */
+    setAside: procedure.input(ofPath).handler(({ input }) => setAsideOf(input.path, textServices())),
     /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
     /** The paths at which nothing exists. Lists no folders, since the system may ask the person about that. */

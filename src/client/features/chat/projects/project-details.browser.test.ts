@@ -51,6 +51,27 @@ test('words that are still being dictated when the dialog closes are added to th
   await expect.poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions)).toBe('Write in verse. Be brief.')
 })
 
+test('instructions that a sync service has set aside are offered next to the current ones, once', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  const reopen = async () => {
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: 'Open details' }).click()
+  }
+  await page.evaluate(
+    () => void Object.assign((window as unknown as { saves: Saves }).saves, { aside: 'Mind the tide.', instructions: '' }),
+  )
+  await reopen()
+  await page.getByText('Mind the tide.', { exact: true }).waitFor()
+  await page.getByRole('button', { name: 'Use this one' }).click()
+  const instructions = page.getByRole('textbox', { name: 'Instructions' })
+  await expect.poll(() => instructions.inputValue()).toBe('Mind the tide.')
+  await reopen()
+  await instructions.waitFor()
+  await page.waitForTimeout(500)
+  expect(await page.getByText('Your sync service').count()).toBe(0)
+})
+
 test('instructions that the disk refuses are still there when the details open again, and are then saved', async () => {
   const page = await openScene(import.meta.url, 'Details')
   const set = (given: Partial<Saves>) =>

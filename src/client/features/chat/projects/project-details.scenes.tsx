@@ -15,6 +15,8 @@ const saves = {
   /** Somebody else has written these since the window read the project. */
   instructions: 'Write in verse.',
   isDiskRefusing: false,
+  /** What a sync service has put beside the instructions. */
+  aside: '',
   /** Tells the window that disks refuse, or that all take what is written. */
   tellDisks: (_disks: ShownDisk[]) => {},
 }
@@ -39,6 +41,10 @@ serveInPage({
     access: { status: os.handler(() => 'unsupported') },
     live: { hold: live(true), listen: live({ type: 'lost' }) },
     transcribe: os.input(z.object({ audio: z.instanceof(Blob), surface: z.string() })).handler(() => ({ ok: true, text: 'Be brief.' })),
+  },
+  files: {
+    read: os.handler(() => ({ content: `---\ntags: [sea]\n---\n${saves.aside}\n`, saveable: true, version: 'aside' })),
+    setAside: os.handler(() => (saves.aside ? [{ path: '/AGENTS (conflicted copy).md', version: 'aside', isMerged: false }] : [])),
   },
   workspace: {
     computer: {

@@ -42,6 +42,7 @@ import { useWindow } from '../../../common/tabs/context.ts'
 import { InstructionsAsTheyAre } from './instructions-as-they-are.tsx'
 import { MarkPicker } from './mark/mark-picker.tsx'
 import { ProjectMark } from './mark/project-mark.tsx'
+import { SetAsideInstructions } from './set-aside-instructions.tsx'
 
 /** The details of a project. Changes are saved as soon as the person leaves a field. */
 export function ProjectDetailsModal({ onClose, projectId }: { projectId?: string; onClose: () => void }) {
@@ -290,6 +291,7 @@ function Instructions({ project }: { project: ListedProject }) {
           {theirs && <InstructionsAsTheyAre>{theirs}</InstructionsAsTheyAre>}
         </div>
       )}
+      {theirs === undefined && <SetAsideInstructions onUse={(words) => save(words, standing)} project={project} />}
     </div>
   )
 }

@@ -23,6 +23,7 @@ import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 
+const SetAsideNote = whenDrawn(async () => (await import('../../documents/set-aside/set-aside-note.tsx')).SetAsideNote)
 const LeftFile = whenDrawn(async () => (await import('../../documents/code-editor/left-text.tsx')).LeftFile)
 
 type OpenFileProps = {
@@ -82,6 +83,7 @@ export function OpenFile(props: OpenFileProps) {
               )}
             </div>
             {isGone && <LeftFile hostPath={hostPath} />}
+            <SetAsideNote changed={url} hostPath={hostPath} key={`set aside of ${hostPath}`} />
             <div className="relative flex min-h-0 flex-1 flex-col">
               <FileViewer
                 editable

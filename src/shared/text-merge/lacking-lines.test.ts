@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest'
+import { firstLacking, withLackingLines } from './lacking-lines.ts'
+
+test.each([
+  ['a changed paragraph', 'Hello\n\nSoup 4\n\nBye\n', 'Hello\n\nSoup 5\n\nBye\n', 'Hello\n\nSoup 4\n\nSoup 5\n\nBye\n'],
+  ['a changed line of a list', '- Soup 4\n- Tea 1\n', '- Soup 5\n- Tea 1\n', '- Soup 4\n- Soup 5\n- Tea 1\n'],
+  ['a new paragraph', 'A\n\nB\n', 'A\n\nNew\n\nB\n', 'A\n\nNew\n\nB\n'],
+  ['a new last line', 'A\r\nB', 'A\nB\nC', 'A\r\nB\r\nC'],
+  ['all of an emptied file', '', 'A\nB\n', 'A\nB\n'],
+  ['two places', 'A\nx\nB\ny', 'A\n1\nB\n2', 'A\nx\n1\nB\ny\n2'],
+  ['nothing if all lines are there', 'A\nB\nC\n', 'C\nA\n', 'A\nB\nC\n'],
+])('another version gives a text %s', (_, text, other, both) => {
+  const joined = withLackingLines(text, other)
+  expect(joined).toBe(both)
+  expect(firstLacking(joined, other)).toBeUndefined()
+})

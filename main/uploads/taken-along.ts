@@ -8,6 +8,7 @@ import { placeNow } from '../base/files/moves.ts'
 import { folderReach } from '../permissions/grants/folder-reach.ts'
 import { chatRules } from '../permissions/rules/folder-rules.ts'
 import { reachOf } from '../permissions/rules/reach.ts'
+import { findAttached } from './attached-things.ts'
 import type { SentFolder, UploadedFile } from './uploads.ts'
 
 /** Something that a message can't take along, as the sender knows it: by its path, or pasted content by its name. */
@@ -86,8 +87,9 @@ export function createTaking() {
  */
 const placesFor = (chatId: ChatId) => async (given: string) => {
   if (!path.isAbsolute(given)) throw new Error(`Not an absolute path: ${given}`)
-  const at = placeNow(given)
-  if (isOnSilentDisk(at)) throw withCode('ETIMEDOUT', `the disk of ${at} doesn't answer`)
+  const known = placeNow(given)
+  if (isOnSilentDisk(known)) throw withCode('ETIMEDOUT', `the disk of ${known} doesn't answer`)
+  const at = known === given ? await findAttached(given) : known
   if (at === given) return at
   const rules = chatRules({ chatId, folders: await folderReach(chatId) })
   if (reachOf(rules, at, 'read').level === 'never') throw new Error('it was moved to a folder that is closed to agents')

@@ -30,7 +30,8 @@ let chat: string
 let draft: string
 beforeEach(() => {
   root = mkdtempSync(path.join(tmpdir(), 'uploads-'))
-  setWorkspaceConfig({ rootDir: root, userDataDir: path.join(root, 'data') } as WorkspaceConfig)
+  const [userDataDir, workspaceMachineDir] = ['data', 'machine'].map((name) => path.join(root, name))
+  setWorkspaceConfig({ deviceId: 'here', rootDir: root, userDataDir, workspaceMachineDir } as WorkspaceConfig)
   chat = path.join(root, 'chat')
   draft = path.join(workspaceLayout(root).draftsDir, '2026-07-03')
   mkdirSync(draft, { recursive: true })

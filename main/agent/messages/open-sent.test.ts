@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -7,11 +7,13 @@ import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { newFolder } from '@tesselwick/workspace/lib/records/chat-records.fixture.ts'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { moving } from '../../base/files/moves.ts'
+import { notedHere } from '../../base/noted-here.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
+import { followAttached } from '../../uploads/attached-things.ts'
 import { findAlong } from '../../uploads/taken-along.ts'
 import { takeAlong } from '../../uploads/uploads.ts'
 import { newMessage, type NewMessage } from './new-message.ts'
@@ -66,6 +68,30 @@ test('an attached file goes along where it is now, unless it was moved to a clos
   await move('Letters/May.txt', 'Letters/Old/June.txt')
   expect((await along()).files).toEqual([{ filename: 'June.txt', path: at('Letters/Old/June.txt') }])
   await move('Letters/Old/June.txt', 'Diary/June.txt')
+  await expect(along()).rejects.toMatchObject({
+    left: [{ name: 'May.txt', cause: { message: expect.stringContaining('closed') as string } }],
+  })
+})
+
+test('an attached file that another program renamed or moved nearby goes along, unless it is in a closed folder now', async () => {
+  for (const folder of ['Post', 'Post/Old', 'Post/Secret']) mkdirSync(at(folder))
+  writeFileSync(at('Post/May.txt'), 'Dear all')
+  const { chatId } = await newChat()
+  await setDenied(chatId, 'folder', at('Post/Secret'), true)
+  const attached = { kind: 'file' as const, path: at('Post/May.txt') }
+  const draft = { id: 'd', words: '', createdAt: 0, updatedAt: 0, attached: [attached] }
+  followAttached((listener) => (listener({ drafts: [draft], areAllHere: true, acks: {} }), () => {}))
+  await vi.waitUntil(() => existsSync(notedHere('attached.json')))
+  const along = async () => (await findAlong(chatId, { files: [{ filename: 'May.txt', path: attached.path }] })).files
+  for (const [from, to] of [
+    ['Post/May.txt', 'Post/June.txt'],
+    ['Post/June.txt', 'Post/Old/July.txt'],
+    ['Post/Old/July.txt', 'August.txt'],
+  ]) {
+    renameSync(at(from), at(to))
+    expect(await along()).toEqual([{ filename: path.basename(to), path: at(to) }])
+  }
+  renameSync(at('August.txt'), at('Post/Secret/August.txt'))
   await expect(along()).rejects.toMatchObject({
     left: [{ name: 'May.txt', cause: { message: expect.stringContaining('closed') as string } }],
   })

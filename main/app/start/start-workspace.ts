@@ -27,6 +27,7 @@ import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.t
 import { ROOMS } from '../rooms.ts'
 import { getAppWindows, hasAppWindows } from '../windows/current-windows.ts'
 import { keepIdentityCopy } from '../workspaces/damaged-identity.ts'
+import { followAttached } from '../../uploads/attached-things.ts'
 import { getWorkspacePreferences } from '../workspaces/preferences.ts'
 import { getResolvedWorkspace, markRunStarted, type StartedRun } from '../workspaces/run.ts'
 import { askedDraftServices } from './asked-draft-services.ts'
@@ -117,7 +118,7 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       await timeBootStep('serveBookmarks', () => openBookmarks(deviceId))
       await timeBootStep('adoptFinderView', () => adoptFinderViewOnce())
       void askMacRegion()
-      stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }))
+      stops.push(settleInterruptedSends({ apply: applyDraftOpsInMain, watch: watchDrafts }), followAttached(watchDrafts))
       timeBootStepSync('startBrowserExtensions', () => services.startBrowserExtensions?.())
       timeBootStepSync('startDeviceStatus', () => {
         const ended = new AbortController()

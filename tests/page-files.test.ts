@@ -259,13 +259,23 @@ test('a page keeps what was entered when its folder is renamed, and Reload leads
 
   await rename(folder, `${folder} again`)
   await window.locator(`[data-file-system-item="${name} again/list.html"]`).waitFor()
-  await writeFile(path.join(`${folder} again`, 'list.html'), page('Newer list'))
+  const link = '<a href="next.html" style="display: block; height: 100px">Next</a>'
+  await writeFile(path.join(`${folder} again`, 'list.html'), `<title>Newer list</title><body style="margin: 0">${link}`)
+  await writeFile(path.join(`${folder} again`, 'next.html'), '<title>Next</title>')
   const question = window.getByRole('dialog', { name: 'Leave this page?' })
   const reload = window.getByRole('button', { name: 'Reload', exact: true })
   await reload.waitFor()
   expect([await question.count(), (await titles()).includes('Milk')]).toEqual([0, true])
   await reload.click()
   await question.getByRole('button', { name: 'Leave' }).click()
+  await expect.poll(titles).toContain('Newer list')
+
+  // Links and Back follow as well.
+  await rename(`${folder} again`, `${folder} at last`)
+  await window.locator(`[data-file-system-item="${name} at last/list.html"]`).waitFor()
+  await clickInPage(window)
+  await expect.poll(titles).toContain('Next')
+  await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
   await expect.poll(titles).toContain('Newer list')
 })
 

@@ -1,8 +1,11 @@
 import type { GuestRequest, Partition, RequestVerdict } from '@tesselwick/desktop/types/partitions.ts'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
+import { placeNow } from '../../base/files/moves.ts'
+import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { publisher } from '../../base/publisher.ts'
 import { loadPage, openForPage } from '../../files/loaded-pages.ts'
 import { asWritten, type LocalPageServices } from '../../files/local-pages.ts'
+import { createRenamedFolders } from '../../files/renamed-folders.ts'
 import { isRefusedByName, isRefusedFile } from '../../files/view-rule.ts'
 import { guests } from '../../guests/registry.ts'
 
@@ -13,6 +16,19 @@ import { guests } from '../../guests/registry.ts'
  */
 export function confineLocalPagesToTheirFolder(session: Pick<Partition, 'beforeRequest'>, services: LocalPageServices): () => void {
   return session.beforeRequest((request) => localFileResponse(request, services), { schemes: ['file:'] })
+}
+
+/** The folders of the pages that were shown. */
+const folders = createRenamedFolders()
+
+/**
+ * Where the file is now that was at a path. A page isn't loaded again when its folder is renamed, so its links and its history still have the
+ * old name.
+ */
+async function movedFile(hostPath: string): Promise<string> {
+  const now = placeNow(hostPath)
+  const renamed = now === hostPath && (await folders.find(hostPath))
+  return renamed ? movedPath(hostPath, renamed) : now
 }
 
 type FileRequest = Pick<GuestRequest, 'address' | 'guest' | 'kind' | 'document' | 'documentId' | 'pageId'>
@@ -38,9 +54,11 @@ export async function localFileResponse(request: FileRequest, services: LocalPag
   if (!page) {
     const asking = document === undefined ? undefined : hostPathOfFileUrl(document)
     const written = asking === undefined ? asked : asWritten(asked, asking, rule)
+    const now = written === asked ? await movedFile(asked) : written
     // The page then says that the file doesn't exist.
-    return written === asked ? { file: null } : leadTo(written)
+    return now === asked ? { file: null } : leadTo(now)
   }
+  void folders.remember(asked)
   // Pages in one folder can access each other's windows. So a file that a link brings in from elsewhere is shown under its real path.
   return page.isElsewhere ? leadTo(page.real) : { file: (await page.open(asked)) ?? null }
 }

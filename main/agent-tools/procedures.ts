@@ -20,7 +20,7 @@ import { nativeSandboxOff } from '../shell/sandbox/wrap.ts'
 import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './asks/answer-asks.ts'
 import { runningAskDriver } from './asks/ask-driver.ts'
 import { chatAsks } from './asks/chat-asks.ts'
-import { signInOfCall } from './asks/drawn-asks.ts'
+import { givenOnCards, signInOfCall } from './asks/drawn-asks.ts'
 import { fillIn, filledInChanges, filledInOf } from './asks/filled-in.ts'
 import { openAsksUntil, createTimedChange } from './asks/open-asks.ts'
 import { letBlockedThrough } from './asks/protection-note.ts'
@@ -57,6 +57,15 @@ export const asks = {
         const open = await openAsksUntil(id)
         expiry.set(open.until)
         return open.asks
+      }
+      yield* distinct(liveRead({ changes: [changesOf(id), expiry.subscribe], read, signal }))
+    }),
+    /** What the person answered to the chat's questions, while the calls that asked don't tell it. */
+    given: procedure.input(ofChat).handler(async function* ({ input: { id }, signal }) {
+      const expiry = createTimedChange()
+      const read = async () => {
+        expiry.set((await openAsksUntil(id)).until)
+        return givenOnCards(await chatAsks().chatAskStates(id), chatAsks().device)
       }
       yield* distinct(liveRead({ changes: [changesOf(id), expiry.subscribe], read, signal }))
     }),

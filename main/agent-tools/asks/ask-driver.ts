@@ -49,6 +49,8 @@ type AskDriverOptions = {
   wakes: AskWakes
   pageNow?: PageNow
   asks?: ChatAsks
+  /** Set if no other process has the workspace open. Then nobody else acts on what was asked under this app's former device ids. */
+  isOnlyProcess?: boolean
   now?: () => Date
   report?: (error: unknown) => void
 }
@@ -59,7 +61,14 @@ type AskDriverOptions = {
  */
 export function startAskDriver(
   workspaceRef: WorkspaceActorRef,
-  { asks = chatAsks(), now = () => new Date(), pageNow = pageOfAsk(), report = captureFor('asks'), wakes }: AskDriverOptions,
+  {
+    asks = chatAsks(),
+    isOnlyProcess = false,
+    now = () => new Date(),
+    pageNow = pageOfAsk(),
+    report = captureFor('asks'),
+    wakes,
+  }: AskDriverOptions,
 ): AskDriver {
   const driveAsks = createPasses((chatId) => pass(driving, chatId))
   const driving: Driving = {
@@ -86,7 +95,7 @@ export function startAskDriver(
   const driver: AskDriver = {
     asks,
     driveAsks,
-    launched: driveOwedAsks(driving),
+    launched: (isOnlyProcess ? asks.takeOverFormer().catch(report) : Promise.resolve()).then(() => driveOwedAsks(driving)),
     lookOf: (askId) => driving.looks.get(askId),
     settleSignIns: (event) => settleSignIns(driving, event),
     startLook: (chatId, ask, decision) => startLook(driving, chatId, ask, decision),

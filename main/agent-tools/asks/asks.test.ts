@@ -16,6 +16,7 @@ import { publisher } from '../../base/publisher.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { CHAT, createChatDisk, rule } from '../../shell/file-system/chat-disk.fixture.ts'
 import type { ControlledFolderAccess, WantedBlocks } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
+import { viewContextModelNote } from '../../agent/notes/texts/screen.ts'
 import { AskPermission } from '../model-tools/ask-permission.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { Choose } from '../model-tools/choose.ts'
@@ -26,10 +27,10 @@ import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from '.
 import { startAskDriver } from './ask-driver.ts'
 import { messageWith, noActor, notesOf, recordedWakes } from './asks.fixture.ts'
 import { ChatAsks } from './chat-asks.ts'
-import { asksOf } from './drawn-asks.ts'
+import { asksOf, givenOnCards } from './drawn-asks.ts'
 import { fillIn, filledInOf } from './filled-in.ts'
 import { macosAppCard } from './macos-cards.ts'
-import { hasOpenAsks, questionsLeftOpen } from './open-asks.ts'
+import { hasOpenAsks, lateAnswersOf, questionsLeftOpen } from './open-asks.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
 import { askedApps, macAccess, type AskedApps, type MacAccess } from './services.ts'
 
@@ -46,8 +47,9 @@ async function createWorkspace(settings: Record<string, unknown> = {}) {
     const asks = new ChatAsks(records)
     const turns: NotePart[] = []
     const errors: unknown[] = []
-    const start = () => {
+    const start = (options: { isOnlyProcess?: boolean } = {}) => {
       const driver = startAskDriver(noActor, {
+        ...options,
         asks,
         report: (error) => errors.push(error),
         wakes: recordedWakes(records, (note) => turns.push(note)),
@@ -165,6 +167,57 @@ test('an answer from another computer is carried out once by the computer that a
   expect([chatGrants(CHAT).length, study.turns.length, laptop.turns.length, turns.length]).toEqual([1, 1, 0, 0])
   expect((await laptop.notes()).length).toBe(1)
   expect([study.errors, laptop.errors]).toEqual([[], []])
+})
+
+test('an answer that another one has overtaken is shown, and told to the agent once, with the person’s next message', async () => {
+  const { asks, computer, records, sessionId, start } = await createWorkspace()
+  const study = start()
+  const laptop = computer({ name: 'Laptop' })
+  const away = laptop.start()
+  const partId = StoreId.newPartId()
+  const asker = { chatId: CHAT, messageId: StoreId.newMessageId(), partId, sessionId }
+  await asks.recordQuestion({ asker, card: [{ question: 'Which?', header: '', choices: [{ label: 'A' }] }] })
+  const given = async ({ asks: there, device: here } = laptop) => givenOnCards(await there.chatAskStates(CHAT), here)
+  await laptop.records.catchUp(CHAT)
+  study.stop()
+  await answerQuestionAsk(away, CHAT, partId, { replies: [{ picked: ['My own words'] }] })
+  expect(await given()).toMatchObject([{ partId, by: 'Laptop', awaits: 'Study' }])
+
+  // Meanwhile, without having heard of that, the person clicked here.
+  const answered = { kind: 'question' as const, answer: { replies: [{ picked: ['A'] }] } }
+  const clicked = await records.answer(CHAT, sessionId, { ask: partId, given: answered })
+  await asks.changeAsk(CHAT, partId, ({ ask }) => ({ ...ask, stage: { is: 'closed', answer: clicked, outcome: answered, woken: true } }))
+  await Promise.all([laptop.records.catchUp(CHAT), records.catchUp(CHAT)])
+  expect(await given()).toEqual([{ partId, by: 'Laptop', answer: { replies: [{ picked: ['My own words'] }] } }])
+  const late = await lateAnswersOf(CHAT, [])
+  expect(late).toEqual([{ ask: partId, questions: ['Which?'], answer: { replies: [{ picked: ['My own words'] }] } }])
+  const message = messageWith(sessionId, 'user', [{ type: 'data-viewContext', data: { screen: 'conversation', lateAnswers: late } }])
+  expect(await lateAnswersOf(CHAT, [message])).toEqual([])
+  expect(viewContextModelNote({ screen: 'conversation', lateAnswers: late }, (file) => file)).toContain('"Which?": My own words')
+})
+
+test('after a move to a new computer with the old home folder, the new one asks the old cards as its own', async () => {
+  const { ask, asks, computer, disk, drawn, records, sessionId } = await createWorkspace()
+  const id = await ask(disk.at('Music'))
+  const partId = StoreId.newPartId()
+  const asker = { chatId: CHAT, messageId: StoreId.newMessageId(), partId, sessionId }
+  await asks.recordQuestion({ asker, card: [{ question: 'Which?', header: '', choices: [] }] })
+  const phone = computer({ name: 'Phone' })
+  await phone.asks.appendAnswer(CHAT, id, { kind: 'permission', decision: 'allowed' })
+  await records.dispose()
+
+  const moved = computer({ name: 'New' })
+  const driver = moved.start({ isOnlyProcess: true })
+  await driver.launched
+  expect(await drawn(moved)).toMatchObject([
+    { id, here: true },
+    { id: partId, here: true },
+  ])
+  expect((await drawn(moved)).some((card) => 'answered' in card)).toBe(false)
+  await answerAsk(driver, CHAT, id, 'allowed')
+  await answerQuestionAsk(driver, CHAT, partId, { replies: [{ picked: ['B'] }] })
+  await settle(driver, () => moved.turns.length === 2)
+  expect([await drawn(moved), moved.errors]).toEqual([[], []])
 })
 
 test('a card from another computer’s records opens nothing, starts no turn and disappears', async () => {

@@ -25,7 +25,7 @@ import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-r
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { OwnAsks } from './own-asks.ts'
+import { OwnAsks, unanswered } from './own-asks.ts'
 import {
   closedStage,
   joinedAsk,
@@ -234,6 +234,24 @@ export class ChatAsks {
     const { answers } = await this.askRecords(chatId)
     const spent = answers.flatMap(({ ask: id, at, device }) => (id === ask.id ? [{ at, device }] : []))
     await this.#noted.note(chatId, { ...ask, spent })
+  }
+
+  /**
+   * Asks anew, as this computer's own, what it asked under a former device id. Nobody else would ever act on the answers. An earlier yes
+   * doesn't count, because it was for another computer's folders and apps.
+   */
+  async takeOverFormer(): Promise<void> {
+    for (const { asks, device, noted } of this.#noted.former()) {
+      for (const { ask, chat } of noted) {
+        await this.#inTurn(chat, async () => {
+          const { answers, asks: recorded } = await this.askRecords(chat)
+          const isStanding = ask.stage.is !== 'closed' && recorded.some((one) => one.id === ask.id && one.device === device)
+          const spent = answers.flatMap(({ ask: id, at, device: by }) => (id === ask.id ? [{ at, device: by }] : []))
+          if (isStanding) await this.#write(chat, { ...unanswered(ask), device: this.device, ...(ask.kind === 'permission' && { spent }) })
+        })
+        await asks.forget((_, id) => id === ask.id)
+      }
+    }
   }
 
   /** Drops the notes about chats that are gone. */

@@ -8,8 +8,8 @@ import type {
   SignInAskRecord,
 } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
-import { answerableElsewhere, isPutAway } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
-import type { DrawnAsk, PermissionAsk, QuestionAsk, SignInAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
+import { answerableElsewhere, answerOf, waitsFor } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import type { DrawnAsk, GivenOnCard, PermissionAsk, QuestionAsk, SignInAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { readDeviceName } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -38,16 +38,16 @@ type Found = Pick<PermissionAsk, 'isFile' | 'leadsTo'>
 
 /** Returns the asks that still wait on the person, as this computer's windows draw them. */
 export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
-  const live = states.filter((state) => state.live && !isPutAway(state))
+  const live = states.filter(waitsFor)
   const drawer = await drawerFor(live, here)
   return live.map((state) => drawnAsk(state, drawer))
 }
 
 async function drawerFor(states: readonly AskState[], here: DeviceId): Promise<Drawer> {
   const devices = new Set(
-    states.flatMap(({ ask, away, pending }) => {
+    states.flatMap(({ ask, away, overtaken = [], pending }) => {
       const given = ask.stage.is === 'open' ? undefined : ask.stage.answer
-      return [ask, away, pending, given].flatMap((one) => one?.device ?? [])
+      return [ask, away, pending, given, ...overtaken].flatMap((one) => one?.device ?? [])
     }),
   )
   const found = new Map(await Promise.all(Array.from(devices, async (device) => [device, await computerName(device, here)] as const)))
@@ -105,22 +105,22 @@ function permissionAskOf(state: AskState<PermissionAskRecord>, drawer: Drawer): 
 }
 
 /** Returns the answer that the card shows: the one being carried out, or else the next one in line. */
-function decided({ ask: { stage }, pending }: AskState, { nameOf }: Drawer): Pick<PermissionAsk, 'allowed' | 'answered'> {
+function decided(state: AskState, { nameOf }: Drawer): Pick<PermissionAsk, 'allowed' | 'answered'> {
+  const { stage } = state.ask
   if (stage.is === 'waiting') {
     const { allowed, answer } = stage
     return answer ? { answered: { by: nameOf(answer.device), decision: allowed, taken: true } } : { allowed }
   }
-  const taken = stage.is === 'taken' && stage.answer.kind === 'permission' ? stage.answer : undefined
-  const answer = taken ?? pending
+  const answer = answerOf(state)
   return answer?.kind === 'permission'
-    ? { answered: { by: nameOf(answer.device), decision: answer.decision, taken: taken !== undefined } }
+    ? { answered: { by: nameOf(answer.device), decision: answer.decision, taken: stage.is === 'taken' } }
     : {}
 }
 
 function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer): QuestionAsk {
-  const { ask, away, pending } = state
+  const { ask, away } = state
   const { card, held, messageId, questions, stage } = ask
-  const answer = stage.is === 'taken' ? stage.answer : pending
+  const answer = answerOf(state)
   return {
     ...baseOf(state, drawer),
     kind: 'question',
@@ -137,9 +137,9 @@ function questionAskOf(state: AskState<QuestionAskRecord>, drawer: Drawer): Ques
 }
 
 function signInAskOf(state: AskState<SignInAskRecord>, drawer: Drawer): SignInAsk {
-  const { ask, pending } = state
+  const { ask } = state
   const { apps, messageId, partId, stage } = ask
-  const answer = stage.is === 'taken' ? stage.answer : pending
+  const answer = answerOf(state)
   return {
     ...baseOf(state, drawer),
     kind: 'sign-in',
@@ -148,6 +148,21 @@ function signInAskOf(state: AskState<SignInAskRecord>, drawer: Drawer): SignInAs
     partId,
     ...(answer && { answered: { by: drawer.nameOf(answer.device), taken: stage.is === 'taken' } }),
   }
+}
+
+/** Returns the answers to a chat's questions that the computer which asked hasn't taken up, or came too late for it. */
+export async function givenOnCards(states: readonly AskState[], here: DeviceId): Promise<GivenOnCard[]> {
+  const questions = states.flatMap((state) => (isAskOfKind(state, 'question') ? [state] : []))
+  const { nameOf } = await drawerFor(questions, here)
+  return questions.flatMap((state): GivenOnCard[] => {
+    const { ask, away, live, overtaken = [] } = state
+    const onItsWay = live && ask.device !== here ? answerOf(state) : undefined
+    return [onItsWay, away, ...overtaken].flatMap((given) =>
+      given?.kind === 'question'
+        ? { partId: ask.partId, answer: given.answer, by: nameOf(given.device), ...(given === onItsWay && { awaits: nameOf(ask.device) }) }
+        : [],
+    )
+  })
 }
 
 /**

@@ -1,8 +1,11 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { DrawnAsk, QuestionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { givenWords } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
-import { ANSWER_FRESH_MS, isLeftToPerson } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { ANSWER_FRESH_MS, waitsFor } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { Subscribe } from '../../base/live-read.ts'
 import { chatAsks } from './chat-asks.ts'
 import { asksOf } from './drawn-asks.ts'
@@ -50,8 +53,25 @@ export async function questionsLeftOpen(chatId: ChatId): Promise<{ text: string;
   )
 }
 
-/** Whether the person still has to answer something in the chat, be it only once the running turn has ended. */
-export const hasOpenAsks = async (chatId: ChatId): Promise<boolean> => (await chatAsks().chatAskStates(chatId)).some(isLeftToPerson)
+/**
+ * Returns what the person answered at another computer after the question was settled. Only the computer that asked tells the agent, with
+ * the person's next message: on its own, it would read as the answer to whatever is asked by then.
+ */
+export async function lateAnswersOf(chatId: ChatId, history: readonly SessionMessage[]): Promise<LateAnswer[]> {
+  const asks = chatAsks()
+  const late = (await asks.chatAskStates(chatId)).flatMap(({ ask, overtaken = [] }) =>
+    ask.kind === 'question' && ask.device === asks.device
+      ? overtaken.map(({ answer }) => ({ ask: ask.id, questions: ask.questions, answer }))
+      : [],
+  )
+  if (!late.length) return []
+  const told = history.flatMap(({ parts }) => parts.flatMap((part) => (part.type === 'data-viewContext' && part.data.lateAnswers) || []))
+  return late.filter((answer) => !told.some((each) => isDeepStrictEqual(each, answer)))
+}
+type LateAnswer = NonNullable<ViewContext['lateAnswers']>[number]
+
+/** Whether an answer in the chat is still to come or to be acted on. */
+export const hasOpenAsks = async (chatId: ChatId): Promise<boolean> => (await chatAsks().chatAskStates(chatId)).some(waitsFor)
 
 /** Closes the asks that the chat, or one session of it, waits on, so that no answer wakes it any more. */
 export const closeAsksOf = (chatId: ChatId, sessionId?: SessionId): Promise<void> => chatAsks().closeAsksOf(chatId, sessionId)

@@ -1,13 +1,15 @@
 import { AskRecordSchema, type AskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskRecords } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
+import { listDirs } from '@tesselwick/workspace/lib/chats/own-session.ts'
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
-import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import path from 'node:path'
 import { z } from 'zod'
 import { rmSync } from '../../base/files/own-data.ts'
 import { notedHere } from '../../base/noted-here.ts'
 
-const NotedSchema = z.object({ chat: z.string(), ask: AskRecordSchema })
+const NotedSchema = z.object({ chat: ChatIdSchema, ask: AskRecordSchema })
 type Noted = z.infer<typeof NotedSchema>
 
 /** Mirrors the files. */
@@ -45,6 +47,16 @@ export class OwnAsks {
     return all
   }
 
+  /** The asks of other device ids that this app has had: it was moved here from another computer, or two processes ran at once. */
+  former(): { asks: OwnAsks; device: DeviceId; noted: Noted[] }[] {
+    const devices = listDirs(path.dirname(path.dirname(this.#file))).flatMap((name) => DeviceIdSchema.safeParse(name).data ?? [])
+    return devices.flatMap((device) => {
+      const asks = new OwnAsks(device)
+      const all = device === this.#device ? [] : Array.from(asks.#all().values())
+      return all.length ? [{ asks, device, noted: all }] : []
+    })
+  }
+
   of(chatId: ChatId, askId: string): AskRecord | undefined {
     const own = this.#all().get(askId)
     return own?.chat === chatId ? own.ask : undefined
@@ -73,14 +85,14 @@ export class OwnAsks {
     const unnoted = new Set<string>()
     const asks = records.asks.map((ask) => {
       const known = ask.device === this.#device ? this.of(chatId, ask.id) : ask
-      if (!known) unnoted.add(ask.id)
+      if (!known && ask.stage.is !== 'closed') unnoted.add(ask.id)
       return known ?? unanswered(ask)
     })
     return { ...records, asks, answers: records.answers.filter(({ ask, given }) => given.kind === 'stopped' || !unnoted.has(ask)) }
   }
 }
 
-function unanswered(ask: AskRecord): AskRecord {
+export function unanswered(ask: AskRecord): AskRecord {
   if (ask.stage.is === 'closed') return ask
   const { failed: _failed, ...rest } = ask
   const asked = { ...rest, stage: { is: 'open' as const } }

@@ -21,7 +21,7 @@ import { capturesNamedIn } from '../../base/captures-folder.ts'
 import type { TakenAlong } from '../../uploads/uploads.ts'
 import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
-import { questionsLeftOpen } from '../../agent-tools/asks/open-asks.ts'
+import { lateAnswersOf, questionsLeftOpen } from '../../agent-tools/asks/open-asks.ts'
 import { taskBrowser } from '../tasks/services.ts'
 import { CONTEXT_PARTS } from './context-parts.ts'
 import { addGrants, letAskAgain, setDenied } from '../../permissions/grants/chat-grants.ts'
@@ -79,7 +79,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
         .flatMap((part) => (part.kind === 'skill' ? [part.name] : [])),
     ),
   )
-  const view = fromChat ? viewing : await withOpenQuestions(viewing, { chatId, sessionId })
+  const view = fromChat ? viewing : await withQuestions(viewing, turn)
   const notes: (NotePart | false | undefined)[] = [
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
@@ -114,12 +114,18 @@ function readTimeZoneAgain() {
   if (process.env['TZ'] === undefined) delete process.env['TZ']
 }
 
-/** Adds the questions on the chat's cards, which the message closes. */
-async function withOpenQuestions(viewing: ViewContext | undefined, { chatId, sessionId }: OfSession): Promise<ViewContext | undefined> {
+/** Adds the questions on the chat's cards, which the message closes, and late answers to earlier ones. */
+async function withQuestions(viewing: ViewContext | undefined, { chatId, history, sessionId }: NewTurn): Promise<ViewContext | undefined> {
   if (sessionOfChat(chatId) !== sessionId) return viewing
   try {
-    const questions = await questionsLeftOpen(chatId)
-    return questions.length ? { screen: 'conversation', ...viewing, questions } : viewing
+    const [questions, lateAnswers] = await Promise.all([questionsLeftOpen(chatId), lateAnswersOf(chatId, history)])
+    if (!questions.length && !lateAnswers.length) return viewing
+    return {
+      screen: 'conversation',
+      ...viewing,
+      ...(questions.length > 0 && { questions }),
+      ...(lateAnswers.length > 0 && { lateAnswers }),
+    }
   } catch (error) {
     capture(error, { chatId })
     return viewing

@@ -42,6 +42,7 @@ import { getLaunchRefusal } from '../workspaces/opening/open-workspace.ts'
 import { startPlacedWorkspacesWith } from '../workspaces/placing/place.ts'
 import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
 import { takeRelaunchMarker } from './automatic-restart.ts'
+import { getMachineState } from './machine-state.ts'
 import { startNetworkStatus } from './network-status.ts'
 import { preloadChat, openSessionAt } from './read-ahead.ts'
 import { checkRecentVersionBump } from './version-change.ts'
@@ -180,7 +181,9 @@ export function openApp(services: AppServices): App {
     await firstWindow.promise
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
     if (run?.kind !== 'started' || quitting.isLeaving()) return
-    askDriver ??= startAskDriver(run.workspaceRef, { wakes: askWakes })
+    // A second process gets a device id for this launch only.
+    const isOnlyProcess = getMachineState().all().deviceId === getWorkspaceConfig().deviceId
+    askDriver ??= startAskDriver(run.workspaceRef, { isOnlyProcess, wakes: askWakes })
     await leaveOldPlace()
   }
   /** Cleans up what a move to another disk left behind, now that the workspace has opened in its new place. */

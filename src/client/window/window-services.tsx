@@ -136,6 +136,7 @@ function ErrorWays({ children }: { children: ReactNode }) {
 
 const transcriptServices: TranscriptServices = {
   cards: {
+    choose: late(async () => (await import('../features/chat/tool-cards/live-question-card.tsx')).LiveQuestionCard),
     connect_app: late(async () => (await import('../features/chat/tool-cards/apps/live-connect-app-card.tsx')).LiveConnectAppCard),
     offer_feedback: late(async () => (await import('../features/chat/feedback-cards/feedback-offer-card.tsx')).FeedbackOfferCard),
   },

@@ -18,6 +18,7 @@ export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): s
     chatsNote(data),
     questionNote(data),
     questionsNote(data),
+    lateAnswersNote(data),
   ]
   return systemNote`${sentences.filter(Boolean).join('\n')}`
 }
@@ -180,6 +181,19 @@ function questionsNote({ questions = [] }: ViewContext): string {
   ]
     .filter(Boolean)
     .join(' ')
+}
+
+function lateAnswersNote({ lateAnswers = [] }: ViewContext): string {
+  const answers = lateAnswers.flatMap(({ answer, questions }) => [
+    ...questions.flatMap((question, index) => {
+      const reply = answer.replies[index]
+      return reply && 'picked' in reply ? `${quoted(question)}: ${line(reply.picked.join(', '))}` : []
+    }),
+    ...(answer.note ? [`their note: ${line(answer.note)}`] : []),
+  ])
+  return answers.length
+    ? `From another computer, they had also answered earlier questions of yours, which you only learn now: ${answers.join('; ')}. This answers nothing that you asked since. Say so if it changes what you did.`
+    : ''
 }
 
 /** Explains that a number or a choice's words in the message are the answer to this question. */

@@ -1,6 +1,6 @@
 import type { AskState } from '../agent-tools/asks/ask-state.ts'
 import type { AskRecord } from '../agent-tools/asks/ask-record.ts'
-import { askStates, CLOCK_SKEW_MS, isAskedAfter, isLeftToPerson } from '../agent-tools/asks/ask-states.ts'
+import { askStates, CLOCK_SKEW_MS, isAskedAfter, waitsFor } from '../agent-tools/asks/ask-states.ts'
 import { cardLine } from '../agent-tools/asks/card-line.ts'
 import type { TaskAtWork } from '../chats/activity.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
@@ -78,7 +78,7 @@ function shownTitleFrom(title: string, firstAsk: string): string {
 /** The asks that the person can answer now, the earliest first. */
 function openAsksIn(states: readonly AskState[]): AskRecord[] {
   return states
-    .filter(isLeftToPerson)
+    .filter((state) => waitsFor(state) === 'person')
     .map(({ ask }) => ask)
     .filter((ask) => !(ask.kind === 'question' && ask.held))
     .toSorted((one, other) => (isAskedAfter(one, other) ? 1 : -1))

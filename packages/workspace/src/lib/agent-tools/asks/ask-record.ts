@@ -67,6 +67,7 @@ const GivenAnswerSchema = z.discriminatedUnion('kind', [
   GIVEN.signIn.extend(AnswerReferenceSchema.shape),
 ])
 export type GivenAnswer = z.infer<typeof GivenAnswerSchema>
+export type GivenQuestionAnswer = Extract<GivenAnswer, { kind: 'question' }>
 
 const message = { message: z.string() }
 const FailedAnswerSchema = z.discriminatedUnion('kind', [

@@ -1,5 +1,5 @@
 import type { MessageId } from '../../ids/store-id.ts'
-import type { AskAnswer, Asker, AskRecord, GivenAnswer } from './ask-record.ts'
+import type { AskAnswer, Asker, AskRecord, GivenAnswer, GivenQuestionAnswer } from './ask-record.ts'
 
 /** The person's latest message and stop. They show whether the person has moved past what the chat asked. */
 export type MovedPast = {
@@ -26,4 +26,6 @@ export type AskState<Ask extends AskRecord = AskRecord> = {
   replied?: true
   /** An answer from another computer that is too old to act on, because the ask's computer was off. */
   away?: GivenAnswer
+  /** What the person answered to a question at another computer that didn't know yet that it was settled. */
+  overtaken?: GivenQuestionAnswer[]
 }

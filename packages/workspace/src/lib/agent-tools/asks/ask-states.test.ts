@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
 import { newDeviceId } from '../../ids/device-id.ts'
+import type { QuestionAnswer } from '../../session-message/data-parts/shared.ts'
 import { StoreId } from '../../ids/store-id.ts'
 import type { AskAnswer, AskAnswerInput, AskRecord, PermissionAskRecord, QuestionAskRecord } from './ask-record.ts'
 import type { MovedPast } from './ask-state.ts'
-import { ANSWER_FRESH_MS, askStates, CLOCK_SKEW_MS, isPutAway } from './ask-states.ts'
+import { ANSWER_FRESH_MS, askStates, CLOCK_SKEW_MS, isPutAway, waitsFor } from './ask-states.ts'
 
 const [own, other] = [newDeviceId(), newDeviceId()]
 const sessionId = StoreId.newSessionId()
@@ -72,6 +73,42 @@ test('"Not now" counts for however long the ask’s computer was off', () => {
   const state = stateOf(folder, [answer('declined', after(-30 * ANSWER_FRESH_MS))])
   expect(state.pending).toMatchObject({ decision: 'declined' })
   expect(isPutAway(state)).toBe(true)
+})
+
+test('an answered card waits for its computer for a day and then for the person again, and "Not now" for nobody', () => {
+  const waiting = (...answers: AskAnswer[]) => waitsFor(stateOf(folder, answers))
+  expect([waiting(), waiting(answer('allowed')), waiting(answer('allowed', after(-ANSWER_FRESH_MS))), waiting(answer('declined'))]).toEqual(
+    ['person', 'computer', 'person', undefined],
+  )
+  const taken = { is: 'taken', answer: { at: now, device: other, kind: 'permission', decision: 'allowed' } } as const
+  expect(waitsFor(stateOf({ ...folder, stage: taken }, []))).toBe('computer')
+})
+
+test('an answer that came after a question was settled is known as overtaken, unless it says nothing new', () => {
+  const messageId = StoreId.newMessageId()
+  const used = { at: asked, device: own }
+  const outcome = { kind: 'question' as const, answer: { replies: [{ picked: ['A'] }] } }
+  const ask: QuestionAskRecord = {
+    ...base,
+    id: 'a',
+    kind: 'question',
+    messageId,
+    partId: StoreId.newPartId(),
+    questions: ['Which?'],
+    stage: { is: 'closed', outcome, answer: used },
+  }
+  const says = (replies: QuestionAnswer['replies'], at = now, device = other) =>
+    answer({ kind: 'question', answer: { replies } }, at, device)
+  const answers = [
+    says([{ picked: ['A'] }], asked, own),
+    says([{ picked: ['A'] }]),
+    says([{ skipped: true }]),
+    says([{ picked: ['My own'] }]),
+  ]
+  expect(stateOf(ask, answers).overtaken).toMatchObject([{ device: other, answer: { replies: [{ picked: ['My own'] }] } }])
+  // The person wrote a message instead.
+  const left = { ...ask, stage: { is: 'closed', outcome: { kind: 'left' } } } as const
+  expect(stateOf(left, [says([{ picked: ['A'] }])]).overtaken).toHaveLength(1)
 })
 
 test('questions of a later turn leave those of an earlier one up, and a message takes no given answer back', () => {

@@ -1,8 +1,9 @@
+import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import { idCreatedAt } from '../../ids/mint.ts'
 import type { Stop } from '../../records/fold/folded-chat.ts'
 import type { SessionMessage } from '../../session-message/message.ts'
 import { isTypedByUser } from '../../session-message/predicates.ts'
-import type { AnswerReference, AskAnswer, AskRecord, AskStage, GivenAnswer } from './ask-record.ts'
+import type { AnswerReference, AskAnswer, AskRecord, AskStage, GivenAnswer, GivenQuestionAnswer } from './ask-record.ts'
 import type { AskRecords, AskState, MovedPast } from './ask-state.ts'
 
 /** How long an answer counts that was given while the ask's computer was off. After that, the card asks again. */
@@ -27,13 +28,15 @@ function stateOf(ask: AskRecord, { answers, movedPast, now }: Given): AskState {
   )
   const isWaitedFor = askers.length > 0
   const unused = unusedAnswers(ask, answers)
+  const overtaken = overtakenAnswers(ask, answers)
+  const known = { ask, askers, ...(overtaken.length > 0 && { overtaken }) }
   const givenAt = (answer: GivenAnswer) => answers.find((one) => isSameAnswer(one, answer))?.givenAt ?? answer.at
   const pending = unused.find((answer) => isNotNow(answer) || isFreshAsk(givenAt(answer), now))
   if (ask.stage.is === 'closed' || !isWaitedFor || isMovedPast(ask, movedPast, pending?.at))
-    return { ask, askers, live: false, ...(isWaitedFor && isRepliedPast(ask, movedPast) && { replied: true }) }
+    return { ...known, live: false, ...(isWaitedFor && isRepliedPast(ask, movedPast) && { replied: true }) }
 
   const away = pending || ask.stage.is !== 'open' ? undefined : unused.at(-1)
-  return { ask, askers, live: true, ...(pending && { pending }), ...(away && { away }) }
+  return { ...known, live: true, ...(pending && { pending }), ...(away && { away }) }
 }
 
 const isFreshAsk = (at: Date, now: Date): boolean =>
@@ -46,9 +49,20 @@ const isNotNow = (answer: GivenAnswer) => answer.kind === 'permission' && answer
 export const isPutAway = ({ ask: { stage }, pending }: Pick<AskState, 'ask' | 'pending'>): boolean =>
   stage.is === 'open' && pending !== undefined && isNotNow(pending)
 
-/** Whether the person still has to answer the ask, now or, for a question, as soon as its turn has ended. */
-export const isLeftToPerson = (state: AskState): boolean =>
-  state.live && !isPutAway(state) && (state.ask.kind !== 'sign-in' || state.ask.apps.some(({ standing }) => standing === 'waiting'))
+/** The answer that the ask's computer is acting on, or will act on next. */
+export const answerOf = ({ ask: { stage }, pending }: Pick<AskState, 'ask' | 'pending'>): GivenAnswer | undefined =>
+  stage.is === 'taken' ? stage.answer : pending
+
+/**
+ * Who has to do something before the ask can close: the person, now or, for a question, as soon as its turn has ended, or only the computer
+ * that raised it. Undefined if nobody does.
+ */
+export function waitsFor(state: AskState): 'person' | 'computer' | undefined {
+  const { ask, live } = state
+  if (!live || isPutAway(state)) return undefined
+  const isAnswered = answerOf(state) || (ask.kind === 'sign-in' && ask.apps.every(({ standing }) => standing !== 'waiting'))
+  return isAnswered ? 'computer' : 'person'
+}
 
 /** Whether the first ask was raised after the second. Within the same millisecond, the ids decide. */
 export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
@@ -87,6 +101,20 @@ function unusedAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenAnsw
     // Once the ask's computer is acting on a yes, only the person at that computer can cancel it.
     if (isAllowed && (given.kind !== 'permission' || given.decision !== 'declined' || device !== ask.device)) return []
     return [{ at, device, ...given }]
+  })
+}
+
+/** The answers with other words than the one that settled the question, if any did. */
+function overtakenAnswers(ask: AskRecord, answers: readonly AskAnswer[]): GivenQuestionAnswer[] {
+  const { stage } = ask
+  if (ask.kind !== 'question' || (stage.is !== 'closed' && stage.is !== 'taken')) return []
+  const used = [...(ask.spent ?? []), ...(stage.answer ? [stage.answer] : [])]
+  const isUsed = (answer: AnswerReference) => used.some((one) => isSameAnswer(one, answer))
+  const settled = answers.flatMap((one) => (one.given.kind === 'question' && isUsed(one) ? [one.given.answer] : []))
+  return answers.flatMap(({ at, device, given }) => {
+    if (given.kind !== 'question' || isUsed({ at, device }) || settled.some((answer) => deepEqual(answer, given.answer))) return []
+    const { note, replies } = given.answer
+    return note || replies.some((reply) => 'picked' in reply) ? [{ at, device, ...given }] : []
   })
 }
 

@@ -1,12 +1,13 @@
 import { z } from 'zod'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
-import { StoreId } from '../../ids/store-id.ts'
+import { StoreId, type PartId } from '../../ids/store-id.ts'
 import {
   PageSeenSchema,
   PermissionDecisionSchema,
   PermissionOnSchema,
   QuestionAnswerSchema,
   SignInProgressSchema,
+  type QuestionAnswer,
 } from '../../session-message/data-parts/shared.ts'
 import { TimeSchema } from '../../session-message/date.ts'
 import { ChooseQuestionSchema } from '../tools/choose.ts'
@@ -68,5 +69,15 @@ const SignInAskSchema = DrawnAskSchema.extend({
   answered: z.object(answeredBy).optional(),
 })
 export type SignInAsk = z.infer<typeof SignInAskSchema>
+
+/** What the person answered to a question, while the call that asked doesn't tell it. */
+export type GivenOnCard = {
+  /** The call that asked. */
+  partId: PartId
+  answer: QuestionAnswer
+  by: string
+  /** The computer that has yet to act on the answer. Missing if it never will. */
+  awaits?: string
+}
 
 export type DrawnAsk = PermissionAsk | QuestionAsk | SignInAsk

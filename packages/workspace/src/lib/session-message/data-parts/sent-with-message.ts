@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { PageSeenSchema, TabHolderSchema } from './shared.ts'
+import { PageSeenSchema, QuestionAnswerSchema, TabHolderSchema } from './shared.ts'
 
 // What a person's message contains besides its text.
 
@@ -104,6 +104,8 @@ export const ViewContextDataPartSchema = z.object({
   question: z.object({ text: z.string(), at: z.number(), of: z.number(), choices: z.array(z.string()) }).optional(),
   /** All questions that were open, with what the person had answered on their cards. */
   questions: z.array(z.object({ text: z.string(), answer: z.array(z.string()).optional() })).optional(),
+  /** Answers that came from another computer after the question was settled. Each is told with one message. */
+  lateAnswers: z.array(z.object({ ask: z.string(), questions: z.array(z.string()), answer: QuestionAnswerSchema })).optional(),
   url: z.string().optional(),
 })
 export type ViewContext = z.infer<typeof ViewContextDataPartSchema>

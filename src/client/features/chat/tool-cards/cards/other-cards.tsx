@@ -1,6 +1,9 @@
+import type { GivenOnCard } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { chooseQuestions } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
+import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { ReactNode } from 'react'
 import type { ToolCardProps } from '../../../../common/chats/contexts.ts'
+import { elsewhereLine } from '../../transcript/permission-asks/ask-words.ts'
 import { DID_NOT_WORK } from '../failure-sentence.ts'
 import { StepSentence } from '../step-sentence.tsx'
 import { ToolCard } from '../tool-card/tool-card.tsx'
@@ -30,10 +33,15 @@ const SkillRow = ({ description, name }: { description?: string; name: string })
   </div>
 )
 
-/** The agent's questions, with the person's answers. */
-export function ToolChoose({ part }: ToolCardProps) {
-  const answer = toolOutputOf('choose', part)
-  const replies = answer?.answer?.replies ?? []
+const replyWords = (reply: QuestionAnswer['replies'][number]) => ('picked' in reply ? reply.picked.join(', ') : 'Skipped')
+
+/** The agent's questions, with the person's answers. `given` are those that the call doesn't tell. */
+export function ToolChoose({ given = [], part }: ToolCardProps & { given?: readonly GivenOnCard[] }) {
+  const output = toolOutputOf('choose', part)
+  const onItsWay = given.find(({ awaits }) => awaits !== undefined)
+  const answer = output?.answer ?? onItsWay?.answer
+  const others = given.filter((each) => each !== onItsWay)
+  const replies = answer?.replies ?? []
   const questions = chooseQuestions(part.input)
   if (!questions.length) return null
   return (
@@ -44,12 +52,22 @@ export function ToolChoose({ part }: ToolCardProps) {
           return (
             <div key={index}>
               <dt className="text-pretty text-muted-foreground">{question}</dt>
-              <dd className="font-medium">{reply && ('picked' in reply ? reply.picked.join(', ') : 'Skipped')}</dd>
+              <dd className="font-medium">{reply && replyWords(reply)}</dd>
             </div>
           )
         })}
-        {answer?.answer?.note && <dd className="text-pretty">{answer.answer.note}</dd>}
-        {answer?.inReply && <dd className="text-muted-foreground">Answered in a message</dd>}
+        {answer?.note && <dd className="text-pretty">{answer.note}</dd>}
+        {output?.inReply && <dd className="text-muted-foreground">Answered in a message</dd>}
+        {onItsWay?.awaits !== undefined && !output?.answer && (
+          <dd className="text-muted-foreground">
+            {elsewhereLine({ answered: { by: onItsWay.by, taken: false }, computer: onItsWay.awaits })}
+          </dd>
+        )}
+        {others.map(({ answer: { note, replies: theirs }, by }, index) => (
+          <dd className="text-pretty text-muted-foreground" key={index}>
+            Another answer, from {by}: {[...theirs.map(replyWords), ...(note ? [note] : [])].join('; ')}
+          </dd>
+        ))}
       </dl>
     </ToolCard>
   )

@@ -4,6 +4,7 @@ import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { late } from '../../../../kit/ui/late.tsx'
+import { askedAgainLine } from '../permission-asks/ask-words.ts'
 import { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
 import type { QuestionOnShow } from './question-card.tsx'
 import { useFilledIn } from './use-filled-in.ts'
@@ -74,7 +75,8 @@ function DockedQuestionCard({
         />
         {away && (
           <p className="mt-2 shrink-0 text-xs text-muted-foreground">
-            You answered from {away.by} while {here ? 'this computer' : computer} was away, so it’s asking again.
+            {askedAgainLine({ away, computer, here })}
+            {!here && ` A message here goes on without ${computer}.`}
           </p>
         )}
       </DockedCard>

@@ -51,13 +51,19 @@ export function failedLine(message: string): string {
   return words === message ? message : `${NOT_SAVED}. ${words}`.trim()
 }
 
+type Elsewhere = { answered?: { by: string; taken: boolean } | undefined; computer: string }
+
 /** What a card says on a computer that can't answer its ask. */
-export function elsewhereLine({ answered, computer }: Pick<PermissionAsk, 'answered' | 'computer'>): string {
+export function elsewhereLine({ answered, computer }: Elsewhere): string {
   if (!answered) return `You can answer this on ${computer}.`
   return answered.taken
     ? `You answered from ${answered.by}, and ${computer} needs you to finish it there.`
     : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
 }
+
+/** Why a card asks again although the person has answered it: the computer that asked wasn't there to act on the answer. */
+export const askedAgainLine = ({ away, computer, here }: { away: { by: string }; computer: string; here: boolean }): string =>
+  `You answered from ${away.by} while ${here ? 'this computer' : computer} was away, so it’s asking again.`
 
 /** Says what a yes allows. */
 export function reachLine({ isFile, kind }: Pick<PermissionAsk, 'isFile' | 'kind'>): string {

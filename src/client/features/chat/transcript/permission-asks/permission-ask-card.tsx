@@ -16,7 +16,17 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useTaskTitlesOf } from '../../../../common/chats/tasks-query.ts'
 import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
 import { AnswerButton } from './answer-button.tsx'
-import { askingTasks, cardTitle, elsewhereLine, failedLine, folderPlace, NOT_SAVED, reachLine, systemLine } from './ask-words.ts'
+import {
+  askedAgainLine,
+  askingTasks,
+  cardTitle,
+  elsewhereLine,
+  failedLine,
+  folderPlace,
+  NOT_SAVED,
+  reachLine,
+  systemLine,
+} from './ask-words.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }
@@ -116,11 +126,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
             It blocked {ask.programs.join(', ')}. When you allow that, Windows asks you once more.
           </p>
         ) : null}
-        {away && (
-          <p className="mt-2 text-xs text-muted-foreground">
-            You answered from {away.by} while {ask.here ? 'this computer' : ask.computer} was away, so it’s asking again.
-          </p>
-        )}
+        {away && <p className="mt-2 text-xs text-muted-foreground">{askedAgainLine({ ...ask, away })}</p>}
         {trouble && (
           <p className="mt-2 text-sm wrap-anywhere text-destructive-ink" role="alert">
             {trouble}

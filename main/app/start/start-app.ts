@@ -13,6 +13,7 @@ import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { logger } from '../../base/logger.ts'
+import { followPlaces } from '../../base/files/moves.ts'
 import { joinNetwork } from '../../base/network/network.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
@@ -25,6 +26,7 @@ import { keepFatalReports } from '../../diagnostics/last-session/crash-dumps.ts'
 import { noteEndedBy, reportUncleanExit } from '../../diagnostics/last-session/session-marker.ts'
 import { startLogging } from '../../diagnostics/logging/start-logging.ts'
 import { systemLanguages } from '../../browser-session/session-policy/user-agent.ts'
+import { openPageNames } from '../../browser-session/site-data/page-names.ts'
 import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
 import { programsOfApp } from '../../permissions/places/agents-places.ts'
 import { installAISDKWarningLogger } from '../../providers/clients/warning-logger.ts'
@@ -77,9 +79,13 @@ export async function startApp(given: string[]): Promise<void> {
   const { overrides, problems } = readLaunchOverrides(getUserDataDir())
   for (const problem of problems) logger.warn(problem)
   const browserStarted = Promise.withResolvers<void>()
+  const profileFolder = path.join(userDataFolder(), 'browser', runName())
+  const pageNames = openPageNames(path.join(profileFolder, 'local-pages.json'))
+  followPlaces(pageNames.follow)
   const options: DesktopOptions = {
     appName: APP_NAME,
-    profileFolder: path.join(userDataFolder(), 'browser', runName()),
+    profileFolder,
+    keptPageName: pageNames.nameOf,
     interfaceFolder: path.resolve(import.meta.dirname, import.meta.filename.endsWith('.ts') ? '../../../dist/client' : '../client'),
     firstScript: 'bridge.js',
     logger: logger.scope('desktop'),

@@ -73,7 +73,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   // With this name, errors in the script are recognised as the app's own.
   const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
   windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
-  const files = createLocalFiles(await localSecret, await downloads)
+  const files = createLocalFiles(await localSecret, await downloads, options.keptPageName)
   const guests = createGuests(running.pipe, windows, files, logger)
   const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'), helperIdentity(profile.appId).key)
   const folder = join(options.profileFolder, 'downloads')

@@ -41,6 +41,11 @@ export type DesktopOptions = {
   onBrowserStarted?: () => void
   /** Where a file goes that one of the app's own windows saves. Without this function, they can save none. */
   placeForOwnDownload?: (fileName: string) => Promise<DownloadPlace>
+  /**
+   * The name under which the pages of a folder, or a page in the folder for downloads, keep what they store. Given the present path as in an
+   * address. Without this function, they lose it when the path changes.
+   */
+  keptPageName?: (place: string) => string
   /** The parts of the desktop that need no browser. Those that aren't given are missing from `capabilities`. */
   modules?: { system?: (services: SystemServices) => System; launches?: Launches }
 }

@@ -48,7 +48,7 @@ export const isLocal = (loaded: string) => originalAddress(loaded) !== loaded
  * name: the secret keeps them from guessing the host. The secret is kept in the profile, like the data that the pages store. Downloaded
  * files have nothing to do with each other, so there each page has its own host.
  */
-export function createLocalFiles(secret: Buffer, downloads: string): LocalFiles {
+export function createLocalFiles(secret: Buffer, downloads: string, keptName = (place: string): string => place): LocalFiles {
   const spelled = (pathname: string) => decodeURIComponent(pathname).toLowerCase()
   const dropped = `${spelled(pathToFileURL(downloads).pathname)}/`
   const isDropped = (pathname: string) => {
@@ -58,21 +58,22 @@ export function createLocalFiles(secret: Buffer, downloads: string): LocalFiles 
       return false // The address isn't the path of a file.
     }
   }
-  const hostOf = (pathname: string) => {
-    const place = isDropped(pathname) ? pathname : pathname.slice(0, pathname.lastIndexOf('/') + 1)
-    return `${createHmac('sha256', secret).update(place).digest('hex').slice(0, 40)}.${LOCAL_HOST}`
-  }
+  /** Where the folder or page of each host was last. */
+  const places = new Map<string, string>()
   return {
     loadedAddress(address) {
       const url = URL.parse(originalAddress(address))
       if (url?.protocol !== 'file:' || url.host) return address
-      return `https://${hostOf(url.pathname)}${url.pathname}${url.search}${url.hash}`
+      const { hash, pathname, search } = url
+      const place = isDropped(pathname) ? pathname : pathname.slice(0, pathname.lastIndexOf('/') + 1)
+      const host = `${createHmac('sha256', secret).update(keptName(place)).digest('hex').slice(0, 40)}.${LOCAL_HOST}`
+      places.set(host, place)
+      return `https://${host}${pathname}${search}${hash}`
     },
     isWithinReach(loaded) {
       const { host, pathname } = new URL(loaded)
-      for (let folder = pathname; folder.includes('/'); folder = folder.slice(0, folder.lastIndexOf('/')))
-        if (hostOf(folder) === host) return true
-      return false
+      const place = places.get(host)
+      return place !== undefined && (pathname === place || (place.endsWith('/') && pathname.startsWith(place)))
     },
   }
 }

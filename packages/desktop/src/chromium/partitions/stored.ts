@@ -45,7 +45,9 @@ export function createStored({ withPage }: StoredOptions): Pick<Partition, 'cook
     },
     clear: ({ kinds = STORED_KINDS, origin } = {}) =>
       withPage(async (session) => {
-        const storageTypes = kinds.flatMap((kind) => (kind === 'cache' ? [] : [STORAGES[kind]])).join()
+        const types = kinds.flatMap((kind) => (kind === 'cache' ? [] : [STORAGES[kind]]))
+        // Only "all" leaves no names of emptied buckets, in which a site could keep something, too.
+        const storageTypes = types.length === Object.keys(STORAGES).length ? 'all' : types.join()
         if (storageTypes) await session.send('Storage.clearDataForOrigin', { origin: origin ?? EVERY_SITE, storageTypes })
         if (origin !== undefined) return
         if (kinds.includes('cookies')) await session.send('Network.clearBrowserCookies')

@@ -84,8 +84,9 @@ function ClearBrowsingDataContent({ close, onExitComplete }: { close: () => void
   )
 }
 
-/** The browser can't tell the age of this data, so all of it is cleared. */
-const siteDataLine = (sites: number) => (sites ? `Everything from ${counted(sites, 'site')}. Signs you out of most.` : 'None saved')
+/** The browser can't tell the age of this data, and can't spare that of pages on this computer, so all of it is cleared. */
+const siteDataLine = (sites: number) =>
+  `${sites ? `Everything from ${counted(sites, 'site')}. Signs you out of most.` : 'Everything that sites have saved.'} Pages in your own files lose what they saved, too.`
 
 function visitedLine({ count, hosts }: { count: number; hosts: readonly string[] }): string {
   if (!count) return 'No pages in this time range'

@@ -117,6 +117,14 @@ test('files and pictures can be dragged onto the message from a reply and from F
   await files.click({ button: 'middle' })
   await files.waitFor({ state: 'detached' })
   expect((await reply.innerText()).trim()).toBe('')
+
+  // Another program renames an attached file and moves one before they are sent.
+  await rename(path.join(app.home, 'plan.txt'), path.join(app.home, 'new plan.txt'))
+  await rename(path.join(app.home, 'hall.txt'), path.join(app.home, 'Letters/hall.txt'))
+  await reply.fill('Compare these')
+  await window.keyboard.press('Enter')
+  await window.getByText('new plan.txt').first().waitFor()
+  await expect.poll(() => reply.innerText()).toMatch(/^\s*$/)
 })
 
 test.skipIf(process.getuid?.() === 0)('a folder that is closed to the account says so, and everything else continues', async () => {

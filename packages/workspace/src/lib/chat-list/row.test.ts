@@ -134,6 +134,12 @@ test.each<[string, [SessionMessage['role'], object[], Partial<MessageMetadata>?]
     false,
   ],
   ['a reply that waits for its tasks', [['assistant', [HANDS_OFF], { ...ENDED, finishReason: 'tool-calls' }]], false],
+  [
+    'a reply in which the app was quit',
+    [['assistant', [text('A')], { ...ENDED, error: { kind: 'aborted', message: '', reason: 'app' } }]],
+    true,
+  ],
+  ['a reply that was too long for one', [['assistant', [text('A')], { ...ENDED, finishReason: 'length' }]], true],
   ['a stopped reply', [['assistant', [CALL], { error: { kind: 'aborted', message: '', reason: 'person' } }]], false],
 ])('a chat with %s on another computer', async (_, replies, isUnfinished) => {
   const { chatsDir, records: here } = workspace

@@ -13,6 +13,10 @@ const NOT_CUT: ReadonlySet<string> = new Set(['invalid-tool-input', 'no-such-too
 export const brokeOff = ({ metadata: { error } }: Pick<SessionMessage, 'metadata'>): boolean =>
   error !== undefined && !NOT_CUT.has(error.kind)
 
+/** Whether a reply ended only because the app did. A person who stopped one themselves knows about it. */
+export const endedWithApp = ({ metadata: { error } }: Pick<SessionMessage, 'metadata'>): boolean =>
+  error?.kind === 'aborted' && (error.reason === undefined || error.reason === 'app' || error.reason === 'unknown')
+
 /** Whether the model was told to go on where its last reply broke off. */
 export const goesOn = ({ parts }: Pick<SessionMessage, 'parts'>): boolean =>
   parts.some((part) => part.type === 'data-requestNote' && part.data.kind === CARRY_ON_KIND)

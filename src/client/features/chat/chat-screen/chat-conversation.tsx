@@ -91,7 +91,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const questions = useQuestions(chatId)
   const { hasCard } = questions
 
-  const { elsewhere, question, whenSure } = useGoingOnHere(chatId)
+  const { elsewhere, goOnHere, question, whenSure } = useGoingOnHere(chatId)
   const sends = useConversationSends({
     chatId,
     chooseModel,
@@ -177,7 +177,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               messages={shown}
               onBranch={onBranch}
               onChooseModel={chooseModel}
-              onContinue={isArchived || isStopped ? undefined : onContinue}
+              onContinue={isArchived || isStopped || elsewhere ? undefined : onContinue}
               onLoadOlder={() => void feed.loadOlder()}
               onModelChange={sends.onModelChange}
               onRetry={onRetry}
@@ -191,7 +191,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
         {elsewhere && !isRunning && (
           <ElsewhereNote
             {...elsewhere}
-            onGoOn={isArchived ? undefined : isAnswered ? onContinue : () => sends.onRunAgain({ ifIdle: true })}
+            onGoOn={isArchived ? undefined : () => goOnHere(isAnswered ? onContinue : () => sends.onRunAgain({ ifIdle: true }))}
           />
         )}
         {feed.isError && <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />}

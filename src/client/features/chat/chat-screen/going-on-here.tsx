@@ -11,10 +11,10 @@ import {
 } from '../../../kit/ui/alert-dialog.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 
-/** Shown under a chat whose last turn is unfinished on another computer. Only an interrupted one offers to go on here. */
-export const ElsewhereNote = ({ isAtWork, onGoOn, words }: WorkElsewhere & { onGoOn: (() => void) | undefined }) => (
+/** Shown under a chat whose last turn is unfinished on another computer. One that stands still can go on here. */
+export const ElsewhereNote = ({ computer, isAtWork, onGoOn, words }: WorkElsewhere & { onGoOn: (() => void) | undefined }) => (
   <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground" data-slot="elsewhere" role="status">
-    {words}
+    {isAtWork ? words : `Not finished. ${computer} may still be writing.`}
     {!isAtWork && onGoOn && (
       <Button onClick={({ detail: clicks }) => clicks < 2 && onGoOn()} size="sm" type="button">
         Go on
@@ -28,7 +28,7 @@ export const GoOnQuestion = ({ computer, onClose, send }: { computer: string; on
     <AlertDialogContent>
       <AlertDialogHeader>
         <AlertDialogTitle>Go on here?</AlertDialogTitle>
-        <AlertDialogDescription>The agent is still at work on {computer}. Here, it may do the same work again.</AlertDialogDescription>
+        <AlertDialogDescription>The agent may still be at work on {computer}. Here, it may do the same work again.</AlertDialogDescription>
       </AlertDialogHeader>
       <AlertDialogFooter>
         <AlertDialogCancel>Cancel</AlertDialogCancel>

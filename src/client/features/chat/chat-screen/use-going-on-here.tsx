@@ -13,10 +13,13 @@ export function useGoingOnHere(chatId: ChatId) {
   const row = useQuery({ ...chatListOptions, select: (rows) => rows.find(({ id }) => id === chatId)?.elsewhere }).data
   const elsewhere = useWorkElsewhere(row)
   const [asked, setAsked] = useState<{ computer: string; send: () => void }>()
+  const ask = (send: () => void) => (elsewhere ? setAsked({ computer: elsewhere.computer, send }) : send())
   return {
     elsewhere,
+    /** Sends when the person has agreed, even if the other computer has been quiet for long. */
+    goOnHere: ask,
     question: asked && <GoOnQuestion {...asked} onClose={() => setAsked(undefined)} />,
     /** Sends at once, or when the person has agreed. */
-    whenSure: (send: () => void) => (elsewhere?.isAtWork ? setAsked({ computer: elsewhere.computer, send }) : send()),
+    whenSure: (send: () => void) => (elsewhere?.isAtWork ? ask(send) : send()),
   }
 }

@@ -1,3 +1,4 @@
+import { endedWithApp } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 
 /**
@@ -5,11 +6,6 @@ import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
  * may take without the person.
  */
 export type LeftOpen = 'unanswered' | 'broken-off' | 'at-limit'
-
-/**
- * The reasons for an abort that count as an interruption. A person who stopped a reply themselves knows about it, and continues by writing.
- */
-const BROKE_OFF: ReadonlySet<string | undefined> = new Set(['app', 'unknown', undefined])
 
 /**
  * Whether the newest turn of an idle session is unfinished because the app closed or crashed, or because the turn reached a limit. Returns
@@ -28,7 +24,7 @@ function howLeft({ opener, phase, replies, rows, stop }: Turn): LeftOpen | undef
   if (opener?.message.writtenOn?.here === false) return undefined
   if (!last) return opener && stop !== 'person' ? 'unanswered' : undefined
   const { error, finishedAt, finishReason } = last.metadata
-  if (error) return error.kind === 'aborted' && BROKE_OFF.has(error.reason) ? 'broken-off' : undefined
+  if (error) return endedWithApp(last) ? 'broken-off' : undefined
   if (!finishedAt) return 'broken-off'
   // A model occasionally ends a reply before its first word.
   if (!rows.length) return opener && 'unanswered'

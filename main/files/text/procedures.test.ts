@@ -104,6 +104,7 @@ test('an open text is found where it went, and not where an older file of its na
     { to: at('menu-old.md') },
     null,
   ])
+  expect(await call(files.moved, { path: at('menu.md'), open: { since: Date.now() } }, { context })).toBe(null)
   const whereIsNewest = await open('newest')
   await move('menu.md', 'menu-new.md')
   expect(await whereIsNewest()).toBe(at('menu-new.md'))

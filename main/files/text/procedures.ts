@@ -36,8 +36,8 @@ const writing = procedure.errors({
 })
 
 const ofPath = z.object({ path: z.string() })
-/** What an editor last read or wrote, and since when, in milliseconds, it has had the file at its path. */
-const OpenSinceSchema = z.object({ since: z.number(), version: z.string() })
+/** Since when, in milliseconds, a window has had the file at its path, and what its editor last read or wrote. */
+const OpenSinceSchema = z.object({ since: z.number(), version: z.string().optional() })
 const ofPaths = z.object({ paths: z.array(z.string()) })
 const added = z.union([
   z.object({ folder: z.string(), from: z.string() }),
@@ -114,8 +114,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     },
     /**
      * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known
-     * if it just renamed a folder. Null if nothing is known. For a text that is `open`, older moves don't count, nor does a place where
-     * another text is now.
+     * if it just renamed a folder. Null if nothing is known. For a file that is `open`, older moves don't count, nor does a place
+     * where another text is now.
      */
     moved: procedure.input(ofPath.extend({ open: OpenSinceSchema.optional() })).handler(async ({ input: { open, path: from } }) => {
       await hearDisks([from])
@@ -123,7 +123,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       const was = await withoutLinks(from)
       const to = placeNow(was, open?.since)
       if (to === was) return renamedFolders.find(from)
-      const isIt = !open || (await isMovedText({ movedFrom: from, path: to, version: open.version }, textServices()).catch(() => false))
+      const { version } = open ?? {}
+      const isIt = version === undefined || (await isMovedText({ movedFrom: from, path: to, version }, textServices()).catch(() => false))
       return isIt ? { from, to } : null
     }),
     /** The versions of a file that a sync service has put beside it. */

@@ -162,7 +162,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           <OpenFile
             actionsInto={slots?.tail}
             hostPath={file}
-            onGone={() => void followMissingFile(file)}
+            onGone={(since) => void followMissingFile(file, since)}
             onInfo={() => showInfo([])}
             onSavedElsewhere={(saved) => go({ type: 'openFile', file: saved })}
             onPageStep={onPageStep}

@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai'
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { VersionLayers } from '../../documents/versions/index.ts'
 import { versionBesideAtom } from '../../documents/versions/beside-atom.ts'
@@ -9,7 +9,7 @@ import { RefusedFile } from '../../documents/viewers/states/refused-file.tsx'
 import { AskTray } from '../../chat/comments/comment-tray.tsx'
 import { useTitlesReadAgain } from '../../../common/tabs/file-tab-titles.ts'
 import { noteOpened } from '../../../common/files/open/note-opened.ts'
-import { useWatchedFileGone, useWatchedFileTrouble, useWatchedFileUrl } from '../../../common/files/use-watched-file-url.ts'
+import { useWatchedFileThere, useWatchedFileTrouble, useWatchedFileUrl } from '../../../common/files/use-watched-file-url.ts'
 import { openTextOf } from '../../../common/files/live/file-writer.ts'
 import { whenWindowSeen } from '../../../common/base/window-seen.ts'
 import { whenDrawn } from '../../../kit/ui/late.tsx'
@@ -35,8 +35,8 @@ type OpenFileProps = {
   isSource: boolean
   onSourceChange: (isShown: boolean) => void
   putAway: () => void
-  /** Called when the file no longer exists. */
-  onGone: () => void
+  /** Called when the file no longer exists, with the time at which it was first seen here, if it was. */
+  onGone: (since: number | undefined) => void
   /** Called when the text was saved as another file. */
   onSavedElsewhere: (hostPath: string) => void
   /** Handles navigation from an HTML file's page to something else. */
@@ -50,12 +50,16 @@ export function OpenFile(props: OpenFileProps) {
   const { actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version } = props
   const url = useWatchedFileUrl(hostPath)
   useTitlesReadAgain(url)
-  const isGone = useWatchedFileGone(hostPath)
+  const isThere = useWatchedFileThere(hostPath)
+  const isGone = isThere === false
   const trouble = useWatchedFileTrouble(hostPath)
   const tellGone = useEffectEvent(props.onGone)
+  const seen = useRef<{ hostPath: string; since: number }>(undefined)
   useEffect(() => {
-    if (isGone) tellGone()
-  }, [hostPath, isGone])
+    const known = seen.current?.hostPath === hostPath ? seen.current : undefined
+    if (isThere) seen.current = known ?? { hostPath, since: Date.now() }
+    else if (isThere === false) tellGone(known?.since)
+  }, [hostPath, isThere])
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource
   const isPage = isPageFile(hostPath) && !isSource

@@ -8,9 +8,12 @@ import { rootHostPathOf } from '../host-paths.ts'
 
 type Way = { go: (intent: FilesIntent) => void; root: string }
 
-/** Finds a file that has disappeared from its path, and lets its tabs and editors follow it. */
-export async function followMissingFile(hostPath: string): Promise<Moved | undefined> {
-  const open = openSinceOf(hostPath)
+/**
+ * Finds a file that has disappeared from its path, and lets its tabs and editors follow it. With `since`, when it was first seen there, older
+ * moves don't count: they were of another file.
+ */
+export async function followMissingFile(hostPath: string, since?: number): Promise<Moved | undefined> {
+  const open = openSinceOf(hostPath) ?? (since === undefined ? undefined : { since })
   const moved = await rpcClient.files.moved.call({ path: hostPath, ...(open && { open }) }).catch(() => null)
   if (moved) followMoved(moved)
   return moved ?? undefined

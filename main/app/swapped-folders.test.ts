@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { closeSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { readFile, writeFile, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { call } from '@orpc/server'
@@ -24,7 +24,7 @@ import { downloadPlace, freePlaceIn } from '../browser-session/downloads/downloa
 import { localFileResponse } from '../browser-session/guest-security/confine-local-pages.ts'
 import { activityProcedures } from '../diagnostics/activity/procedures.ts'
 import { saveLogCopy, saveReport } from '../diagnostics/reports/save-report.ts'
-import { keepVersion } from '../file-versions/keep-version.ts'
+import { hashOf, keepVersion } from '../file-versions/keep-version.ts'
 import { restoreFileVersion } from '../file-versions/restore.ts'
 import { trashRemovedBy } from '../file-versions/trash-removed.ts'
 import type { VersionRecord } from '../file-versions/version-records.ts'
@@ -66,6 +66,19 @@ import ctypes, sys
 swap, (folder, link) = ctypes.CDLL(None).renameat2, [place.encode() for place in sys.argv[1:]]
 print('ready', flush=True)
 while True: swap(-100, folder, -100, link, 2)
+`
+/** Keeps replacing new files in a folder with links, by the beginning of their names. */
+const SWAPPING_NEW = `
+import os, sys
+folder, start, target = sys.argv[1:]
+print('ready', flush=True)
+while True:
+  for name in os.listdir(folder):
+    if name.startswith(start):
+      try:
+        os.symlink(target, folder + '/.link')
+        os.rename(folder + '/.link', folder + '/' + name)
+      except OSError: pass
 `
 const SECRET = 'SECRET'
 const TRIES_MS = 700
@@ -373,5 +386,33 @@ test.skipIf(process.platform !== 'linux').each(WAYS)(
     for (const name of names) expect(disk.read(path.join(closed, name))).toBe(SECRET)
     const taken = readdirSync(disk.at('Tesselwick/Files/taken'), { recursive: true, withFileTypes: true }).filter((each) => each.isFile())
     expect(taken.map(({ name, parentPath }) => disk.read(path.join(parentPath, name)))).not.toContain(SECRET)
+  },
+)
+
+test.skipIf(process.platform !== 'linux')(
+  'a program that replaces the copy of a closed file with a link makes no program that starts with the desktop',
+  async () => {
+    const disk = createChatDisk()
+    setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { deviceId: newDeviceId(), trashItem: trashIn(disk.root) }))
+    const [folder, started] = [disk.at('shared'), disk.at('.config/autostart/new.desktop')]
+    mkdirSync(path.dirname(started), { recursive: true })
+    // The chat that changed the file may not read it any more. Another chat may write there.
+    const denial = { kind: 'folder', target: folder, deniedAt: new Date().toISOString() }
+    disk.set({ chats: { [CHAT]: { grants: [], appGrants: [], denials: [denial] } } })
+    const file = disk.write(path.join(folder, 'a.txt'), '')
+    const copy = disk.write(path.join(disk.work, '.versions/a.txt/v1.txt'), 'own')
+    kept.records = [{ copy, device: thisDevice(), file, hash: hashOf(Buffer.from('own')), number: 1, real: file } as VersionRecord]
+    const swapping = spawn('python3', ['-c', SWAPPING_NEW, folder, 'a-', started], { stdio: ['ignore', 'pipe', 'inherit'] })
+    onTestFinished(() => void swapping.kill('SIGKILL'))
+    await new Promise((resolve) => swapping.stdout.once('data', resolve))
+    let done = 0
+    for (let count = 0, until = Date.now() + TRIES_MS; Date.now() < until || count < FEWEST_TRIES || !done; count++) {
+      disk.write(file, `by another agent ${count}`)
+      await restoreFileVersion({ chatId: CHAT, copy, file }).then(
+        () => done++,
+        () => {},
+      )
+    }
+    expect(existsSync(started)).toBe(false)
   },
 )

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { mkdir, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { atPlace, atPlaceWithin, type HeldPath, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { type JudgedFile, openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceByCopy, replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
@@ -175,7 +175,7 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise
 async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string, mode: number): Promise<Replaced> {
   await using now = await openFileAt(place)
   // The person may have closed the folder to the chat since, and edited the file.
-  if (!mayRead(place.real) && !(await isKnown(now.at, records, file))) return { isNew: false, trashed: await trashCopy(place, file) }
+  if (!mayRead(place.real) && !(await isKnown(now.at, records, file))) return { isNew: false, trashed: await trashCopy(place, file, now) }
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file)
   const replaced = await keepVersion({ file, folder, held: { file: now.at, spare: place.at }, mode, ...known })
@@ -193,10 +193,9 @@ async function isKnown(at: string, records: readonly VersionRecord[], file: stri
  * If the person edited a file after its folder was closed to the chat, the edits must not end up among the chat's copies. A copy goes to
  * the trash instead, where the person can find it.
  */
-async function trashCopy(place: Place, file: string): Promise<Uint8Array> {
+async function trashCopy(place: Place, file: string, now: JudgedFile): Promise<Uint8Array> {
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) throw new RestoreRefusal(NO_COPY)
-  await using now = await openFileAt(place)
   const bytes = await now.handle.readFile()
   const name = await availableFilename(path.dirname(place.at), path.basename(file))
   const copy = placeBeside(place, name)

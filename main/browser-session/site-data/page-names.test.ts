@@ -51,14 +51,27 @@ test('a folder’s pages keep what they stored when it or a folder above is rena
   move('Plans', 'Mine')
   const again = start()
   expect(['Home', 'Büro 1'].map((name) => again.originOf(`Mine/${name}/a.html`))).toEqual([first, second])
-  rmSync(at('Mine/Home'), { recursive: true })
-  write('Mine/Home/a.html', 'Plans/Büro 1/a.html')
-  const origins = [first, second, again.originOf('Mine/Home/a.html'), again.originOf('Plans/Büro 1/a.html')]
-  expect(new Set(origins).size).toBe(4)
+  write('Plans/Büro 1/a.html')
+  expect(new Set([first, second, again.originOf('Plans/Büro 1/a.html')]).size).toBe(3)
   const loaded = files.loadedAddress(fileUrlOf(at('Mine/Büro 1/a.html')))
   expect(
     [loaded, loaded.replace('/a.html', '/b/c.js'), loaded.replace('a.html', '../c.js')].map((one) => files.isWithinReach(one)),
   ).toEqual([true, true, false])
+})
+
+test('pages keep what they stored when their folder is built anew, also if the first one then comes back', () => {
+  const { at, firstOrigin, move, start, write } = openHome()
+  write('App/dist/a.html')
+  const { originOf } = start()
+  const first = originOf('App/dist/a.html')
+  move('App/dist', '../trashed')
+  for (let build = 0; build < 3; build++) {
+    write('App/dist/a.html')
+    expect(originOf('App/dist/a.html')).toBe(first)
+    rmSync(at('App/dist'), { recursive: true })
+  }
+  move('../trashed', 'App/dist')
+  expect([originOf('App/dist/a.html'), first]).toEqual([first, firstOrigin('App/dist/a.html')])
 })
 
 test('pages in Downloads keep an address each, also when they are renamed or saved anew', () => {

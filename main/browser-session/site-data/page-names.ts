@@ -15,7 +15,7 @@ import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 // that name wherever it goes. In the folder for downloads, each page has one of its own.
 
 const NamedSchema = z.object({
-  /** As a path is written in an address. Never given to anything else, not even once the thing is gone. */
+  /** As a path is written in an address. Only given to what takes the place of a thing that is gone. */
   name: z.string(),
   /** Where the thing was last seen, with links followed. */
   at: z.string(),
@@ -64,11 +64,15 @@ export function openPageNames(file: string): PageNames {
       const at = asked === undefined ? undefined : realPlace(asked)
       if (at === undefined) return all().findLast((one) => one.at === path.resolve(asked ?? place))?.name ?? freeName(place)
       const identity = identityAt(at)
-      const same = all().find((one) => identity && isSame(one, identity)) ?? all().findLast((one) => one.at === at && mayBe(one, identity))
+      const itself = all().find((one) => identity && isSame(one, identity))
+      const same = itself ?? all().findLast((one) => one.at === at && mayBe(one, identity))
       const now = { name: same?.name ?? freeName(place), at, ...(identity && { identity }) }
       if (!same) keep([...all(), now])
-      else if (same.at !== at || (identity && !(same.identity && isStillSameFile(same.identity, identity))))
-        keep(all().map((one) => (one === same ? now : one)))
+      else if (same.at !== at || (identity && !(same.identity && isStillSameFile(same.identity, identity)))) {
+        // A folder that was made anew shares the name with the first one, which can come back from the trash.
+        const first = all().find(({ name }) => name === now.name)
+        keep([...all().filter((one) => one !== same || (one === first && !itself && one.identity && !one.identity.file)), now])
+      }
       return now.name
     },
     follow(from, to) {
@@ -88,10 +92,12 @@ function isSame({ at, identity: was }: Named, identity: FileIdentity): boolean {
   return !there || there.dev === identity.dev || !isStillSameFile(was, there)
 }
 
-/** Whether what lies in a thing's place is the thing. Programs replace a file whenever they save it, and then the old one is gone. */
+/**
+ * Whether what lies in a thing's place goes on for it. Programs replace a file whenever they save it, and a folder when they build it anew,
+ * and then the old one is gone.
+ */
 function mayBe({ at, identity: was }: Named, identity: FileIdentity | undefined): boolean {
-  if (!was || !identity) return true
-  return Boolean(was.file && identity.file) && !isBeside(at, was)
+  return !was || !identity || !isBeside(at, was)
 }
 
 function isBeside(at: string, identity: FileIdentity): boolean {

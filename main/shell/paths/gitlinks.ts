@@ -16,7 +16,9 @@ const MOST_KNOWN = 200
 export function gitlinksOf(gitDir: string): string[] {
   try {
     // A split index has further files.
-    const files = ['index', ...entriesNow(gitDir).flatMap(({ name }) => (name.startsWith('sharedindex.') ? name : []))].map((name) => path.join(gitDir, name))
+    const files = ['index', ...entriesNow(gitDir).flatMap(({ name }) => (name.startsWith('sharedindex.') ? name : []))].map((name) =>
+      path.join(gitDir, name),
+    )
     const changedAt = files.map((file) => statSync(file, { bigint: true, throwIfNoEntry: false })?.ctimeNs).join()
     const before = known.get(gitDir)
     if (before?.changedAt === changedAt) return before.links

@@ -64,7 +64,7 @@ export function searchFolders(folders: readonly string[], earlier?: Search): Sea
 
 /** `isPlain` folders contain no repository. */
 type Looked = { folder: Folder; isNew: boolean; isPlain: boolean }
-export type Search = ReadonlyMap<string, Looked>
+type Search = ReadonlyMap<string, Looked>
 type Subfolder = { at: string; bornAt: number }
 /** `inside` counts the levels below the top of a repository. */
 type Waiting = Subfolder & { inside: number; isNew: boolean }

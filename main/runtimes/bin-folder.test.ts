@@ -59,6 +59,26 @@ test('on Windows, native programs are hard links, others get a shim, and an upda
   expect(readdirSync(binDir)).toEqual(['.links.json', 'git.cmd', 'node.cmd', 'pnpm.cmd', 'rg.exe'])
 })
 
+test.skipIf(process.platform === 'win32' || process.getuid?.() === 0).each([
+  { platform: 'linux' as const, held: 'node', others: ['pnpm', 'rg'] },
+  { platform: 'win32' as const, held: 'node.exe', others: ['git.cmd', 'pnpm.cmd', 'rg.exe'] },
+])(
+  'on $platform, a program whose old file can’t be removed costs only its own name, until the next start',
+  ({ platform, held, others }) => {
+    const place = path.join(binDir, held)
+    programs = { ...programs, node: path.join(root, 'app') }
+    mkdirSync(path.join(place, 'in use'), { recursive: true })
+    chmodSync(place, 0o555)
+    const setUp = () => setupBinDirectory({ binDir, programs, platform, environment: {} })
+    setUp()
+    expect(readdirSync(binDir).toSorted()).toEqual([held, ...others].toSorted())
+    chmodSync(place, 0o755)
+    setUp()
+    expect(lstatSync(place).isDirectory()).toBe(false)
+    expect(readdirSync(binDir)).toContain('.links.json')
+  },
+)
+
 test.each([
   ['', '/b'],
   ['/b:/x', '/b:/x'],

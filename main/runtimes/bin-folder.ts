@@ -36,20 +36,24 @@ type BinFolder = {
 
 /**
  * Keeps a folder of links to the programs that ship with the app, and puts it first on the `PATH` of everything that the app starts. Call
- * it once per launch, before rooms add their own programs, because a change empties the folder.
+ * it once per launch, before rooms add their own programs, because a change empties the folder. A program that can't be linked is left out.
  */
 export function setupBinDirectory({ binDir, programs, platform = process.platform, environment = process.env }: BinFolder): string {
-  mkdirSync(binDir, { recursive: true })
+  attempt(() => mkdirSync(binDir, { recursive: true }))
   const links = presentLinks(programs, platform)
   const record = JSON.stringify(links)
   if (!linksAreCurrent({ binDir, links, record, platform })) {
-    cleanBinDirectory(binDir)
-    for (const { name, targetPath } of links) {
-      if (name !== 'node') attempt(() => linkDirect({ binDir, name, targetPath, platform }))
-      else if (platform === 'win32') linkWindowsNode({ binDir, node: targetPath, startFiles: programs.startFiles })
-      else linkDirect({ binDir, name, targetPath, platform })
-    }
-    attempt(() => writeFileSync(path.join(binDir, LINKS_RECORD), record))
+    const isClean = cleanBinDirectory(binDir)
+    const failed = links.filter(({ name, targetPath }) => {
+      const isWindowsNode = name === 'node' && platform === 'win32'
+      return !attempt(() =>
+        isWindowsNode
+          ? linkWindowsNode({ binDir, node: targetPath, startFiles: programs.startFiles })
+          : linkDirect({ binDir, name, targetPath, platform }),
+      )
+    })
+    // Without the record, the next launch tries again. By then, a program that held its old file may have ended.
+    if (isClean && !failed.length) attempt(() => writeFileSync(path.join(binDir, LINKS_RECORD), record))
   }
   prependBinDirectoryToPath(binDir, environment)
   return binDir
@@ -91,10 +95,13 @@ function linksAreCurrent({ binDir, links, record, platform }: Made): boolean {
   return links.every(({ name }) => (platform === 'win32' ? isThere(`${name}.exe`) || isThere(`${name}.cmd`) : isThere(name)))
 }
 
-function cleanBinDirectory(binDir: string): void {
-  attempt(() => {
-    for (const name of readdirSync(binDir)) attempt(() => rmSync(path.join(binDir, name), { recursive: true, force: true }))
+/** Returns whether the folder is empty now. Windows doesn't remove a program that is running. */
+function cleanBinDirectory(binDir: string): boolean {
+  let left: string[] = []
+  const isRead = attempt(() => {
+    left = readdirSync(binDir).filter((name) => !attempt(() => rmSync(path.join(binDir, name), { recursive: true, force: true })))
   })
+  return isRead && !left.length
 }
 
 type OneLink = { binDir: string; name: string; targetPath: string; platform: NodeJS.Platform }

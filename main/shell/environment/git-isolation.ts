@@ -23,8 +23,15 @@ export function gitSubprocessEnv(
   { appPath = process.env['PATH'], gitProgram, platform = process.platform }: GitServices = {},
 ): GitEnvironment {
   const searchPath = [gitProgram && path.dirname(gitProgram), incoming['PATH'] ?? appPath].filter(Boolean).join(path.delimiter)
-  return { ...disownedGitVars(incoming), ...isolationVariables(platform), PATH: searchPath }
+  return { ...disownedGitVars(incoming), ...isolationVariables(platform), ...editorsFor(incoming), PATH: searchPath }
 }
+
+/** Nobody can type into an editor. One that takes every text as it is can be chosen, and git starts nothing for `:`. */
+function editorsFor({ GIT_EDITOR: editor, GIT_SEQUENCE_EDITOR: forSteps = editor }: GitEnvironment): GitEnvironment {
+  const harmless = (given: string | undefined) => (given === 'true' || given === ':' ? ':' : NO_EDITOR)
+  return { GIT_EDITOR: harmless(editor), GIT_SEQUENCE_EDITOR: harmless(forSteps) }
+}
+const NO_EDITOR = 'false'
 
 const isolationVariables = (platform: NodeJS.Platform): GitEnvironment => ({
   GIT_ALLOW_PROTOCOL: ALLOWED_PROTOCOLS,
@@ -38,8 +45,6 @@ const isolationVariables = (platform: NodeJS.Platform): GitEnvironment => ({
   ...configurationOf({ 'core.longpaths': 'true', 'core.excludesFile': '', 'core.attributesFile': '' }),
   GIT_CONFIG_GLOBAL: '',
   ...(platform !== 'win32' && { GIT_CONFIG_NOSYSTEM: '1' }),
-  GIT_EDITOR: 'false',
-  GIT_SEQUENCE_EDITOR: 'false',
   GIT_TERMINAL_PROMPT: '0',
   SSH_ASKPASS: '',
 })

@@ -38,6 +38,10 @@ export function withShimNotes(program: Noted): { exitCode: number | undefined; s
 }
 
 const SIGNAL_PROGRAMS = ['kill', 'pkill', 'killall']
+/** What git says if it needs an editor. */
+const NO_EDITOR = /problem with the editor 'false'|could not edit '.*git-rebase-todo'/
+const EDITOR_NOTE =
+  'Nobody can type into an editor here. `GIT_EDITOR=true` before the command takes the text as git made it (`GIT_EDITOR=true git rebase --continue`); give a new message with `-m`.'
 const NO_DEVELOPER_TOOLS = /no install could be requested/
 /** Messages of programs that can't create a sandbox of their own. */
 const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
@@ -59,7 +63,7 @@ function notesFor({
   const output = `${stderr}\n${stdout}`
   const developerNote = exitCode !== 0 || name === 'xcode-select' ? commandLineToolsNote(output) : undefined
   // A script may continue after a refused change, and even succeed. So add these notes in any case.
-  const held = narrowedNotes(narrowed, output)
+  const held = [...narrowedNotes(narrowed, output), ...(NO_EDITOR.test(output) ? [EDITOR_NOTE] : [])]
   if (exitCode === 0) return [...held, ...(developerNote ? [developerNote] : [])]
 
   const isRefused = platform === 'darwin' && reach && stderr.includes(file) && stderr.includes('Operation not permitted')

@@ -83,3 +83,19 @@ test('the git commands that agents use most work in the person’s repositories'
   expect(git(path.join(code, 'work'), 'status', '--short')).toBe('')
   expect(disk.read(path.join(code, 'work/.git/config'))).toContain('[branch "topic"]')
 }, 120_000)
+
+test.each(['rebase', 'merge'])(
+  'after a conflict, `git %s --continue` says how it takes the message as it is',
+  async (subcommand) => {
+    const { code, git, run } = await openRepositories()
+    const one = path.join(code, 'one')
+    const change = (text: string) => `echo ${text} > a.txt; git commit -qam ${text}`
+    expect(await run('cd two; export GIT_EDITOR=:; git rebase -i HEAD~1')).toMatchObject({ exitCode: 0 })
+    await run(`cd one; git checkout -qb side; ${change('theirs')}; git checkout -q main; ${change('ours')}; git ${subcommand} side`)
+    const refused = await run(`cd one; echo both > a.txt; git add a.txt; GIT_EDITOR='touch started' git ${subcommand} --continue`)
+    expect(refused.stderr).toContain('`GIT_EDITOR=true git rebase --continue`')
+    expect(await run(`cd one; GIT_EDITOR=true git ${subcommand} --continue`)).toMatchObject({ exitCode: 0 })
+    expect([git(one, 'status', '--short', '--branch'), git(one, 'show', 'HEAD:a.txt')]).toEqual(['## main', 'both'])
+  },
+  60_000,
+)

@@ -237,10 +237,18 @@ function loosenedBy({ paths, subcommand, words }: GitLine, { gitDir, workTree }:
   return [...removed, ...missing]
 }
 
-/** git finds programs only where agents can't put any, and gets none of the variables that an agent exported. */
+/** git finds programs only where agents can't put any, and gets none of the variables that an agent exported, except for harmless editors. */
 function safeEnvironment(env: Record<string, string | undefined>): Record<string, string | undefined> {
-  const { TEMP, TMP, TMPDIR, TZ } = env
-  return { ...gitSubprocessEnv({ PATH: appPath(programSearchPath({})) }), LC_ALL: 'C.UTF-8', TEMP, TERM: 'dumb', TMP, TMPDIR, TZ }
+  const { GIT_EDITOR, GIT_SEQUENCE_EDITOR, TEMP, TMP, TMPDIR, TZ } = env
+  return {
+    ...gitSubprocessEnv({ GIT_EDITOR, GIT_SEQUENCE_EDITOR, PATH: appPath(programSearchPath({})) }),
+    LC_ALL: 'C.UTF-8',
+    TEMP,
+    TERM: 'dumb',
+    TMP,
+    TMPDIR,
+    TZ,
+  }
 }
 
 /** Subcommands that create a repository. */

@@ -1,3 +1,4 @@
+import { ulid } from 'ulid'
 import type { Draft, DraftContext, DraftPath } from '../../../../shared/drafts.ts'
 import { pathOf, type AttachedItem } from '../../../common/attachments/attached-item.ts'
 import type { ComposerSnapshot } from './composer-box.ts'
@@ -15,6 +16,11 @@ export function contentOf({ attached = [], context = [], words }: Draft, isInTab
   const loose = context.filter(isPath).filter(({ path }) => !isInTab(path))
   const paths = new Map([...attached, ...loose].map((item) => [item.path, item]))
   return { prompt: words, items: Array.from(paths.values(), itemOf) }
+}
+/** Returns a new draft with a composer's content. */
+export function draftWith({ items, prompt }: DraftContent, at: number): Draft {
+  const attached = attachedPathsOf(items)
+  return { id: ulid(), createdAt: at, updatedAt: at, words: prompt, ...(attached.length > 0 && { attached }) }
 }
 /** What a draft stores of a composer's content. */
 export const fieldsOf = ({ context }: Draft, { items, prompt }: DraftContent, isInTab = inNoTab): Partial<Draft> => ({

@@ -1,5 +1,4 @@
 import type { createStore } from 'jotai'
-import { ulid } from 'ulid'
 import type { Draft, DraftOp } from '../../../../shared/drafts.ts'
 import { draftGroupOf } from '../../../../shared/tab-groups.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../common/base/drafts.ts'
@@ -7,7 +6,7 @@ import { captureException } from '../../../common/base/capture.ts'
 import { isSameItem, pathOf, type AttachedItem } from '../../../common/attachments/attached-item.ts'
 import { createDraftFolder, type LooseFile } from '../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../composer/composer-box.ts'
-import { contentOf, fieldsOf, isSame, isWrittenElsewhere, attachedPathsOf, type DraftContent } from '../composer/draft-content.ts'
+import { contentOf, fieldsOf, isSame, isWrittenElsewhere, draftWith, type DraftContent } from '../composer/draft-content.ts'
 import { createUnsavedContent } from '../composer/unsaved-content.ts'
 import { isInTabOf } from '../draft-context/context-item.ts'
 import { holdsMore } from '../drafts/holds-something.ts'
@@ -70,17 +69,9 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     return shown
   }
 
-  function newDraft({ items, prompt }: DraftContent): Draft {
+  function newDraft(content: DraftContent): Draft {
     const { projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
-    const attached = attachedPathsOf(items)
-    return {
-      id: ulid(),
-      createdAt: now(),
-      updatedAt: now(),
-      words: prompt,
-      ...(attached.length > 0 && { attached }),
-      ...(projectId !== undefined && { projectId, projectSource: 'chosen' }),
-    }
+    return { ...draftWith(content, now()), ...(projectId !== undefined && { projectId, projectSource: 'chosen' }) }
   }
 
   /**
@@ -171,17 +162,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
       const isKept = agreed && isSame(content, agreed) && content.items.length === agreed.items.length
       unsaved.hold(isKept ? undefined : content)
     },
-    /** Saves a pasted file in the draft's folder and returns its path. Returns undefined if the box shows another draft by then. */
-    keepFile: async (file: LooseFile): Promise<string | undefined> => {
-      try {
-        const id = draftOf(bound())?.id ?? (await create(inBox))
-        const path = await folder.put(id, file)
-        return bound() === id ? path : undefined
-      } catch (error) {
-        captureException(error)
-        return undefined
-      }
-    },
+    keepFile: (file: LooseFile) => folder.keep(file, { draft: async () => draftOf(bound())?.id ?? create(inBox), shown: bound }),
     /** Returns what the box should show after the address or the drafts have changed, or undefined if nothing changes. */
     follow(addressedNow: string | undefined): ComposerSnapshot | undefined {
       const hasMoved = (addressedNow ?? null) !== addressed

@@ -19,27 +19,43 @@ export function createDraftFolder() {
   let tidied: Promise<unknown> = Promise.resolve()
   const own = new Set<string>()
   let underWay = 0
+  async function put(draftId: string, file: LooseFile): Promise<string | undefined> {
+    const { id: itemId, name } = file
+    let path: string | undefined
+    underWay++
+    try {
+      for await (const piece of piecesOf(file)) {
+        path = (await api?.drafts.stage({ draftId, itemId, name, ...piece }))?.path
+        if (path === undefined) return undefined
+        own.add(path)
+      }
+      return path
+    } catch (error) {
+      // Everything in the folder gets sent, so half a file must not stay there.
+      if (path !== undefined) await api?.drafts.trash({ draftId, path })
+      throw error
+    } finally {
+      underWay--
+    }
+  }
   return {
     /** Whether content is on its way into a draft's folder. The draft must stay, even if it is still empty. */
     isReceiving: () => underWay > 0,
-    /** Writes pasted content into a draft's folder and returns its path. */
-    async put(draftId: string, file: LooseFile): Promise<string | undefined> {
-      const { id: itemId, name } = file
-      let path: string | undefined
-      underWay++
+    /**
+     * Saves a pasted file in the folder of a box's draft and returns its path. Returns undefined if that failed, or if the box shows another
+     * draft by then. `draft` is the id of the box's draft, which it creates if necessary.
+     */
+    async keep(
+      file: LooseFile,
+      box: { draft: () => Promise<string>; shown: () => string | null | undefined },
+    ): Promise<string | undefined> {
       try {
-        for await (const piece of piecesOf(file)) {
-          path = (await api?.drafts.stage({ draftId, itemId, name, ...piece }))?.path
-          if (path === undefined) return undefined
-          own.add(path)
-        }
-        return path
+        const draftId = await box.draft()
+        const path = await put(draftId, file)
+        return box.shown() === draftId ? path : undefined
       } catch (error) {
-        // Everything in the folder gets sent, so half a file must not stay there.
-        if (path !== undefined) await api?.drafts.trash({ draftId, path })
-        throw error
-      } finally {
-        underWay--
+        captureException(error)
+        return undefined
       }
     },
     /** Whether the composer wrote this file itself, so that it already shows it or has removed it again. */

@@ -1,5 +1,4 @@
 import type { createStore } from 'jotai'
-import { ulid } from 'ulid'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftOp } from '../../../../../shared/drafts.ts'
 import { applyDraftOpsAtom, draftsAtom } from '../../../../common/base/drafts.ts'
@@ -7,7 +6,15 @@ import { captureException } from '../../../../common/base/capture.ts'
 import { pathOf } from '../../../../common/attachments/attached-item.ts'
 import { createDraftFolder, isInside, type LooseFile } from '../../composer/attachments/draft-folder.ts'
 import { EMPTY, type ComposerSnapshot } from '../../composer/composer-box.ts'
-import { contentOf, fieldsOf, isSame, isWrittenElsewhere, attachedPathsOf, type DraftContent } from '../../composer/draft-content.ts'
+import {
+  contentOf,
+  fieldsOf,
+  isSame,
+  isWrittenElsewhere,
+  attachedPathsOf,
+  draftWith,
+  type DraftContent,
+} from '../../composer/draft-content.ts'
 import { createUnsavedContent } from '../../composer/unsaved-content.ts'
 
 type ReplyDraftOptions = { chatId: ChatId; store: Pick<ReturnType<typeof createStore>, 'get' | 'set'>; now?: () => number }
@@ -60,26 +67,21 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
     inBox = content
     return content
   }
-  const newDraft = ({ items, prompt }: DraftContent): Draft => {
-    const attached = attachedPathsOf(items)
-    return { id: ulid(), chatId, createdAt: now(), updatedAt: now(), words: prompt, ...(attached.length > 0 && { attached }) }
-  }
+  const newDraft = (content: DraftContent): Draft => ({ ...draftWith(content, now()), chatId })
 
   async function save(content: DraftContent): Promise<void> {
     const draft = heldAlone()
-    const ops: DraftOp[] = []
     if (isEmpty(content) && !folder.isReceiving()) {
       bound = undefined
       emptiedAt = now()
-      if (draft) ops.push({ type: 'remove', id: draft.id })
-    } else if (draft) {
-      ops.push(updateOf(draft, content))
-    } else {
-      const made = newDraft(content)
-      bound = made.id
-      ops.push({ type: 'create', draft: made })
-    }
-    await write(content, ops)
+      await write(content, draft ? [{ type: 'remove', id: draft.id }] : [])
+    } else await (draft ? write(content, [updateOf(draft, content)]) : create(content))
+  }
+  async function create(content: DraftContent): Promise<string> {
+    const draft = newDraft(content)
+    bound = draft.id
+    await write(content, [{ type: 'create', draft }])
+    return draft.id
   }
   const updateOf = (draft: Draft, content: DraftContent): DraftOp => ({
     type: 'update',
@@ -127,22 +129,7 @@ export function createReplyDraft({ chatId, now = Date.now, store }: ReplyDraftOp
       inBox = content
       unsaved.hold(agreed && isSame(content, agreed) ? undefined : content)
     },
-    /** Saves a pasted file in the draft's folder and returns its path. Returns undefined if the box shows another draft by then. */
-    keepFile: async (file: LooseFile): Promise<string | undefined> => {
-      try {
-        const draft = held() ?? newDraft(inBox)
-        if (!held()) {
-          bound = draft.id
-          agreed = inBox
-          await apply([{ type: 'create', draft }])
-        }
-        const path = await folder.put(draft.id, file)
-        return bound === draft.id ? path : undefined
-      } catch (error) {
-        captureException(error)
-        return undefined
-      }
-    },
+    keepFile: (file: LooseFile) => folder.keep(file, { draft: async () => held()?.id ?? create(inBox), shown: () => bound }),
     /**
      * Returns what the box should show after another window has changed the drafts, or undefined if nothing changes or the box has unsaved
      * text of its own.

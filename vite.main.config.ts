@@ -35,6 +35,7 @@ export default defineConfig({
         'page-process': 'main/agent-tools/web/reading/page-process.ts',
         'hold-worker': 'main/agent-tools/bash-call/originals/hold-worker.ts',
         'freeze-watchdog-worker': 'main/diagnostics/watches/freeze-watchdog-worker.ts',
+        'draft-worker': 'main/app/drafts/draft-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',
         'mac-apps-server': 'main/apps/mac-apps/server/mac-apps-server.ts',

@@ -1,7 +1,8 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { answerAsides, connectProvider, forgetEndedBrowser, say, sizedWindow } from './app/chat-app.ts'
 import { bringInstalledBrowser } from './app/installed-browser.ts'
@@ -10,7 +11,7 @@ import { startProvider } from './provider/start-provider.ts'
 
 type Refusal = {
   /** Lets the disk with the workspace refuse, and returns how it takes writes again. */
-  refuse: (folder: string) => () => void
+  refuse: (folder: string) => () => unknown
   /** What the window says meanwhile. */
   told: string
 }
@@ -37,8 +38,11 @@ async function replyAfterLogOut({ refuse, told }: Refusal) {
   await window.keyboard.type(' sings')
   await window.getByText(told).filter({ visible: true }).first().waitFor()
   await window.keyboard.type(' there?')
-  await app.stop()
+  // A process can't end before a disk has answered, but it has done all it can by then.
+  const stopped = app.stop()
+  await settledWithin(stopped, 10_000)
   takeAgain()
+  await stopped
 
   forgetEndedBrowser(home)
   const next = await sizedWindow(await startApp({ home }))
@@ -64,4 +68,27 @@ test('the same while its disk can only be read', { tags: 'as-root' }, async () =
     return () => void execFileSync('umount', ['-l', folder])
   }
   expect(await replyAfterLogOut({ refuse, told: 'can only be read' })).toBe(WRITTEN)
+})
+
+test('the same while its disk gives no answer', { tags: 'as-root' }, async () => {
+  const refuse = (folder: string) => {
+    const [disk, image] = [`${folder}-disk`, `${folder}.img`]
+    execFileSync('truncate', ['-s', '64M', image])
+    execFileSync('mkfs.ext4', ['-q', image])
+    mkdirSync(disk)
+    execFileSync('mount', ['-o', 'loop', image, disk])
+    // Whoever waits for a frozen disk can't be ended, and the whole computer may wait with them.
+    const thaw = () => spawnSync('fsfreeze', ['--unfreeze', disk], { stdio: 'ignore' })
+    const rescue = spawn('sh', ['-c', 'sleep 100; fsfreeze --unfreeze "$0"', disk], { detached: true, stdio: 'ignore' })
+    onTestFinished(() => {
+      process.kill(-rescue.pid!)
+      thaw()
+      for (const place of [folder, disk]) spawnSync('umount', ['-l', place])
+    })
+    cpSync(folder, disk, { recursive: true, preserveTimestamps: true })
+    execFileSync('mount', ['--bind', disk, folder])
+    execFileSync('fsfreeze', ['--freeze', disk])
+    return thaw
+  }
+  expect(await replyAfterLogOut({ refuse, told: 'isn’t answering' })).toBe(WRITTEN)
 })

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, realpathSync, renameSync, rmSync } from 'node:
 import path from 'node:path'
 import { fileUrlOf } from '@tesselwick/shared/file-urls.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DraftsSnapshot } from '../../src/shared/drafts.ts'
 import { APP_TABS_KEY, FOLDER_LOOKS_KEY, memberKey, WINDOW_TABS_KEY } from '../../src/shared/kept-files.ts'
 import { placeNow } from '../base/files/moves.ts'
@@ -121,7 +121,7 @@ const STORES: Partial<Record<keyof typeof KEPT_UNDER_PATHS, { keep: (file: strin
   'files and folders of drafts': {
     keep(file) {
       const draft = { id: 'd', words: 'Look', createdAt: 1, updatedAt: 1, context: [{ kind: 'file' as const, path: file }] }
-      applyDraftOpsInMain([
+      return applyDraftOpsInMain([
         { type: 'remove', id: 'd' },
         { type: 'create', draft },
       ])
@@ -144,9 +144,11 @@ test('what is kept under a path follows its file', async () => {
     disk.write(disk.file, 'text')
     for (const store of Object.values(STORES)) await store.keep(disk.file)
     await move(disk)
-    const places = Object.entries(STORES).map(([name, { kept }]) => [name, Array.from(new Set(kept(disk.file)))] as const)
-    const expected = places.map(([name]) => [name, [disk.in(now)]])
-    expect([what, existsSync(disk.in(now)), ...places]).toEqual([what, true, ...expected])
+    const expected = Object.keys(STORES).map((name) => [name, [disk.in(now)]])
+    await vi.waitFor(() => {
+      const places = Object.entries(STORES).map(([name, { kept }]) => [name, Array.from(new Set(kept(disk.file)))] as const)
+      expect([what, existsSync(disk.in(now)), ...places]).toEqual([what, true, ...expected])
+    })
     rmSync(disk.in('.'), { recursive: true })
   }
 })

@@ -130,16 +130,16 @@ export async function createSyncedComputer(name: string) {
     end: () => records.dispose(),
 
     drafts: () => drafts.snapshot().drafts.filter(({ sendingTo }) => !sendingTo),
-    beginDraft(words: string) {
+    async beginDraft(words: string) {
       const at = now().getTime()
-      apply({ type: 'create', draft: { id: StoreId.newTabId(), words, createdAt: at, updatedAt: at } })
+      await apply({ type: 'create', draft: { id: StoreId.newTabId(), words, createdAt: at, updatedAt: at } })
     },
     writeOn: ({ id, words }: Draft, more: string) => apply({ type: 'update', id, set: { words: `${words} ${more}` }, at: now().getTime() }),
     /** Sends a draft as its window does. Stops after some of the three steps, as if the app had ended. */
     async send({ id }: Draft, chat: Chat, words: string, steps = 3) {
-      apply({ type: 'claim', id, chatId: chat.id, at: now().getTime(), words })
+      await apply({ type: 'claim', id, chatId: chat.id, at: now().getTime(), words })
       if (steps > 1) await say(chat, words, id)
-      if (steps > 2) apply({ type: 'sent', id })
+      if (steps > 2) await apply({ type: 'sent', id })
     },
 
     async beginChat(day: string): Promise<Chat> {

@@ -43,8 +43,8 @@ async function act(computer: SyncedComputer, { chats, words }: Memory, random: R
   const project = oneOf(computer.projects())
   const app = oneOf(await computer.apps())
   const choice = random(14)
-  if (!draft || choice < 2) computer.beginDraft(newWord())
-  else if (choice < 6) computer.writeOn(draft, newWord())
+  if (!draft || choice < 2) await computer.beginDraft(newWord())
+  else if (choice < 6) await computer.writeOn(draft, newWord())
   else if (choice < 8) {
     const isCutOff = !random(4)
     await computer.send(draft, await aChat(), random(2) ? draft.words : `${draft.words} ${newWord()}`, isCutOff ? 1 + random(2) : 3)

@@ -37,8 +37,8 @@ function foldersIn(root: string): string[] {
 
 type NewFolder = {
   draft: DraftFile
-  /** Whether a name must not be used, although there is no such folder. */
-  isReserved?: (name: string) => boolean
+  /** Names that must not be used, although there are no such folders. */
+  reserved?: readonly string[]
   /** The folder's name. Defaults to the date on which the draft was started. */
   named?: string
   root: string
@@ -46,7 +46,7 @@ type NewFolder = {
 }
 
 /** Creates a folder for a new draft and writes its file there. Throws the disk's error. */
-export function makeDraftFolder({ draft, isReserved = () => false, named, root, timeZone }: NewFolder): {
+export function makeDraftFolder({ draft, named, reserved = [], root, timeZone }: NewFolder): {
   folder: string
   draft: DraftFile
   file: string
@@ -54,7 +54,7 @@ export function makeDraftFolder({ draft, isReserved = () => false, named, root, 
   const { draftsDir } = workspaceLayout(root)
   const name = safeFolderName(named ?? '') || dayOf(draft.created, timeZone)
   makeFolderInDataSync(draftsDir)
-  const folder = withReserveSync(draftsDir, () => makeFreeFolder(draftsDir, name, isReserved))
+  const folder = withReserveSync(draftsDir, () => makeFreeFolder(draftsDir, name, reserved))
   const file = path.join(folder, DRAFT_FILE_NAME)
   try {
     writeDraftFile(file, draft)
@@ -147,10 +147,10 @@ function entriesOf(dir: string) {
   }
 }
 
-function makeFreeFolder(parent: string, wanted: string, isReserved: (name: string) => boolean) {
+function makeFreeFolder(parent: string, wanted: string, reserved: readonly string[]) {
   for (let number = 1; ; number++) {
     const name = number === 1 ? wanted : `${wanted} ${number}`
-    if (isReserved(name)) continue
+    if (reserved.includes(name)) continue
     const folder = path.join(parent, name)
     try {
       mkdirSync(folder)

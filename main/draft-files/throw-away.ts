@@ -4,39 +4,44 @@ import { rmSync } from '../base/files/own-data.ts'
 import { readDraftFile, type DraftFile } from './draft-file.ts'
 import { draftFolderItems, draftNamesIn, pastedIntoOthers, type FoundDraftFile } from './draft-folders.ts'
 
-type ThrowingAway = FoundDraftFile & {
-  draft: Pick<DraftFile, 'id' | 'context' | 'send'>
-  root: string
+type Leaving = FoundDraftFile & { draft: Pick<DraftFile, 'id' | 'context' | 'send'>; root: string }
+type Clearing = {
+  dir: string
+  items: readonly string[]
   moveToTrash: (place: string) => Promise<void>
   /** Called for everything that stays because it couldn't be moved to the trash. */
   onLeft: (place: string, error: unknown) => void
 }
 
-/** Moves a draft that the person discards to the trash, with its words and attachments. */
-export async function moveDraftToTrash({ dir, draft, file, moveToTrash, root }: Omit<ThrowingAway, 'onLeft'>): Promise<void> {
+/** Returns what to move to the trash, in this order, when the person discards a draft: its words and attachments. */
+export function placesOfDraft({ dir, draft, file, root }: Leaving): string[] {
   const isAlone = draftNamesIn(dir).every((name) => readDraftFile(path.join(dir, name))?.id === draft.id)
-  if (isAlone) return moveToTrash(dir)
-  const others = pastedIntoOthers(dir, draft.id, root)
-  for (const item of draftFolderItems(dir, draft, root)) if (!others.has(item.path)) await moveToTrash(item.path)
-  await moveToTrash(file)
+  return isAlone ? [dir] : [...ownItems(dir, draft, root), file]
 }
 
 /**
- * Deletes the draft's file at once, or throws. Moves its attachments to the trash, and deletes the folder if nothing else is in it. After a
- * message that another device asked to send, attachments stay: they may have come too late for it.
+ * Deletes the draft's file, or throws. Returns its attachments, which nobody needs any more. After a message that another device asked to
+ * send, attachments stay: they may have come too late for it.
  */
-export function throwDraftAway({ dir, draft, file, moveToTrash, onLeft, root }: ThrowingAway): Promise<void> {
-  const others = pastedIntoOthers(dir, draft.id, root)
-  const items = draft.send === undefined ? draftFolderItems(dir, draft, root).filter((item) => !others.has(item.path)) : []
+export function deleteDraftFile({ dir, draft, file, root }: Leaving): string[] {
+  const items = draft.send === undefined ? ownItems(dir, draft, root) : []
   rmSync(file, { force: true })
-  return (async () => {
-    for (const item of items) {
-      try {
-        await moveToTrash(item.path)
-      } catch (error) {
-        onLeft(item.path, error)
-      }
+  return items
+}
+
+function ownItems(dir: string, draft: Leaving['draft'], root: string): string[] {
+  const others = pastedIntoOthers(dir, draft.id, root)
+  return draftFolderItems(dir, draft, root).flatMap((item) => (others.has(item.path) ? [] : item.path))
+}
+
+/** Moves what is left of a deleted draft to the trash, and deletes the folder if nothing else is in it. */
+export async function clearDraftFolder({ dir, items, moveToTrash, onLeft }: Clearing): Promise<void> {
+  for (const item of items) {
+    try {
+      await moveToTrash(item)
+    } catch (error) {
+      onLeft(item, error)
     }
-    await removeFolderLeftEmpty(dir)
-  })()
+  }
+  await removeFolderLeftEmpty(dir)
 }

@@ -98,7 +98,7 @@ async function refusable<Answer>(errors: Refusals, work: () => Answer | Promise<
 /** What projects need of the drafts' store. */
 export type ProjectDrafts = {
   /** Moves a project's drafts to another project, or out of any with null. */
-  moveProjectDrafts: (from: string, to: string | null) => void
+  moveProjectDrafts: (from: string, to: string | null) => void | Promise<void>
 }
 
 export const projectProcedures = (drafts: ProjectDrafts) => ({
@@ -171,7 +171,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
       const chats = (await listChats()).filter((chat) => chat.project === id)
       const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
       if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats couldn’t be changed', cause: undefined })
-      drafts.moveProjectDrafts(id, null)
+      await drafts.moveProjectDrafts(id, null)
       if (!everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) return
       await updatePermissionSettings((settings) => ({
         ...settings,

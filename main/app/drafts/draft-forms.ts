@@ -4,14 +4,14 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
 import { contextEntryOf, contextLineOf } from '../../draft-files/context-lines.ts'
 import type { DraftFile } from '../../draft-files/draft-file.ts'
-import { ownsDraftFolder } from '../../draft-files/draft-folders.ts'
 
 // Converts drafts between the form that windows use and the form in their files.
 
 /** The workspace's folder, and the computers that share it. Without these, every reply is in this computer's box. */
 export type DraftPlace = { root: string; computers?: { here: DeviceId; nameOf: (device: DeviceId) => string | undefined } | undefined }
 
-export function draftFileOf(draft: Draft, { computers, root }: DraftPlace): DraftFile {
+/** `own` is the draft's folder, if everything in it belongs to the draft. */
+export function draftFileOf(draft: Draft, { computers, root }: DraftPlace, own?: string): DraftFile {
   const {
     id,
     words,
@@ -26,7 +26,6 @@ export function draftFileOf(draft: Draft, { computers, root }: DraftPlace): Draf
     attached = [],
     context = [],
   } = draft
-  const own = folder !== undefined && ownsDraftFolder(folder, id) ? folder : undefined
   // Files in the draft's own folder belong to it without being listed.
   const outside = attached.filter((item) => own === undefined || !isBelow(own, item.path))
   const lines = [...outside, ...context].map((item) => contextLineOf(item, { dir: folder, root }))

@@ -38,6 +38,8 @@ export function createDraftNotes(file: string) {
       const others = Object.entries(notes.sent).filter(([, { at }]) => isRecent(at))
       await keep({ sent: { ...Object.fromEntries(others), [folder]: { at: Date.now(), chat } } })
     },
+    /** The names of folders into which files may still come that belong to a sent message. */
+    sentFolders: (): string[] => Object.keys(notes.sent).filter((folder) => isRecent(notes.sent[folder]?.at ?? 0)),
     /** Returns the chat to which files belong that come into a folder late. */
     chatOf(folder: string): ChatId | undefined {
       const sent = Object.hasOwn(notes.sent, folder) ? notes.sent[folder] : undefined

@@ -1,11 +1,9 @@
-import { statSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
-import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { ulid } from 'ulid'
 import { parseDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
-import { draftFilesIn, idOfCopy, type FoundDraftFile } from '../../draft-files/draft-folders.ts'
+import { idOfCopy, type FoundDraftFile } from '../../draft-files/draft-folders.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
+import type { DraftDisk } from './draft-disk.ts'
 
 /** A draft file that was read. */
 export type Found = FoundDraftFile & {
@@ -21,7 +19,7 @@ type Looked = Found & { stamp?: string }
 const QUIET_AFTER_MS = 2000
 
 /** Reads the draft files of a workspace. Files that haven't changed aren't read again. `onRefused` is called once for each that is no draft. */
-export function createDraftReader(rootDir: string, onRefused: (file: string) => void) {
+export function createDraftReader(rootDir: string, disk: DraftDisk, onRefused: (file: string) => void) {
   const refused = new Set<string>()
   /** New ids for files without one. An id must stay the same until it is written to its file. */
   const newIds = new Map<string, string>()
@@ -38,45 +36,40 @@ export function createDraftReader(rootDir: string, onRefused: (file: string) => 
   }
 
   async function look(found: FoundDraftFile): Promise<Looked | undefined> {
-    try {
-      const stats = await Promise.all([found.file, found.dir].map((each) => stat(each)))
-      const stamp = stats.map(({ ino, mtimeMs, size }) => `${ino} ${mtimeMs} ${size}`).join()
-      const before = settled.get(found.file)
-      if (before?.stamp === stamp) return before
-      const isQuiet = stats.every(({ mtimeMs }) => Date.now() - mtimeMs > QUIET_AFTER_MS)
-      const text = (await readWhole(found.file)).toString()
-      const parsed = parse(found, text, stats[0].mtime)
-      if (parsed) refused.delete(found.file)
-      else if (text.trim() && !refused.has(found.file)) {
-        refused.add(found.file)
-        onRefused(found.file)
-      }
-      return parsed && { ...parsed, ...(isQuiet && { stamp }) }
-    } catch {
-      // The file is gone, or another program has locked it. The next reading may get it.
-      return undefined
+    const before = settled.get(found.file)
+    const read = await disk.do('readFile', found, before?.stamp)
+    if (!read || read.text === undefined) return read && before
+    const parsed = parse(found, read.text, read.changedAt)
+    if (parsed) refused.delete(found.file)
+    else if (read.text.trim() && !refused.has(found.file)) {
+      refused.add(found.file)
+      onRefused(found.file)
     }
+    return parsed && { ...parsed, ...(Date.now() - read.lastChange > QUIET_AFTER_MS && { stamp: read.stamp }) }
   }
 
-  function lookNow({ file, dir }: FoundDraftFile): Found | undefined {
-    try {
-      return parse({ dir, file }, readWholeNow(file).toString(), statSync(file).mtime)
-    } catch {
-      return undefined
+  async function lookNow({ file, dir }: FoundDraftFile): Promise<Found | undefined> {
+    const read = await disk.do('readFile', { dir, file })
+    return read?.text === undefined ? undefined : parse({ dir, file }, read.text, read.changedAt)
+  }
+
+  /** One after the other, so that a disk which gives no answer is only asked once, and what the person writes meanwhile needn't wait. */
+  async function each<File extends Found>(read: (found: FoundDraftFile) => Promise<File | undefined>): Promise<File[]> {
+    const files: File[] = []
+    for (const found of await disk.do('filesIn', rootDir)) {
+      const file = await read(found)
+      if (file) files.push(file)
     }
+    return withOwnIds(files)
   }
 
   return {
     /** Returns all draft files, by the ids of their drafts. */
-    async all(): Promise<Map<string, Looked[]>> {
-      const found = (await Promise.all(draftFilesIn(rootDir).map(look))).filter((each) => each !== undefined)
-      return Map.groupBy(withOwnIds(found), ({ form }) => form.id)
-    },
+    all: async (): Promise<Map<string, Looked[]>> => Map.groupBy(await each(look), ({ form }) => form.id),
     /** Reads one file again. */
     now: lookNow,
     /** Returns the files that hold a draft now. */
-    filesOf: (id: string): Found[] =>
-      withOwnIds(draftFilesIn(rootDir).flatMap((each) => lookNow(each) ?? [])).filter(({ form }) => form.id === id),
+    filesOf: async (id: string): Promise<Found[]> => (await each(lookNow)).filter(({ form }) => form.id === id),
     /** Call this once a file contains its draft's id. */
     hasId: (file: string) => void newIds.delete(file),
     /** Notes that these files have been dealt with. */

@@ -24,6 +24,8 @@ export type DraftRecord = {
   readonly shown?: Draft
   /** Missing as long as the draft has no file. */
   readonly onDisk?: OnDisk
+  /** What was to be written when the disk gave no answer. The file may get it later, and nobody else has changed it then. */
+  readonly tried?: string | undefined
   /** All files that held the draft when the folder was last read. */
   readonly files: readonly string[]
   /** What is being sent to a chat in this run, until it was sent or released. */
@@ -80,9 +82,10 @@ export function afterReading(record: DraftRecord, read: Read): DraftRecord {
  * Decides between the text that windows show and the one on the disk. Both count if somebody else has changed the file while ours couldn't be
  * written.
  */
-export function textAfterReading({ isUnwritten, onDisk: known, shown }: DraftRecord, { draft, onDisk }: Read): 'both' | 'read' | 'shown' {
+export function textAfterReading(record: DraftRecord, { draft, onDisk }: Read): 'both' | 'read' | 'shown' {
+  const { isUnwritten, onDisk: known, shown, tried } = record
   if (!shown) return 'read'
-  if (known?.file === onDisk.file && known.text === onDisk.text) return 'shown'
+  if (tried === onDisk.text || (known?.file === onDisk.file && known.text === onDisk.text)) return 'shown'
   if (!isUnwritten || draft.words.includes(shown.words.trim()) || (known && !hasNewWords(shown, known))) return 'read'
   return shown.words.includes(draft.words.trim()) ? 'shown' : 'both'
 }

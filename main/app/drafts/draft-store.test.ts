@@ -59,13 +59,16 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), 
 
 test('reading the folder does not undo a batch that started later', async () => {
   const { store, apply, held, fileOf } = await open()
-  apply(
+  await apply(
     { type: 'create', draft: draft('claimed', 'old') },
     { type: 'create', draft: draft('typed', 'a') },
     { type: 'create', draft: draft('removed', 'x') },
   )
   const reading = store.reconcile()
-  apply({ type: 'claim', id: 'claimed', chatId: chat, at: 5000, words: 'new' }, update('typed', 'ab'), { type: 'remove', id: 'removed' })
+  await apply({ type: 'claim', id: 'claimed', chatId: chat, at: 5000, words: 'new' }, update('typed', 'ab'), {
+    type: 'remove',
+    id: 'removed',
+  })
   expect(readFileSync(fileOf('claimed'), 'utf8')).toContain(`sending: tesselwick://chat/${chat}`)
   await reading
   expect(held('claimed')).toMatchObject({ sendingTo: chat, words: 'new' })
@@ -79,24 +82,24 @@ test('a batch that could not be saved says so: its text is kept and saved later,
   const { store, apply, held, fileOf, draftsDir } = await open()
   mkdirSync(path.dirname(draftsDir), { recursive: true })
   writeFileSync(draftsDir, '')
-  apply({ type: 'create', draft: draft('a') })
-  expect(() => apply(update('a', 'typed'))).toThrow('Could not write draft a')
-  expect(() => apply({ type: 'claim', id: 'a', chatId: chat, at: 1, words: 'typed!' })).toThrow('Could not write draft a')
+  await apply({ type: 'create', draft: draft('a') })
+  await expect(apply(update('a', 'typed'))).rejects.toThrow('Could not write draft a')
+  await expect(apply({ type: 'claim', id: 'a', chatId: chat, at: 1, words: 'typed!' })).rejects.toThrow('Could not write draft a')
   expect(held('a')).toMatchObject({ words: 'typed!' })
   expect(held('a')?.sendingTo).toBeUndefined()
   expect(store.snapshot().acks).toEqual({ w: 3 })
   await expect(store.stage({ draftId: 'a', itemId: 'i', name: 'x', content: '' })).rejects.toThrow('Could not make a folder for draft a')
-  expect(store.hasUnsaved()).toBe(true)
+  expect(await store.hasUnsaved()).toBe(true)
   rmSync(draftsDir)
   await vi.waitFor(() => expect(readFileSync(fileOf('a'), 'utf8')).toMatch(/---\n\ntyped!\n$/))
-  expect(store.hasUnsaved()).toBe(false)
+  expect(await store.hasUnsaved()).toBe(false)
 })
 
 test('drafts stay while the workspace’s disk is missing, and text typed in the meantime is saved once it is back', async () => {
   const { rootDir, store, apply, held, fileOf } = await open()
-  apply({ type: 'create', draft: draft('a', 'old') }, { type: 'create', draft: draft('b', 'other') })
+  await apply({ type: 'create', draft: draft('a', 'old') }, { type: 'create', draft: draft('b', 'other') })
   renameSync(rootDir, `${rootDir}-pulled-out`)
-  expect(() => apply(update('a', 'typed'))).toThrow('Could not write draft a')
+  await expect(apply(update('a', 'typed'))).rejects.toThrow('Could not write draft a')
   await store.reconcile()
   expect([held('a')?.words, held('b')?.words]).toEqual(['typed', 'other'])
   renameSync(`${rootDir}-pulled-out`, rootDir)
@@ -107,13 +110,13 @@ test('drafts stay while the workspace’s disk is missing, and text typed in the
 
 test('a draft with context from elsewhere is kept even without text', async () => {
   const { apply, rootDir } = await open()
-  apply({ type: 'create', draft: { ...draft('a'), holdsMore: true } })
+  await apply({ type: 'create', draft: { ...draft('a'), holdsMore: true } })
   expect((await open(rootDir)).held('a')?.words).toBe('')
 })
 
 test('an empty draft has no folder until something is pasted into it, and names cannot lead elsewhere', async () => {
   const { store, apply, draftsDir, folderOf } = await open()
-  apply({ type: 'create', draft: draft('a') })
+  await apply({ type: 'create', draft: draft('a') })
   expect(existsSync(draftsDir)).toBe(false)
   const stage = (itemId: string, name: string) => store.stage({ draftId: 'a', itemId, name, content: btoa(itemId) })
   const given = [
@@ -159,32 +162,32 @@ test('an empty draft has no folder until something is pasted into it, and names 
 const SHORTER = '/sys/kernel/uevent_seqnum'
 test.runIf(existsSync(SHORTER))('a file that becomes shorter while it is copied to a draft does not block anything', async () => {
   const { store, apply } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') })
+  await apply({ type: 'create', draft: draft('a', 'x') })
   const { path: copy } = await store.stage({ draftId: 'a', itemId: 'i', name: 'log', copyOf: SHORTER })
   expect(readFileSync(copy, 'utf8')).toMatch(/^\d+\n$/)
 })
 
 test('only files in the draft’s own folder go to the trash, and none that another draft there uses', async () => {
   const { store, apply, folderOf, trashed } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') })
+  await apply({ type: 'create', draft: draft('a', 'x') })
   const folder = folderOf('a')
   for (const name of ['own', 'shared', '../outside']) writeFileSync(path.join(folder, name), '')
   writeFileSync(path.join(folder, 'DRAFT b.md'), '---\nid: b\ncontext: [shared]\n---\n')
   for (const name of ['../outside', 'DRAFT.md', 'shared', 'own', '..']) await store.trash({ draftId: 'a', path: `${folder}/${name}` })
   expect(trashed).toEqual(['own'])
   await store.reconcile()
-  apply({ type: 'remove', id: 'a' })
+  await apply({ type: 'remove', id: 'a' })
   await store.reconcile()
   expect(readdirSync(folder)).toEqual(['DRAFT b.md', 'shared'])
 })
 
 test('a sent draft’s folder is deleted, and again if a sync service restores it', async () => {
   const { store, apply, folderOf, fileOf, held, trashed } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') })
+  await apply({ type: 'create', draft: draft('a', 'x') })
   const [folder, file] = [folderOf('a'), fileOf('a')]
   const text = readFileSync(file)
   writeFileSync(path.join(folder, 'left.txt'), '')
-  apply({ type: 'sent', id: 'a' })
+  await apply({ type: 'sent', id: 'a' })
   expect(existsSync(file)).toBe(false)
   await vi.waitFor(() => expect(existsSync(folder)).toBe(false))
   expect(trashed).toEqual(['left.txt'])
@@ -196,7 +199,7 @@ test('a sent draft’s folder is deleted, and again if a sync service restores i
 
 test('follows what other programs do with the folders', async () => {
   const { store, apply, folderOf, fileOf, held, draftsDir, rootDir } = await open()
-  apply(
+  await apply(
     { type: 'create', draft: draft('gone', 'x') },
     { type: 'create', draft: draft('moved', 'x') },
     { type: 'create', draft: draft('typed', 'x') },
@@ -206,7 +209,7 @@ test('follows what other programs do with the folders', async () => {
   writeFileSync(path.join(draftsDir, 'by hand/plan.txt'), '')
   renameSync(folderOf('moved'), path.join(draftsDir, 'renamed'))
   for (const id of ['gone', 'typed']) rmSync(folderOf(id), { recursive: true })
-  apply(update('moved', 'moved on'), update('typed', 'typed on'))
+  await apply(update('moved', 'moved on'), update('typed', 'typed on'))
   await store.reconcile()
   expect(held('gone')).toBeUndefined()
   expect([path.basename(folderOf('moved')), held('moved')?.words]).toEqual(['renamed', 'moved on'])
@@ -239,19 +242,19 @@ test('a reply to an impossible chat becomes a draft for a new chat, and a link i
 
 test('words that another computer wrote in a sent or emptied draft stay a draft', async () => {
   const { store, apply, fileOf, held } = await open()
-  apply({ type: 'create', draft: draft('a', 'Hello') }, { type: 'create', draft: draft('b', 'Old') })
+  await apply({ type: 'create', draft: draft('a', 'Hello') }, { type: 'create', draft: draft('b', 'Old') })
   const file = fileOf('a')
   const arrive = (id: string, words: string, at = Date.now() + 60_000) => {
     mkdirSync(path.dirname(file), { recursive: true })
     const stamps = `created: 2026-01-01T00:00:00Z\nupdated: ${new Date(at).toISOString()}`
     writeFileSync(id === 'a' ? file : fileOf(id), `---\nid: ${id}\n${stamps}\nsending: ${chat}\n---\n\n${words}\n`)
   }
-  apply({ type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'Hello' })
+  await apply({ type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'Hello' })
   arrive('a', 'Hello, and more')
-  apply({ type: 'sent', id: 'a' })
+  await apply({ type: 'sent', id: 'a' })
   expect(held('a')).toMatchObject({ words: 'Hello, and more' })
   expect(held('a')?.sendingTo).toBeUndefined()
-  apply({ type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'Hello, and more' }, { type: 'sent', id: 'a' })
+  await apply({ type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'Hello, and more' }, { type: 'sent', id: 'a' })
   expect(held('a')).toBeUndefined()
 
   arrive('a', 'Hello')
@@ -262,10 +265,10 @@ test('words that another computer wrote in a sent or emptied draft stay a draft'
   expect(held('a')?.words).toBe('An hour of writing')
 
   arrive('b', 'Written there')
-  apply({ type: 'remove', id: 'b' })
+  await apply({ type: 'remove', id: 'b' })
   expect(held('b')?.words).toBe('Written there')
   arrive('b', 'Written there again')
-  apply(update('b', 'Typed here'))
+  await apply(update('b', 'Typed here'))
   expect(
     store
       .snapshot()
@@ -277,11 +280,11 @@ test('words that another computer wrote in a sent or emptied draft stay a draft'
 test('what another computer attached to a sent draft stays a draft, with the same words or without', async () => {
   const { store, apply, fileOf, folderOf, held, trashed } = await open()
   for (const [id, words] of Object.entries({ same: 'Hello', wordless: '' })) {
-    apply({ type: 'create', draft: draft(id, 'Hello') })
+    await apply({ type: 'create', draft: draft(id, 'Hello') })
     const [folder, file] = [folderOf(id), fileOf(id)]
     writeFileSync(path.join(folder, 'plan.txt'), '')
-    apply({ type: 'claim', id, chatId: chat, at: Date.now(), words: 'Hello' })
-    apply({ type: 'sent', id })
+    await apply({ type: 'claim', id, chatId: chat, at: Date.now(), words: 'Hello' })
+    await apply({ type: 'sent', id })
     await vi.waitFor(() => expect(existsSync(folder)).toBe(false))
     const arrive = async (item: string) => {
       mkdirSync(folder, { recursive: true })
@@ -299,7 +302,7 @@ test('what another computer attached to a sent draft stays a draft, with the sam
 
 test('a sync service’s conflict copy is a draft of its own, with the same id on every computer', async () => {
   const { store, apply, folderOf, fileOf, held, rootDir } = await open()
-  apply({ type: 'create', draft: draft('a', 'Mine') })
+  await apply({ type: 'create', draft: draft('a', 'Mine') })
   const folder = folderOf('a')
   writeFileSync(path.join(folder, 'plan.txt'), '')
   const copy = (words: string, name: string) =>
@@ -311,18 +314,18 @@ test('a sync service’s conflict copy is a draft of its own, with the same id o
   expect(drafts.map(({ words }) => words)).toEqual(['Mine', 'Theirs'])
   expect(held('a')?.inFolder).toHaveLength(1)
   expect(drafts[1].id).toBe('85c233ea8082672bf76fe4f09d')
-  apply({ type: 'sent', id: 'a' })
+  await apply({ type: 'sent', id: 'a' })
   await store.reconcile()
   expect((await open(rootDir)).store.snapshot().drafts.map(({ id, words }) => [id, words])).toEqual([[drafts[1].id, 'Theirs']])
 })
 
 test('a draft whose file another one has taken, on two computers that made folders of the same name, stays a draft of its own', async () => {
   const { store, apply, folderOf, fileOf, held } = await open()
-  apply({ type: 'create', draft: draft('a', 'Mine') }, { type: 'create', draft: draft('b', 'Mine too') })
+  await apply({ type: 'create', draft: draft('a', 'Mine') }, { type: 'create', draft: draft('b', 'Mine too') })
   const [folder, file] = [folderOf('a'), fileOf('a')]
   const theirs = (id: string) => `---\nid: ${id}\n---\n\nTheirs ${id}\n`
   writeFileSync(file, theirs('c'))
-  apply(update('a', 'Mine, and more'))
+  await apply(update('a', 'Mine, and more'))
   renameSync(fileOf('b'), path.join(folderOf('b'), 'DRAFT (conflicted copy).md'))
   await store.reconcile()
   writeFileSync(path.join(folderOf('b'), 'DRAFT.md'), readFileSync(fileOf('b').replace('.md', ' (conflicted copy).md')) + 'and more')
@@ -333,7 +336,7 @@ test('a draft whose file another one has taken, on two computers that made folde
 
 test('if two folders have the same draft with different words, both are shown', async () => {
   const { store, apply, fileOf, folderOf, draftsDir } = await open()
-  apply({ type: 'create', draft: draft('a', 'Mine') })
+  await apply({ type: 'create', draft: draft('a', 'Mine') })
   cpSync(folderOf('a'), path.join(draftsDir, 'copy'), { recursive: true })
   await store.reconcile()
   expect(store.snapshot().drafts).toHaveLength(1)
@@ -344,11 +347,11 @@ test('if two folders have the same draft with different words, both are shown', 
 
 test('a discarded draft goes to the trash with its words, unless somebody writes in it meanwhile', async () => {
   const { store, apply, folderOf, held, trashed, draftsDir } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') }, { type: 'create', draft: draft('b', 'y') }, { type: 'create', draft: draft('c') })
+  await apply({ type: 'create', draft: draft('a', 'x') }, { type: 'create', draft: draft('b', 'y') }, { type: 'create', draft: draft('c') })
   const folder = path.basename(folderOf('a'))
   writeFileSync(path.join(folderOf('a'), 'plan.txt'), '')
   const [first, second] = [store.trash({ draftId: 'a' }), store.trash({ draftId: 'b' })]
-  apply(update('b', 'y and more'))
+  await apply(update('b', 'y and more'))
   await Promise.all([first, second, store.trash({ draftId: 'c' })])
   expect(trashed).toContain(folder)
   await store.reconcile()
@@ -362,7 +365,7 @@ test('a discarded draft goes to the trash with its words, unless somebody writes
 
 test('a draft of which a sync service has made a copy is discarded without an error', async () => {
   const { store, apply, fileOf, folderOf, held, trashed } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') })
+  await apply({ type: 'create', draft: draft('a', 'x') })
   const folder = path.basename(folderOf('a'))
   copyFileSync(fileOf('a'), path.join(folderOf('a'), 'DRAFT (conflict).md'))
   await store.reconcile()
@@ -372,17 +375,17 @@ test('a draft of which a sync service has made a copy is discarded without an er
 
 test('words that another computer wrote while a message was begun are kept once', async () => {
   const { store, apply, fileOf } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') })
+  await apply({ type: 'create', draft: draft('a', 'x') })
   writeFileSync(fileOf('a'), readFileSync(fileOf('a'), 'utf8').replace('\nx\n', '\ntheirs\n'))
-  apply(update('a', 'mine'), { type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'mine' })
+  await apply(update('a', 'mine'), { type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'mine' })
   expect(store.snapshot().drafts.map(({ words }) => words)).toEqual(expect.arrayContaining(['mine', 'theirs']))
   expect(store.snapshot().drafts).toHaveLength(2)
 })
 
 test('text with half a character makes no further drafts while it is edited', async () => {
   const { store, apply } = await open()
-  apply({ type: 'create', draft: draft('a', 'x') })
-  for (const words of ['x \uD83D', 'x \uD83D and', 'x \uD83D and more']) apply(update('a', words))
+  await apply({ type: 'create', draft: draft('a', 'x') })
+  for (const words of ['x \uD83D', 'x \uD83D and', 'x \uD83D and more']) await apply(update('a', words))
   expect(store.snapshot().drafts).toHaveLength(1)
 })
 
@@ -403,22 +406,22 @@ test('on a full disk, words are saved and pictures wait for room', { tags: 'as-r
       }
   }
   fill()
-  apply({ type: 'create', draft: draft('a') })
-  apply(update('a', 'typed'))
-  expect(store.hasUnsaved()).toBe(false)
+  await apply({ type: 'create', draft: draft('a') })
+  await apply(update('a', 'typed'))
+  expect(await store.hasUnsaved()).toBe(false)
   fill()
   const picture = Buffer.alloc(1024 * 1024, 7)
   const stage = (from?: number) =>
     store.stage({ draftId: 'a', itemId: 'i', name: 'image.png', content: picture.toString('base64'), ...(from !== undefined && { from }) })
   const { path: file } = await stage()
   expect((await stage(picture.length)).path).toBe(file)
-  expect([store.hasUnsaved(), existsSync(file), held('a')?.inFolder]).toEqual([true, false, [{ kind: 'file', path: file }]])
-  expect(() => apply({ type: 'claim', id: 'a', chatId: chat, at: 1, words: 'typed' })).toThrow('ENOSPC')
+  expect([await store.hasUnsaved(), existsSync(file), held('a')?.inFolder]).toEqual([true, false, [{ kind: 'file', path: file }]])
+  await expect(apply({ type: 'claim', id: 'a', chatId: chat, at: 1, words: 'typed' })).rejects.toThrow('ENOSPC')
   expect(held('a')?.sendingTo).toBeUndefined()
   expect(readFileSync(fileOf('a'), 'utf8')).toContain('typed')
   rmSync(path.join(disk, 'film'))
   await vi.waitFor(() => expect(readFileSync(file).equals(Buffer.concat([picture, picture]))).toBe(true))
-  expect(store.hasUnsaved()).toBe(false)
+  expect(await store.hasUnsaved()).toBe(false)
   expect((await open(rootDir)).held('a')?.inFolder).toEqual([{ kind: 'file', path: file }])
 })
 
@@ -429,28 +432,28 @@ test('a draft stays this computer’s own until anybody else changes its file, e
     const opened = await open(rootDir, notesOf(computer))
     return { ...opened, isForeign: (id: string) => opened.held(id)?.isFromElsewhere ?? false }
   }
-  apply({ type: 'create', draft: draft('old', 'From before') })
+  await apply({ type: 'create', draft: draft('old', 'From before') })
   const ours = await openAt('ours')
-  ours.apply({ type: 'create', draft: draft('new', 'Ours') }, { type: 'create', draft: draft('shared', 'Ours too') })
-  ours.apply(update('new', ''), update('shared', ''))
+  await ours.apply({ type: 'create', draft: draft('new', 'Ours') }, { type: 'create', draft: draft('shared', 'Ours too') })
+  await ours.apply(update('new', ''), update('shared', ''))
   await ours.store.reconcile()
   const again = await openAt('ours')
   expect(['old', 'new', 'shared'].map(again.isForeign)).toEqual([true, false, false])
 
   const theirs = await openAt('theirs')
   expect(['old', 'new', 'shared'].map(theirs.isForeign)).toEqual([true, true, true])
-  theirs.apply(update('shared', 'x'), update('shared', '', 5))
+  await theirs.apply(update('shared', 'x'), update('shared', '', 5))
   const later = await openAt('ours')
   expect(['new', 'shared'].map(later.isForeign)).toEqual([false, true])
   // Changing it back doesn't bring back what only the other computer knows.
-  later.apply(update('shared', 'y'))
+  await later.apply(update('shared', 'y'))
   await later.store.reconcile()
   expect((await openAt('ours')).isForeign('shared')).toBe(true)
 
   appendFileSync(later.fileOf('new'), 'By hand')
   await later.store.reconcile()
   expect(later.isForeign('new')).toBe(true)
-  expect([fileOf('old'), store.hasUnsaved()]).toEqual([later.fileOf('old'), false])
+  expect([fileOf('old'), await store.hasUnsaved()]).toEqual([later.fileOf('old'), false])
 })
 
 test('files that came without their draft file are shown as a draft, until the file comes', async () => {
@@ -474,7 +477,7 @@ test('files that came without their draft file are shown as a draft, until the f
   // The same at another computer, where somebody writes on.
   const other = await open(rootDir)
   expect(other.store.snapshot().drafts).toEqual([shown])
-  other.apply(update(shown.id, 'Look'))
+  await other.apply(update(shown.id, 'Look'))
   await store.reconcile()
   expect([readdirSync(photos), held(shown.id)?.words]).toEqual([['DRAFT.md', 'photo.jpg'], 'Look'])
 
@@ -484,15 +487,15 @@ test('files that came without their draft file are shown as a draft, until the f
   writeFileSync(path.join(draftsDir, '2026-10-15', 'DRAFT.md'), '---\nid: "phone"\n---\n\nThe plan\n')
   await store.reconcile()
   expect(store.snapshot().drafts.map(({ id, words }) => [id, words])).toEqual([[shown.id, 'Look'], ['phone', 'The plan']]) // prettier-ignore
-  apply({ type: 'remove', id: 'phone' })
+  await apply({ type: 'remove', id: 'phone' })
 })
 
 test('a draft that is being taken away does not come back without its words', async () => {
   const { apply, draftsDir, folderOf, store, trashed } = await open()
-  apply({ type: 'create', draft: draft('d', 'Bye') })
+  await apply({ type: 'create', draft: draft('d', 'Bye') })
   writeFileSync(path.join(folderOf('d'), 'a.jpg'), 'a')
   await store.reconcile()
-  apply({ type: 'remove', id: 'd' })
+  await apply({ type: 'remove', id: 'd' })
   await store.reconcile()
   await vi.waitUntil(() => !readdirSync(draftsDir).length)
   expect([trashed, store.snapshot().drafts]).toEqual([['a.jpg'], []])
@@ -507,8 +510,8 @@ test('a file that comes too late for a phone’s message becomes a reply to its 
   writeFileSync(path.join(folder, 'DRAFT.md'), '---\nid: "phone"\nsend: "dev_1"\n---\n\nLook\n')
   writeFileSync(path.join(folder, 'photo.jpg.part'), 'ph')
   const sender = await open(rootDir, notes)
-  sender.apply({ type: 'claim', id: 'phone', chatId: chat, at: Date.now(), words: 'Look' })
-  sender.apply({ type: 'sent', id: 'phone' })
+  await sender.apply({ type: 'claim', id: 'phone', chatId: chat, at: Date.now(), words: 'Look' })
+  await sender.apply({ type: 'sent', id: 'phone' })
   expect([readdirSync(folder), sender.trashed]).toEqual([['photo.jpg.part'], []])
 
   renameSync(path.join(folder, 'photo.jpg.part'), path.join(folder, 'photo.jpg'))
@@ -530,19 +533,19 @@ test('a file that comes too late for a phone’s message becomes a reply to its 
   await vi.waitUntil(() => sender.store.snapshot().drafts.some(({ id }) => id === reply.id))
 
   // Nothing new may begin where more can still arrive.
-  sender.apply({ type: 'remove', id: reply.id })
+  await sender.apply({ type: 'remove', id: reply.id })
   await vi.waitUntil(() => !existsSync(folder))
   const again = await open(rootDir, createDraftNotes(path.join(rootDir, 'notes')))
-  again.apply({ type: 'create', draft: { ...draft('new', 'Hello'), createdAt: Date.parse('2026-10-14') } })
+  await again.apply({ type: 'create', draft: { ...draft('new', 'Hello'), createdAt: Date.parse('2026-10-14') } })
   expect(path.basename(again.folderOf('new'))).toBe('2026-10-14 2')
-  apply({ type: 'remove', id: 'new' })
+  await apply({ type: 'remove', id: 'new' })
 })
 
 test('a reply is in the box of one computer, and what two write in it at once stays in both boxes', async () => {
   const [desk, laptop] = [newDeviceId(), newDeviceId()]
   const notesOf = (device: string) => createDraftNotes(path.join(mkdtempSync(path.join(tmpdir(), 'notes-')), device))
   const one = await open(undefined, notesOf(desk), desk)
-  one.apply({ type: 'create', draft: { ...draft('a', 'Dear all'), chatId: chat } }, { type: 'create', draft: draft('new', 'Hi') })
+  await one.apply({ type: 'create', draft: { ...draft('a', 'Dear all'), chatId: chat } }, { type: 'create', draft: draft('new', 'Hi') })
   const other = await open(one.rootDir, notesOf(laptop), laptop)
   expect([one.held('a')?.elsewhere, other.held('new')?.elsewhere]).toEqual([undefined, undefined])
   expect(other.held('a')?.elsewhere).toEqual({ computer: `Computer ${desk}`, device: desk })
@@ -554,8 +557,8 @@ test('a reply is in the box of one computer, and what two write in it at once st
   await Promise.all([one.store.reconcile(), other.store.reconcile()])
   expect([one.held('a')?.elsewhere, other.held('a')?.elsewhere?.device, other.held('old')?.elsewhere]).toEqual([undefined, desk, {}])
 
-  other.apply({ type: 'update', id: 'a', set: {}, unset: ['elsewhere'], at: Date.now() })
-  one.apply(update('a', 'Dear all, thanks'))
+  await other.apply({ type: 'update', id: 'a', set: {}, unset: ['elsewhere'], at: Date.now() })
+  await one.apply(update('a', 'Dear all, thanks'))
   await Promise.all([one.store.reconcile(), other.store.reconcile()])
   const replies = ({ store }: typeof one) =>
     store.snapshot().drafts.flatMap(({ elsewhere, id, words }) => (id === 'new' || id === 'old' ? [] : [[words.trim(), elsewhere?.device]]))

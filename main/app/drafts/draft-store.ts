@@ -1,9 +1,8 @@
-import { statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { Logger } from '@tesselwick/shared/logger.ts'
-import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { noteRefusal, refusingDisks } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
+import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ulid } from 'ulid'
 import {
@@ -18,10 +17,10 @@ import {
   type StagedItem,
 } from '../../../src/shared/drafts.ts'
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
-import { DRAFT_FILE_NAME, renderDraftFile, writeDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
-import { draftFolderItemAt, draftFolderItems, makeDraftFolder, pastedIntoOthers } from '../../draft-files/draft-folders.ts'
+import { DRAFT_FILE_NAME, renderDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
-import { moveDraftToTrash, throwDraftAway } from '../../draft-files/throw-away.ts'
+import { clearDraftFolder } from '../../draft-files/throw-away.ts'
+import { createDraftDisk, type DoWork } from './draft-disk.ts'
 import { draftFileOf, draftOf, isEmptyDraft, type DraftPlace } from './draft-forms.ts'
 import type { DraftNotes } from './draft-notes.ts'
 import { createDraftReader, type Found } from './draft-reader.ts'
@@ -43,9 +42,9 @@ import {
   type FormerVersion,
   type OnDisk,
 } from './draft-record.ts'
-import { freeNameIn, pastedName } from './free-name.ts'
 import { draftOfLoneFolder, followLoneFolders, type LoneFolder } from './lone-folders.ts'
 import { createPastedData } from './pasted-data.ts'
+import { pastedName } from './pasted-name.ts'
 
 type DraftStoreOptions = {
   /** The workspace's folder. */
@@ -64,38 +63,49 @@ type DraftStoreOptions = {
   loneAfterMs?: number
   /** The same for files that came too late for a message which this computer sent for another device. They become a reply to its chat. */
   lateAfterMs?: number
+  /** Does the work on the disk, in the order of the calls. */
+  doWork?: DoWork
   /** Keeps what this disk refuses until it takes it. */
   refuge?: {
     /** Returns whether the version is safe there. */
-    keep: (draft: Draft, former: FormerVersion | undefined) => boolean
+    keep: (draft: Draft, former: FormerVersion | undefined) => Promise<boolean>
     drop: (id: string) => void
   }
   /** Called with the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
 
+/** A function is for ops that depend on what the drafts are when it is their turn. */
+type GivenBatch = DraftBatch | ((drafts: readonly Draft[]) => DraftBatch | undefined)
+
 export type DraftStore = ReturnType<typeof createDraftStore>
 
 const RETRY_AFTER_MS = 5000
 const LONE_AFTER_MS = 60_000
 const LATE_AFTER_MS = 10_000
+/** A disk that sleeps needs some seconds, for which a message can wait. */
+const CLAIMS_WITHIN_MS = 15_000
 
 /**
- * The drafts of a workspace. When `apply` returns, a window's batch has been written to the files. File managers, sync services and other
- * devices change the same files, and `reconcile` reads their changes.
+ * The drafts of a workspace. When `apply` resolves, a window's batch has been written to the files, or is safe in the refuge. File managers,
+ * sync services and other devices change the same files, and `reconcile` reads their changes.
  */
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, notes, refuge, keepProjectId = () => {} } = options
   const { lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
   const draftPlace: DraftPlace = { root: rootDir, computers: options.computers }
   const records = new Map<string, DraftRecord>()
-  const reader = createDraftReader(rootDir, (file) => logger.error(`${file} is damaged or no draft`))
-  const loneFolders = followLoneFolders(rootDir)
+  const { dataDir } = workspaceLayout(rootDir)
+  const disk = createDraftDisk(dataDir, options.doWork)
+  const reader = createDraftReader(rootDir, disk, (file) => logger.error(`${file} is damaged or no draft`))
+  const loneFolders = followLoneFolders(rootDir, disk)
   /** Folders that are being taken away. Their draft files go first. */
   const leaving = new Set<string>()
-  const pasted = createPastedData()
-  /** The unwritten drafts that the refuge has. */
-  const inRefuge = new Set<string>()
+  const pasted = createPastedData(disk)
+  /** Files that are being pasted. */
+  const arriving = new Set<string>()
+  /** The unwritten drafts that the refuge has, as it has them. */
+  const inRefuge = new Map<string, Draft>()
   let acks: Acks = {}
   let areAllHere = false
   let changes = 0
@@ -115,16 +125,27 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (!before?.shown) records.delete(next.id)
     records.set(next.id, next)
     hasNews ||= before?.shown !== next.shown
-    if (!next.isUnwritten || !next.shown) leaveRefuge(next.id)
-    else if (!before?.isUnwritten || before.shown !== next.shown) takeRefuge(next.shown, next.onDisk)
   }
-  function takeRefuge(draft: Draft, known: OnDisk | undefined) {
-    if (refuge?.keep(draft, known && !known.isLone ? formerVersion(known, rootDir) : undefined)) inRefuge.add(draft.id)
-    else inRefuge.delete(draft.id)
+  async function settleRefuge() {
+    for (const { id, isUnwritten, onDisk: known, shown: draft } of refuge ? Array.from(records.values()) : []) {
+      const kept = inRefuge.get(id)
+      if (!isUnwritten || !draft) {
+        if (inRefuge.delete(id)) refuge?.drop(id)
+      } else if (kept !== draft) {
+        inRefuge.delete(id)
+        if (await refuge?.keep(draft, known && !known.isLone ? formerVersion(known, rootDir) : undefined)) inRefuge.set(id, draft)
+      }
+    }
   }
-  function leaveRefuge(id: string) {
-    if (inRefuge.delete(id)) refuge?.drop(id)
-  }
+  /** All changes to the records are made one after the other, because each waits for the disk. */
+  const exclusively = <Answer>(change: () => Promise<Answer>): Promise<Answer> =>
+    inTurn(`drafts of ${rootDir}`, async () => {
+      try {
+        return await change()
+      } finally {
+        await settleRefuge()
+      }
+    })
   function tell() {
     hasNews = false
     onChange(snapshot())
@@ -132,18 +153,16 @@ export function createDraftStore(options: DraftStoreOptions) {
   const tellNews = () => {
     if (hasNews) tell()
   }
-  const { dataDir } = workspaceLayout(rootDir)
-  /** Touching a disk that doesn't answer would block the whole app. */
-  const isSilent = () => refusingDisks.get().some(({ folder, why }) => why === 'silent' && folder === dataDir)
+  const isThere = (place: string) => disk.do('isThere', place)
   /** If the disk was unplugged, drafts are kept, because their files will come back with it. */
-  const isDiskThere = () => !isSilent() && isThere(dataDir)
+  const isDiskThere = () => isThere(dataDir).catch(() => false)
 
   // Reading
 
-  function takeIn({ dir, file, form, hasNewId, isLone }: Found) {
+  async function takeIn({ dir, file, form, hasNewId, isLone }: Found) {
     // Write the id first, so that the folder is known to belong to this draft.
-    if (hasNewId) writeId(file, form)
-    const items = itemsOf(dir, form)
+    if (hasNewId) await writeId(file, form)
+    const items = await itemsOf(dir, form)
     const record = recordOf(form.id)
     const text = isLone ? '' : textOf(form)
     const read = {
@@ -151,23 +170,25 @@ export function createDraftStore(options: DraftStoreOptions) {
       onDisk: { dir, file, folder: folderKeyOf(items), text, ...(isLone && { isLone }) },
     }
     put(afterReading(record, read))
-    if (record.shown && textAfterReading(record, read) === 'both') keepApart(record.shown)
+    if (record.shown && textAfterReading(record, read) === 'both') await keepApart(record.shown)
   }
 
-  const isFromElsewhere = ({ id, onDisk: known, shown: held }: DraftRecord, text: string) =>
-    known && held ? held.isFromElsewhere || known.text !== text : notes && !notes.isOwn(id, text)
+  function isFromElsewhere({ id, onDisk: known, shown: held, tried }: DraftRecord, text: string) {
+    if (known && held) return held.isFromElsewhere || (known.text !== text && tried !== text)
+    return tried !== text && notes && !notes.isOwn(id, text)
+  }
 
-  const isFoundSent = (record: DraftRecord, { dir, form, isLone }: Found) =>
-    !isLone && record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: itemsOf(dir, form) }, draftPlace))
+  const isFoundSent = async (record: DraftRecord, { dir, form, isLone }: Found) =>
+    !isLone && record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: await itemsOf(dir, form) }, draftPlace))
 
-  function itemsOf(dir: string, form: DraftFile): DraftPath[] {
-    const there = draftFolderItems(dir, form, rootDir)
+  async function itemsOf(dir: string, { context, id }: DraftFile): Promise<DraftPath[]> {
+    const there = await disk.do('items', dir, { context, id }, rootDir)
     return [...there, ...pasted.waitingIn(dir).filter((item) => !there.some((each) => each.path === item.path))]
   }
 
-  function writeId(file: string, form: DraftFile) {
+  async function writeId(file: string, { others: _inFile, ...form }: DraftFile) {
     try {
-      writeDraftFile(file, form)
+      await disk.do('write', file, form)
       reader.hasId(file)
     } catch (error) {
       logger.error(`Could not write draft ${form.id}`, error)
@@ -184,42 +205,54 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   async function readFolder() {
-    if (isSilent()) return lookLater()
     const begun = changes
-    const lone = loneFolders().filter(({ dir }) => !leaving.has(dir))
+    const lone = (await loneFolders()).filter(({ dir }) => !leaving.has(dir))
     const found = await reader.all()
-    for (const each of lateAmong(lone)) found.set(each.form.id, [each])
+    for (const each of await lateAmong(lone)) found.set(each.form.id, [each])
     const read = new Set(Array.from(found.values()).flatMap((files) => files.map(({ file }) => file)))
     // A batch has changed the draft since this was read. The next reading will see the new files.
     const isOutdated = (id: string) => recordOf(id).touchedIn > begun
-    for (const [id, all] of found) {
-      const done = all.filter((each) => isFoundSent(recordOf(id), each))
-      for (const each of done) await takeAwaySent(each)
-      const files = all.filter((each) => !done.includes(each))
-      if (!files.length || isOutdated(id)) continue
+    /** Returns those that were sent. */
+    async function takeInAll(id: string, all: readonly Found[]): Promise<Found[]> {
+      const sent: Found[] = []
+      for (const each of all) if (await isFoundSent(recordOf(id), each)) sent.push(each)
+      const files = all.filter((each) => !sent.includes(each))
+      if (!files.length || isOutdated(id)) return sent
       put({ ...recordOf(id), files: files.map(({ file }) => file) })
-      if (isSettled(id, files) || isKnownElsewhere(id, read)) continue
-      takeIn(pick(id, files))
+      if (isSettled(id, files) || (await isKnownElsewhere(id, read))) return sent
+      await takeIn(pick(id, files))
       reader.settle(files)
+      return sent
     }
-    for (const record of isDiskThere() ? Array.from(records.values()) : []) {
-      const { id, isUnwritten, onDisk } = record
-      if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || (isThere(onDisk.file) && !onDisk.isLone)) continue
-      put(withoutDraft(record))
-    }
-    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten && !isOutdated(id)) writeAgain(id)
-    if (!areAllHere) hasNews = true
-    areAllHere = true
-    tellNews()
+    // One by one, so that what the person writes meanwhile needn't wait for all.
+    for (const [id, all] of found) for (const each of await exclusively(() => takeInAll(id, all))) await takeAwaySent(each)
+    await exclusively(async () => {
+      for (const record of (await isDiskThere()) ? Array.from(records.values()) : []) {
+        const { id, isUnwritten, onDisk } = record
+        if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || ((await isThere(onDisk.file)) && !onDisk.isLone)) continue
+        put(withoutDraft(record))
+      }
+      for (const { id, isUnwritten } of Array.from(records.values()))
+        if (isUnwritten && !isOutdated(id)) await writeAgain(id).catch(() => {})
+      if (!areAllHere) hasNews = true
+      areAllHere = true
+      tellNews()
+    })
     await noteOwn()
   }
 
   /** Returns the drafts of folders whose draft files haven't arrived in time. */
-  function lateAmong(lone: readonly LoneFolder[]): Found[] {
-    const folders = lone.filter(({ dir }) => !isThere(path.join(dir, DRAFT_FILE_NAME)))
-    const late = folders.flatMap((folder) => draftOfLoneFolder(folder, { lateAfterMs, loneAfterMs, notes, rootDir }) ?? [])
+  async function lateAmong(lone: readonly LoneFolder[]): Promise<Found[]> {
+    const late: Found[] = []
+    let isEarly = false
+    for (const folder of lone) {
+      if (await isThere(path.join(folder.dir, DRAFT_FILE_NAME))) continue
+      const found = await draftOfLoneFolder(folder, { disk, lateAfterMs, loneAfterMs, notes, rootDir })
+      if (found) late.push(found)
+      else isEarly = true
+    }
     // Time alone changes the others.
-    if (late.length < folders.length) lookLater()
+    if (isEarly) lookLater()
     return late
   }
   function lookLater() {
@@ -231,7 +264,7 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   /** Lets the next run tell which drafts only this computer has written. */
   async function noteOwn() {
-    if (!isDiskThere()) return
+    if (!(await isDiskThere())) return
     const own = Array.from(records.values()).flatMap(({ id, onDisk, shown: draft }): [string, string][] =>
       onDisk && draft && !draft.isFromElsewhere ? [[id, onDisk.text]] : [],
     )
@@ -243,9 +276,9 @@ export function createDraftStore(options: DraftStoreOptions) {
     reader.isSettled(files) && files.some(({ file }) => file === recordOf(id).onDisk?.file)
 
   /** Whether the known file exists although it wasn't read. It was then written or restored after the folder was listed. */
-  function isKnownElsewhere(id: string, read: ReadonlySet<string>) {
+  async function isKnownElsewhere(id: string, read: ReadonlySet<string>) {
     const { onDisk: known } = recordOf(id)
-    return known !== undefined && !read.has(known.file) && isThere(known.file)
+    return known !== undefined && !read.has(known.file) && (await isThere(known.file))
   }
 
   /** Reads what has changed in the drafts folder. If called during a reading, another one follows. */
@@ -257,6 +290,9 @@ export function createDraftStore(options: DraftStoreOptions) {
           isReadingAgain = false
           await readFolder()
         } while (isReadingAgain)
+      } catch (error) {
+        if (!disk.isSilent()) throw error
+        lookLater()
       } finally {
         reading = undefined
       }
@@ -265,76 +301,95 @@ export function createDraftStore(options: DraftStoreOptions) {
   }
 
   /** Reads a draft's file again, so that a batch changes the current version. */
-  function refresh(id: string) {
-    if (isSilent()) return
-    const { onDisk: known, sent, shown: held } = recordOf(id)
-    if ((sent.length > 0 && !held) || (!known && areAllHere)) return
-    const found = known && reader.now(known)
+  async function refresh(id: string) {
+    const { onDisk: known, sent, shown: held, tried } = recordOf(id)
+    if ((sent.length > 0 && !held) || (!known && areAllHere && tried === undefined)) return
+    const found = known && (await reader.now(known))
     if (found?.form.id === id) return takeIn(found)
     // The draft's folder was renamed, or the first reading hasn't reached it yet.
-    const files = reader.filesOf(id)
-    if (files.length) takeIn(pick(id, files))
+    const files = await reader.filesOf(id)
+    if (files.length) await takeIn(pick(id, files))
     // Another draft has taken the file's place, and must not be overwritten.
     else if (found) put({ ...recordOf(id), onDisk: undefined })
     // The file was deleted while the person was writing, so what they write next is saved there again.
-    else if (known && isDiskThere() && !isThere(known.file)) put({ ...recordOf(id), onDisk: { ...known, text: '' } })
+    else if (known && (await isDiskThere()) && !(await isThere(known.file))) put({ ...recordOf(id), onDisk: { ...known, text: '' } })
   }
 
   // Writing
 
-  function apply(batch: DraftBatch): void {
+  async function apply(given: GivenBatch): Promise<void> {
+    const waiting = await exclusively(async () => {
+      const batch = typeof given === 'function' ? given(shown()) : given
+      return batch ? applyNow(batch) : []
+    })
+    if (!waiting.length) return
+    await disk.whenAnswered(CLAIMS_WITHIN_MS)
+    await exclusively(async () => {
+      const failures: unknown[] = []
+      for (const { id } of waiting) {
+        const claim = writeOrThrow(id).then(() => requirePasted(recordOf(id)))
+        await claim.catch((error: unknown) => failures.push(error))
+      }
+      if (!failures.length) return tellNews()
+      waiting.forEach(releaseUnwritten)
+      tell()
+      throw failures[0]
+    })
+  }
+
+  /** Returns the claims that the disk hasn't answered yet. */
+  async function applyNow(batch: DraftBatch): Promise<DraftClaim[]> {
     const ids = new Set(batch.ops.map(idOf))
     const seen = new Map(Array.from(ids, (id) => [id, recordOf(id).shown]))
-    ids.forEach(refresh)
-    const ops = batch.ops.flatMap((op) => withoutLoss(op, seen))
+    // What can't be read now is compared once the disk takes what is written.
+    for (const id of ids) await refresh(id).catch(() => {})
+    const ops: DraftOp[] = []
+    for (const op of batch.ops) ops.push(...(await withoutLoss(op, seen)))
     const before = shown()
     const after = applyDraftOps(before, ops)
-    const failures: unknown[] = []
-    const attempt = (work: () => void, isSafe = () => false) => {
-      try {
-        work()
-      } catch (error) {
-        if (!isSafe()) failures.push(error)
-      }
-    }
-    // A message may only be sent from a draft that this disk has.
-    const claimed = new Set(ops.flatMap((op) => (op.type === 'claim' ? op.id : [])))
+    const failures: { error: unknown; id?: string }[] = []
+    const attempt = (work: Promise<unknown>, id?: string) => work.catch((error: unknown) => failures.push({ error, id }))
     const changed = Array.from(ids, (id) => [before, after].map((drafts) => drafts.find((draft) => draft.id === id))).filter(
       ([held, now]) => held !== now,
     )
     for (const [held, now] of changed) put({ ...recordOf((now ?? held)?.id ?? ''), shown: now, touchedIn: ++changes })
     for (const op of ops) put(afterOp(recordOf(idOf(op)), op))
     for (const [held, now] of changed) {
-      if (now)
-        attempt(
-          () => writeOrThrow(now.id),
-          () => inRefuge.has(now.id) && !claimed.has(now.id),
-        )
-      else if (held) attempt(() => forget(held))
+      if (now) await attempt(writeOrThrow(now.id), now.id)
+      else if (held) await attempt(forget(held))
     }
-    for (const op of ops) if (op.type === 'claim') attempt(() => requirePasted(recordOf(op.id)))
-    // Release drafts whose claim couldn't be written, because nobody may rely on it.
-    for (const op of failures.length ? ops : []) {
-      const record = recordOf(op.type === 'claim' ? op.id : '')
-      if (!record.shown || !(record.isUnwritten || isPastedWaiting(record))) continue
-      const release: DraftOp = { type: 'release', id: record.id }
-      put({ ...afterOp(record, release), shown: applyDraftOps([record.shown], [release])[0] })
-    }
+    const claims = ops.filter((op) => op.type === 'claim')
+    for (const { id } of claims) await attempt(requirePasted(recordOf(id)))
+    await settleRefuge()
     acks = acknowledge(acks, batch)
+    // A message may only be sent from a draft that this disk has.
+    const unsafe = failures.filter(({ id }) => id === undefined || !inRefuge.has(id) || claims.some((claim) => claim.id === id))
+    const isWaiting = disk.isHeldUp() && claims.length > 0
+    // Nobody may rely on a claim that couldn't be written.
+    if (unsafe.length && !isWaiting) claims.forEach(releaseUnwritten)
     tell()
+    if (isWaiting) return claims
     // Tell the sender. The words stay in every window and are written with the next change.
-    if (failures.length) throw failures[0]
+    if (unsafe.length) throw unsafe[0].error
+    return []
+  }
+
+  function releaseUnwritten({ id }: DraftClaim) {
+    const record = recordOf(id)
+    if (!record.shown || !(record.isUnwritten || isPastedWaiting(record))) return
+    const release: DraftOp = { type: 'release', id }
+    put({ ...afterOp(record, release), shown: applyDraftOps([record.shown], [release])[0] })
   }
 
   const isPastedWaiting = ({ onDisk }: DraftRecord) => onDisk !== undefined && pasted.waitingIn(onDisk.dir).length > 0
   /** A message can't take along what isn't on the disk. */
-  function requirePasted(record: DraftRecord) {
-    if (isPastedWaiting(record) && !pasted.flush() && isPastedWaiting(record))
+  async function requirePasted(record: DraftRecord) {
+    if (isPastedWaiting(record) && !(await pasted.flush()) && isPastedWaiting(record))
       throw new Error(`ENOSPC: what was pasted into draft ${record.id} is still waiting for room`)
   }
 
   /** Changes an op so that it loses no words which arrived from another computer and which its sender didn't know. */
-  function withoutLoss(op: DraftOp, known: Map<string, Draft | undefined>): DraftOp[] {
+  async function withoutLoss(op: DraftOp, known: Map<string, Draft | undefined>): Promise<DraftOp[]> {
     const record = recordOf(idOf(op))
     const seen = known.get(record.id)
     const { claimed, shown: now } = record
@@ -347,38 +402,38 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (now?.elsewhere && seen && !seen.elsewhere) return keepWritten(op, { now, seen })
     if (!now || !takesAway(op, { now, seen })) return [op]
     if (op.type === 'remove') return []
-    keepApart(now)
+    await keepApart(now)
     // The batch's next ops can't take these words away any more.
     known.set(record.id, now)
     return [op]
   }
 
   /** Another computer has just taken the reply into its box. What was written here at that moment becomes a draft of its own. */
-  function keepWritten(op: DraftOp, { now, seen }: { now: Draft; seen: Draft }): DraftOp[] {
+  async function keepWritten(op: DraftOp, { now, seen }: { now: Draft; seen: Draft }): Promise<DraftOp[]> {
     if (op.type === 'remove') return []
     if (op.type !== 'update' || op.set.words === undefined || haveSameWords(op.set.words, now.words)) return [op]
-    keepApart({ ...seen, words: op.set.words, updatedAt: op.at ?? seen.updatedAt })
+    await keepApart({ ...seen, words: op.set.words, updatedAt: op.at ?? seen.updatedAt })
     return []
   }
 
   /** Keeps a version of a draft that another one replaces as a draft of its own. */
-  function keepApart(draft: Draft) {
+  async function keepApart(draft: Draft) {
     const id = ulid()
     put({ ...newRecord(id), shown: apart(draft, id), touchedIn: ++changes })
-    write(id)
+    await write(id)
   }
 
   /** Writes a draft and returns what is now on the disk. An empty draft is not written unless `forced`. */
-  function writeOrThrow(id: string, { forced = false } = {}): OnDisk | undefined {
+  async function writeOrThrow(id: string, { forced = false } = {}): Promise<OnDisk | undefined> {
     const { isUnwritten, onDisk, shown: draft } = recordOf(id)
     if (!draft) return undefined
     try {
-      if (isSilent()) throw withCode('ETIMEDOUT', 'the disk gives no answer')
-      const written = onDisk ? save(draft, onDisk) : make(draft, forced)
+      const written = await (onDisk ? save(draft, onDisk) : make(draft, forced))
       put({ ...recordOf(id), isUnwritten: false })
       return written
     } catch (error) {
-      noteRefusal(dataDir, error)
+      // A disk that is only slow isn't worth telling. One that stays silent is noticed in any case.
+      if (!disk.isSilent()) noteRefusal(dataDir, error)
       // Retry for as long as the disk refuses, but log it only once.
       if (!isUnwritten) logger.error(`Could not write draft ${id}`, error)
       put({ ...recordOf(id), isUnwritten: true })
@@ -389,7 +444,10 @@ export function createDraftStore(options: DraftStoreOptions) {
   function retryLater() {
     retry ??= setTimeout(() => {
       retry = undefined
-      if (hasUnsaved()) retryLater()
+      hasUnsaved().then(
+        (isLeft) => isLeft && retryLater(),
+        (error: unknown) => logger.error('Could not write the drafts again', error),
+      )
     }, retryAfterMs).unref()
   }
 
@@ -397,15 +455,16 @@ export function createDraftStore(options: DraftStoreOptions) {
    * Writes what the disk refused before. Meanwhile, the draft may have been changed or sent on another computer. Then only words that were
    * written here since are still to come.
    */
-  function writeAgain(id: string) {
+  async function writeAgain(id: string) {
+    if (disk.isSilent()) return retryLater()
     const record = recordOf(id)
     const { onDisk: known, shown: draft } = record
-    if (draft && known?.text && isDiskThere() && !isThere(known.file) && !reader.filesOf(id).length) {
+    if (draft && known?.text && (await isDiskThere()) && !(await isThere(known.file)) && !(await reader.filesOf(id)).length) {
       if (!hasNewWords(draft, known)) return put(withoutDraft(record))
       put({ ...record, onDisk: undefined, shown: { ...draft, ...(draft.chatId && { mayBeSent: true }) } })
     }
-    refresh(id)
-    write(id)
+    await refresh(id)
+    await write(id)
   }
 
   /** Whether anything unwritten exists only in memory. */
@@ -413,57 +472,62 @@ export function createDraftStore(options: DraftStoreOptions) {
     !pasted.isWaiting() && Array.from(records.values()).every(({ id, isUnwritten }) => !isUnwritten || inRefuge.has(id))
 
   /** Tries again to write what the disk didn't accept. Returns whether anything is still unwritten. */
-  function hasUnsaved(): boolean {
-    for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten) writeAgain(id)
-    tellNews()
-    const isAllPasted = pasted.flush()
+  async function hasUnsaved(): Promise<boolean> {
+    await exclusively(async () => {
+      for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten) await writeAgain(id).catch(() => {})
+      tellNews()
+    })
+    const isAllPasted = await pasted.flush()
     return !isAllPasted || Array.from(records.values()).some(({ isUnwritten }) => isUnwritten)
   }
 
-  function write(id: string) {
-    try {
-      return writeOrThrow(id)
-    } catch {
-      return undefined
-    }
-  }
+  const write = (id: string) => writeOrThrow(id).catch(() => undefined)
 
-  function make(draft: Draft, forced: boolean): OnDisk | undefined {
+  async function make(draft: Draft, forced: boolean): Promise<OnDisk | undefined> {
     const { folder: _none, ...rest } = draft
     const form = draftFileOf(rest, draftPlace)
     if (!forced && !draft.holdsMore && isEmptyDraft(form)) return undefined
+    put({ ...recordOf(draft.id), tried: textOf(form) })
     // Late files of a message that was sent from there would go along with this one.
-    const isReserved = (name: string) => notes?.chatOf(name) !== undefined
-    const { folder, file } = makeDraftFolder({ draft: form, isReserved, root: rootDir, timeZone })
+    const { folder, file } = await disk.do('makeFolder', { draft: form, reserved: notes?.sentFolders(), root: rootDir, timeZone })
     const made: OnDisk = { dir: folder, file, folder: folderKeyOf([]), text: textOf(form) }
     const placed = { ...draft, folder }
     put({ ...recordOf(draft.id), onDisk: made, shown: placed, touchedIn: ++changes })
     return save(placed, made)
   }
 
-  function save(draft: Draft, known: OnDisk): OnDisk {
-    const form = draftFileOf({ ...draft, folder: known.dir }, draftPlace)
+  async function save(draft: Draft, known: OnDisk): Promise<OnDisk> {
+    const form = await formIn(known.dir, draft)
     const text = textOf(form)
-    if (text !== known.text) writeDraftFile(known.file, form)
+    if (text !== known.text) {
+      put({ ...recordOf(draft.id), tried: text })
+      await disk.do('write', known.file, form)
+    }
     keepProjectId(form.project)
     const { isLone: _written, ...place } = known
     const onDisk = { ...place, text }
-    put({ ...recordOf(draft.id), onDisk })
+    put({ ...recordOf(draft.id), onDisk, tried: undefined })
     return onDisk
   }
 
+  const formIn = async (dir: string, draft: Draft) =>
+    draftFileOf({ ...draft, folder: dir }, draftPlace, (await disk.do('ownsFolder', dir, draft.id)) ? dir : undefined)
+
   // Removing
 
-  const asFound = (draft: Draft, { dir, file }: OnDisk) => ({ dir, file, form: draftFileOf({ ...draft, folder: dir }, draftPlace) })
+  const asFound = async (draft: Draft, { dir, file }: OnDisk) => ({ dir, file, form: await formIn(dir, draft) })
 
   /** Finds further files with the same text. The next reading shows those with other words. */
-  function copiesOf(record: DraftRecord, { words }: Draft): Found[] {
-    const others = record.files.filter((file) => file !== record.onDisk?.file)
-    const found = others.flatMap((file) => reader.now({ dir: path.dirname(file), file }) ?? [])
-    return found.filter((each) => each.form.id === record.id && (haveSameWords(each.form.words, words) || isFoundSent(record, each)))
+  async function copiesOf(record: DraftRecord, { words }: Draft): Promise<Found[]> {
+    const copies: Found[] = []
+    for (const file of record.files.filter((each) => each !== record.onDisk?.file)) {
+      const found = await reader.now({ dir: path.dirname(file), file })
+      if (found?.form.id === record.id && (haveSameWords(found.form.words, words) || (await isFoundSent(record, found)))) copies.push(found)
+    }
+    return copies
   }
 
-  function forget(draft: Draft) {
+  async function forget(draft: Draft) {
     const { id } = draft
     const record = recordOf(id)
     const { onDisk: known } = record
@@ -473,27 +537,34 @@ export function createDraftStore(options: DraftStoreOptions) {
         ?.keepSent(path.basename(known.dir), draft.sendingTo)
         .catch((error: unknown) => logger.error('Could not note a sent draft', error))
     put(withoutDraft(record))
-    const copies = copiesOf(record, draft)
     try {
-      for (const each of [...copies, ...(known ? [asFound(draft, known)] : [])]) void throwAway(each)
+      for (const each of [...(await copiesOf(record, draft)), ...(known ? [await asFound(draft, known)] : [])]) await throwAway(each)
     } catch (error) {
       logger.error(`Could not take away draft ${id}`, error)
       throw new Error(`Could not take away draft ${id}`, { cause: error })
     }
   }
 
-  const throwAway = ({ dir, file, form }: Omit<Found, 'hasNewId'>) =>
-    untilGone(
-      dir,
-      throwDraftAway({
+  /** Deletes the draft's file. Nobody has to wait until its attachments are in the trash: `cleared` never rejects. */
+  async function throwAway({ dir, file, form }: Omit<Found, 'hasNewId'>): Promise<{ cleared: Promise<void> }> {
+    const deleted = Promise.withResolvers<readonly string[]>()
+    const clear = async () =>
+      clearDraftFolder({
         dir,
-        draft: form,
-        file,
+        items: await deleted.promise,
         moveToTrash,
         onLeft: (_place, error) => logger.error(`Could not take away draft ${form.id}`, error),
-        root: rootDir,
-      }),
-    )
+      })
+    const cleared = untilGone(dir, clear()).catch(() => {}) // Thrown below.
+    try {
+      const { context, id, send } = form
+      deleted.resolve(await disk.do('deleteFile', { dir, draft: { context, id, send }, file, root: rootDir }))
+    } catch (error) {
+      deleted.reject(error)
+      throw error
+    }
+    return { cleared }
+  }
 
   async function untilGone(dir: string, going: Promise<void>) {
     leaving.add(dir)
@@ -502,16 +573,18 @@ export function createDraftStore(options: DraftStoreOptions) {
     } finally {
       leaving.delete(dir)
       // What couldn't be taken away is still there.
-      if (isThere(dir)) lookLater()
+      if (await isThere(dir).catch(() => true)) lookLater()
     }
   }
 
   /** A sync service brought back a sent draft. Reads it again, because it may have changed since. */
   async function takeAwaySent(found: Found) {
-    const now = reader.now(found)
-    if (now?.form.id !== found.form.id || !isFoundSent(recordOf(found.form.id), now)) return
+    const now = await reader.now(found)
+    if (now?.form.id !== found.form.id || !(await isFoundSent(recordOf(found.form.id), now))) return
     try {
-      await throwAway(now)
+      await (
+        await throwAway(now)
+      ).cleared
     } catch (error) {
       logger.error(`Could not take away sent draft ${found.form.id}`, error)
     }
@@ -520,25 +593,33 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** Moves a whole draft to the trash, or deletes it. If somebody writes in it meanwhile, it stays. */
   async function discard(id: string, forGood = false): Promise<void> {
     const putAway = forGood ? (place: string) => rm(place, { force: true, recursive: true }) : moveToTrash
-    refresh(id)
-    // Only what is on the disk gets into the trash.
-    const known = writeOrThrow(id)
-    const before = recordOf(id)
-    const { shown: draft, touchedIn } = before
-    if (!draft) return
-    for (const { dir, file, form } of known ? [asFound(draft, known), ...copiesOf(before, draft)] : []) {
+    const { before, found } = await exclusively(async () => {
+      await refresh(id)
+      // Only what is on the disk gets into the trash.
+      const known = await writeOrThrow(id)
+      const record = recordOf(id)
+      const { shown: draft } = record
+      return { before: record, found: draft && known ? [await asFound(draft, known), ...(await copiesOf(record, draft))] : [] }
+    })
+    if (!before.shown) return
+    for (const { dir, file, form } of found) {
       // A copy in the same folder has already gone along.
-      if (isThere(file)) await untilGone(dir, moveDraftToTrash({ dir, draft: form, file, moveToTrash: putAway, root: rootDir }))
+      if (!(await isThere(file))) continue
+      const { context, send } = form
+      const places = await disk.do('placesOf', { dir, draft: { context, id, send }, file, root: rootDir })
+      await untilGone(dir, moveAll(places, putAway))
     }
-    const record = recordOf(id)
-    if (record.touchedIn === touchedIn) {
-      for (const file of record.pasted.values()) pasted.drop(file)
-      put(withoutDraft(record))
-    } else if (record.onDisk) {
-      put({ ...record, onDisk: { ...record.onDisk, text: '' } })
-      write(id)
-    }
-    tellNews()
+    await exclusively(async () => {
+      const record = recordOf(id)
+      if (record.touchedIn === before.touchedIn) {
+        for (const file of record.pasted.values()) pasted.drop(file)
+        put(withoutDraft(record))
+      } else if (record.onDisk) {
+        put({ ...record, onDisk: { ...record.onDisk, text: '' } })
+        await write(id)
+      }
+      tellNews()
+    })
   }
 
   /** Writes pasted data into the draft's folder, or a piece of it. */
@@ -546,30 +627,39 @@ export function createDraftStore(options: DraftStoreOptions) {
     const { draftId, itemId, name, ...data } = StageRequestSchema.parse(request)
     const wanted = pastedName(name)
     if (wanted === undefined) throw new Error('What was pasted has no name to keep it by')
-    refresh(draftId)
-    if (!recordOf(draftId).shown) throw new Error(`No draft ${draftId} to paste into`)
-    const { dir } = placeFor(draftId)
-    const record = recordOf(draftId)
-    const before = record.pasted.get(itemId)
-    const isTaken = (file: string) => pasted.waitingIn(dir).some((item) => item.path === file)
-    const file = before !== undefined && path.dirname(before) === dir ? before : path.join(dir, freeNameIn(dir, wanted, isTaken))
-    put({ ...record, pasted: new Map([...record.pasted, [itemId, file]]) })
-    const size =
-      'copyOf' in data ? await pasted.copy(file, data.copyOf) : await pasted.write(file, Buffer.from(data.content, 'base64'), data.from)
-    if (isTaken(file)) {
-      // The folder doesn't have it, but the draft does.
-      refresh(draftId)
-      tellNews()
-      retryLater()
+    const file = await exclusively(async () => {
+      await refresh(draftId)
+      if (!recordOf(draftId).shown) throw new Error(`No draft ${draftId} to paste into`)
+      const { dir } = await placeFor(draftId)
+      const record = recordOf(draftId)
+      const before = record.pasted.get(itemId)
+      const taken = [...arriving, ...pasted.waitingIn(dir).map((item) => item.path)]
+      const place =
+        before !== undefined && path.dirname(before) === dir ? before : path.join(dir, await disk.do('freeName', dir, wanted, taken))
+      put({ ...record, pasted: new Map([...record.pasted, [itemId, place]]) })
+      arriving.add(place)
+      return place
+    })
+    try {
+      const size =
+        'copyOf' in data ? await pasted.copy(file, data.copyOf) : await pasted.write(file, Buffer.from(data.content, 'base64'), data.from)
+      if (pasted.waitingIn(path.dirname(file)).some((item) => item.path === file)) {
+        // The folder doesn't have it, but the draft does.
+        await exclusively(() => refresh(draftId))
+        tellNews()
+        retryLater()
+      }
+      return { path: file, size }
+    } finally {
+      arriving.delete(file)
     }
-    return { path: file, size }
   }
 
-  function placeFor(id: string): OnDisk {
+  async function placeFor(id: string): Promise<OnDisk> {
     const { onDisk: known } = recordOf(id)
-    if (known && isThere(known.dir)) return known
+    if (known && (await isThere(known.dir))) return known
     try {
-      const made = writeOrThrow(id, { forced: true })
+      const made = await writeOrThrow(id, { forced: true })
       if (made) {
         tell()
         return made
@@ -587,28 +677,33 @@ export function createDraftStore(options: DraftStoreOptions) {
   async function trash(request: unknown): Promise<void> {
     const { draftId, forGood, path: target } = TrashRequestSchema.parse(request)
     if (target === undefined) return discard(draftId, forGood)
-    if (pasted.drop(target)) return refresh(draftId)
+    if (pasted.drop(target)) return exclusively(() => refresh(draftId))
     const { onDisk: known } = recordOf(draftId)
-    const item = known && draftFolderItemAt(known.dir, target)
-    if (!item || pastedIntoOthers(path.dirname(item), draftId, rootDir).has(item)) return
+    const item = known && (await disk.do('itemAt', known.dir, target))
+    if (!item || (await disk.do('pastedIntoOthers', path.dirname(item), draftId, rootDir)).has(item)) return
     await moveToTrash(item)
   }
 
   /** Takes in a version that was written in another place. `former` is what was here then. */
-  function bring(draft: Draft, former: FormerVersion | undefined) {
-    const { id } = draft
-    const onDisk = former && onDiskFrom(former, rootDir)
-    put({ ...recordOf(id), isUnwritten: true, onDisk, shown: draft, touchedIn: ++changes })
-    const files = reader.filesOf(id)
-    if (files.length) takeIn(pick(id, files))
-    const record = recordOf(id)
-    const { attached = [], inFolder = [] } = record.shown ?? {}
-    const others = attached.filter((item) => !inFolder.some(({ path }) => path === item.path))
-    // As when the folder is first read, all that lies there belongs to the draft.
-    if (record.shown && inFolder.length) put({ ...record, shown: { ...record.shown, attached: [...inFolder, ...others] } })
-    writeAgain(id)
-    tellNews()
-  }
+  const bring = (draft: Draft, former: FormerVersion | undefined): Promise<void> =>
+    exclusively(async () => {
+      const { id } = draft
+      const onDisk = former && onDiskFrom(former, rootDir)
+      put({ ...recordOf(id), isUnwritten: true, onDisk, shown: draft, touchedIn: ++changes })
+      try {
+        const files = await reader.filesOf(id)
+        if (files.length) await takeIn(pick(id, files))
+      } catch {
+        // The disk gives no answer. What it has is compared once it does.
+      }
+      const record = recordOf(id)
+      const { attached = [], inFolder = [] } = record.shown ?? {}
+      const others = attached.filter((item) => !inFolder.some(({ path }) => path === item.path))
+      // As when the folder is first read, all that lies there belongs to the draft.
+      if (record.shown && inFolder.length) put({ ...record, shown: { ...record.shown, attached: [...inFolder, ...others] } })
+      await writeAgain(id).catch(retryLater)
+      tellNews()
+    })
 
   /** What the disk has of a draft, and whether it still refuses the version on show. */
   function writtenOf(id: string): { isBehind: boolean; version: FormerVersion | undefined } {
@@ -619,8 +714,13 @@ export function createDraftStore(options: DraftStoreOptions) {
   return { load: reconcile, reconcile, snapshot, apply, bring, stage, trash, hasUnsaved, isAllSafe, writtenOf }
 }
 
+type DraftClaim = Extract<DraftOp, { type: 'claim' }>
+
 const idOf = (op: DraftOp) => (op.type === 'create' ? op.draft.id : op.id)
 /** Ignores what other programs store in the file. */
 const textOf = ({ others: _others, ...form }: DraftFile) => renderDraftFile(form)
 const folderKeyOf = (items: DraftPath[]) => JSON.stringify(items)
-const isThere = (file: string) => statSync(file, { throwIfNoEntry: false }) !== undefined
+
+async function moveAll(places: readonly string[], move: (place: string) => Promise<void>) {
+  for (const place of places) await move(place)
+}

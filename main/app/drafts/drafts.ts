@@ -7,7 +7,15 @@ import { readDeviceNameSync } from '@tesselwick/workspace/lib/files/device-file.
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
-import { DraftBatchSchema, NO_DRAFTS, NO_TRASH, type DraftContext, type DraftOp, type DraftsSnapshot } from '../../../src/shared/drafts.ts'
+import {
+  DraftBatchSchema,
+  NO_DRAFTS,
+  NO_TRASH,
+  type Draft,
+  type DraftContext,
+  type DraftOp,
+  type DraftsSnapshot,
+} from '../../../src/shared/drafts.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
@@ -15,8 +23,10 @@ import { notedIn } from '../../base/noted-here.ts'
 import { getDesktop } from '../desktop.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { getResolvedWorkspace, hasWorkspaceRun, workspaceMachineDir } from '../workspaces/run.ts'
+import type { DoWork } from './draft-disk.ts'
 import { createDraftNotes } from './draft-notes.ts'
 import { createDraftStore, type DraftStore } from './draft-store.ts'
+import { startDraftThread } from './draft-thread.ts'
 import { createEarlyDrafts, type EarlyDrafts } from './early-drafts.ts'
 
 const logger = appLogger.scope('drafts')
@@ -30,7 +40,10 @@ const MAIN_CLIENT = 'main'
 let store: DraftStore | undefined
 /** Has the drafts until the workspace's own store is open, and later those that the workspace's disk refuses. */
 let early: EarlyDrafts | undefined
+/** Where windows write. */
+let current: DraftStore | EarlyDrafts | undefined
 let opening: Promise<void> | undefined
+let thread: Promise<DoWork> | undefined
 let bridge: WindowBridge | undefined
 let lastSeq = 0
 const listeners = new Set<(snapshot: DraftsSnapshot) => void>()
@@ -45,11 +58,13 @@ async function open(device: DeviceId): Promise<void> {
     ...storeOptions(),
     notes,
     computers: { here: device, nameOf: (other) => readDeviceNameSync({ device: other, devicesDir: workspaceLayout(rootDir).devicesDir }) },
-    refuge: { keep: (draft, former) => early?.keep(draft, former) ?? false, drop },
+    refuge: { keep: async (draft, former) => (await early?.keep(draft, former)) ?? false, drop },
     rootDir,
+    doWork: await (thread ??= startThread()),
     onChange: (snapshot) => store === opened && tell(snapshot),
   })
   await takeInEarly(opened)
+  current = opened
   store = opened
   tell(opened.snapshot())
   clearEarly()
@@ -62,12 +77,13 @@ async function open(device: DeviceId): Promise<void> {
   )
 }
 
+const startThread = () => startDraftThread(workspaceLayout(getResolvedWorkspace().path).dataDir)
 const storeOptions = () => ({ timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone, moveToTrash, logger })
 
 /** What can't be read yet comes as soon as it can. The workspace must open nevertheless. */
 async function takeInEarly(opened: DraftStore, hasFailed = false): Promise<void> {
   try {
-    await early?.carryInto(opened)
+    await early?.carryInto(opened, () => (current = opened))
   } catch (error) {
     if (!hasFailed) logger.error('Could not take in all that was written before the workspace opened', error)
     setTimeout(() => void takeInEarly(opened, true), AGAIN_MS).unref()
@@ -85,11 +101,12 @@ function drop(id: string) {
 }
 
 /** Whether any words exist only in the open windows because no disk accepted them. */
-export const hasUnsavedDrafts = (): boolean => (store ? store.hasUnsaved() && !store.isAllSafe() : (early?.hasUnsaved() ?? false))
+export const hasUnsavedDrafts = async (): Promise<boolean> =>
+  store ? (await store.hasUnsaved()) && !store.isAllSafe() : ((await early?.hasUnsaved()) ?? false)
 
 /** Tries once more, before the app ends, to write what couldn't be written, for example because the disk was full. */
 export async function finishDrafts(): Promise<void> {
-  await (store ?? early)?.reconcile()
+  await current?.hasUnsaved()
   clearEarly()
 }
 
@@ -99,31 +116,39 @@ export function serveDrafts(windows: WindowBridge): void {
   if (hasWorkspaceRun() && !store) {
     const rootDir = path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.earlyDrafts)
     early = createEarlyDrafts({ ...storeOptions(), rootDir, onChange: (snapshot) => store || windows.tell('drafts', snapshot) })
+    current = early
+    // Its start takes a while.
+    thread ??= startThread()
     early.reconcile().catch((error: unknown) => logger.error('Could not read what was written before the workspace opened', error))
   }
   windows.provide('drafts', () => (store ?? early)?.snapshot() ?? NO_DRAFTS)
   windows.hear('drafts.apply', (value) => {
     const batch = DraftBatchSchema.safeParse(value)
     if (!batch.success) throw new Error('Not a batch of draft changes')
-    current().apply(batch.data)
+    return writable().apply(batch.data)
   })
-  windows.hear('drafts.stage', (request) => current().stage(request))
-  windows.hear('drafts.trash', (request) => current().trash(request))
+  windows.hear('drafts.stage', (request) => writable().stage(request))
+  windows.hear('drafts.trash', (request) => writable().trash(request))
 }
 
-/** Changes drafts for the main process, just as a window's batch does. Throws if they couldn't be written. */
-export function applyDraftOpsInMain(ops: DraftOp[]): void {
-  current().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
-}
+/** Changes drafts for the main process, just as a window's batch does. Rejects if they couldn't be written. */
+export const applyDraftOpsInMain = async (ops: DraftOp[]): Promise<void> => writable().apply({ client: MAIN_CLIENT, ops, seq: ++lastSeq })
+
+/** Changes each draft as it is when nothing else is changing them. */
+const changeEach = async (opsOf: (draft: Draft) => DraftOp[]): Promise<void> =>
+  current?.apply((drafts) => {
+    const ops = drafts.flatMap(opsOf)
+    return ops.length ? { client: MAIN_CLIENT, ops, seq: ++lastSeq } : undefined
+  })
 
 /** Moves a project's drafts to another project, or out of any with null. */
-export function moveProjectDrafts(from: string, to: string | null): void {
-  const filed = (store ?? early)?.snapshot().drafts.filter(({ projectId }) => projectId === from) ?? []
-  const ops = filed.map(({ id }): DraftOp =>
-    to === null ? { type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] } : { type: 'update', id, set: { projectId: to } },
-  )
-  if (ops.length) applyDraftOpsInMain(ops)
-}
+export const moveProjectDrafts = (from: string, to: string | null): Promise<void> =>
+  changeEach(({ id, projectId }) => {
+    if (projectId !== from) return []
+    return to === null
+      ? [{ type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] }]
+      : [{ type: 'update', id, set: { projectId: to } }]
+  })
 
 /** Updates the files and folders that drafts refer to after something has moved. */
 export function followMoveInDrafts(move: Places): void {
@@ -131,11 +156,10 @@ export function followMoveInDrafts(move: Places): void {
     const now = items?.map((item) => ('path' in item ? { ...item, path: movedPath(item.path, move) } : item))
     return isDeepStrictEqual(now, items) ? undefined : now
   }
-  const ops = ((store ?? early)?.snapshot().drafts ?? []).flatMap(({ attached, context, id }): DraftOp[] => {
+  changeEach(({ attached, context, id }) => {
     const set = { attached: moved(attached), context: moved(context) }
     return set.attached || set.context ? [{ type: 'update', id, set }] : []
-  })
-  if (ops.length) applyDraftOpsInMain(ops)
+  }).catch((error: unknown) => logger.error('Drafts may refer to files where they were', error))
 }
 
 /**
@@ -149,10 +173,9 @@ export function watchDrafts(listener: (snapshot: DraftsSnapshot) => void): () =>
   return () => void listeners.delete(listener)
 }
 
-function current(): DraftStore | EarlyDrafts {
-  const drafts = store ?? early
-  if (!drafts) throw new Error('The drafts were changed before the workspace was known')
-  return drafts
+function writable(): DraftStore | EarlyDrafts {
+  if (!current) throw new Error('The drafts were changed before the workspace was known')
+  return current
 }
 
 function tell(snapshot: DraftsSnapshot) {

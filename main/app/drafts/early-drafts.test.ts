@@ -14,13 +14,13 @@ const newFolder = () => mkdtempSync(path.join(tmpdir(), 'early-drafts-'))
 test('what an interrupted start left behind replaces nothing that was written in the workspace since', async () => {
   const [earlyDir, rootDir] = [newFolder(), newFolder()]
   mkdirSync(workspaceLayout(rootDir).dataDir)
-  const write = (drafts: { apply: (batch: { client: string; ops: DraftOp[]; seq: number }) => void }, op: DraftOp) =>
+  const write = (drafts: { apply: (batch: { client: string; ops: DraftOp[]; seq: number }) => Promise<void> }, op: DraftOp) =>
     drafts.apply({ client: 'w', ops: [op], seq: 1 })
   const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
-  write(early, { type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } })
+  await write(early, { type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } })
   const opened = createDraftStore({ ...options(), rootDir })
   await early.carryInto(opened)
-  write(opened, { type: 'update', id: 'a', set: { words: 'Later' }, at: 5000 })
+  await write(opened, { type: 'update', id: 'a', set: { words: 'Later' }, at: 5000 })
 
   // The app was killed.
   const next = createDraftStore({ ...options(), rootDir })
@@ -37,16 +37,16 @@ test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
     const write = (drafts: Pick<ReturnType<typeof createEarlyDrafts>, 'apply'>, ...ops: DraftOp[]) =>
       drafts.apply({ client: 'w', ops, seq: 1 })
     const draft = (id: string) => ({ type: 'create' as const, draft: { id, words: `Words of ${id}`, createdAt: 1000, updatedAt: 1000 } })
-    write(createEarlyDrafts({ ...options(), rootDir: earlyDir }), draft('earlier'))
+    await write(createEarlyDrafts({ ...options(), rootDir: earlyDir }), draft('earlier'))
     const opened = createDraftStore({ ...options(), rootDir })
     const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
-    write(early, draft('now'))
+    await write(early, draft('now'))
     const { draftsDir } = workspaceLayout(earlyDir)
     chmodSync(draftsDir, 0)
     await expect(early.carryInto(opened)).rejects.toThrow('could not be read')
     const shown = () => opened.snapshot().drafts.map(({ id }) => id)
     expect(shown()).toEqual(['now'])
-    write(opened, { type: 'remove', id: 'now' })
+    await write(opened, { type: 'remove', id: 'now' })
     chmodSync(draftsDir, 0o700)
     await early.carryInto(opened)
     expect(shown()).toEqual(['earlier'])
@@ -59,7 +59,11 @@ test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
     const [earlyDir, rootDir] = [newFolder(), newFolder()]
     mkdirSync(workspaceLayout(rootDir).dataDir)
     const early = createEarlyDrafts({ ...options(), rootDir: earlyDir })
-    early.apply({ client: 'w', ops: [{ type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } }], seq: 1 })
+    await early.apply({
+      client: 'w',
+      ops: [{ type: 'create', draft: { id: 'a', words: 'Early', createdAt: 1000, updatedAt: 1000 } }],
+      seq: 1,
+    })
     const folder = early.snapshot().drafts[0]?.folder ?? ''
     chmodSync(folder, 0o500)
     await early.carryInto(createDraftStore({ ...options(), rootDir }))

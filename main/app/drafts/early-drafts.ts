@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { rm } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
@@ -23,12 +24,12 @@ const capture = captureFor('drafts')
 
 export type EarlyDrafts = Pick<DraftStore, 'apply' | 'hasUnsaved' | 'reconcile' | 'snapshot' | 'stage' | 'trash'> & {
   /**
-   * Copies everything to the workspace's drafts. From then on, windows must write there, even if this throws because something couldn't be
-   * read. Call it again then: it adds only what was missing.
+   * Copies everything to the workspace's drafts. Calls `takeOver` at the moment from which windows must write there, even if this then throws
+   * because something couldn't be read. Call it again in that case: it adds only what was missing.
    */
-  carryInto: (opened: DraftStore) => Promise<void>
+  carryInto: (opened: DraftStore, takeOver?: () => void) => Promise<void>
   /** Keeps a version of a draft that the workspace's disk refuses, and returns whether that worked. `former` is what that disk has. */
-  keep: (draft: Draft, former: FormerVersion | undefined) => boolean
+  keep: (draft: Draft, former: FormerVersion | undefined) => Promise<boolean>
   /** Call this once the workspace's disk has the draft, or it is gone there, and then `clear`. */
   drop: (id: string) => void
   /**
@@ -48,6 +49,8 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
   const store = createDraftStore({ ...options, onChange: (snapshot) => onChange(asEarly(snapshot)) })
   let receiving = 0
   let receivedAt = -Infinity
+  /** The changes that aren't written yet. */
+  let applying = 0
   /** By their paths in this folder. A file that has grown since is copied again. */
   const copied = new Map<string, { draftId: string; size: number; to?: string }>()
   /** The drafts that the workspace's store has. The person may have sent them from there since. */
@@ -90,7 +93,7 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
     for (const { draft, file, size } of filesLeft()) {
       copied.set(file, { draftId: draft.id, size })
       try {
-        applyTo(opened, [{ type: 'create', draft: apart(draft, draft.id) }])
+        await applyTo(opened, [{ type: 'create', draft: apart(draft, draft.id) }])
         // The person may write on here meanwhile.
         const { isBehind, version } = opened.writtenOf(draft.id)
         if (version && !isBehind && !hasNewWords(draft, version)) noteFormer(draft.id, version)
@@ -105,6 +108,8 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
   }
 
   function clear(): boolean {
+    // It would take away what is just being written.
+    if (applying) return false
     try {
       for (const id of dropped) {
         const { folder, inFolder = [] } = store.snapshot().drafts.find((draft) => draft.id === id) ?? {}
@@ -132,11 +137,22 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
     snapshot: () => asEarly(store.snapshot()),
     reconcile: store.reconcile,
     trash: store.trash,
-    apply(batch) {
+    async apply(given) {
       makeFolder()
-      const ops = batch.ops.filter(({ type }) => type !== 'claim')
-      store.apply({ ...batch, ops })
-      if (ops.length < batch.ops.length) throw new Error('Nothing can be sent before the workspace opens')
+      let hasClaims = false
+      applying++
+      try {
+        await store.apply((drafts) => {
+          const batch = typeof given === 'function' ? given(drafts) : given
+          if (!batch) return undefined
+          const ops = batch.ops.filter(({ type }) => type !== 'claim')
+          hasClaims = ops.length < batch.ops.length
+          return { ...batch, ops }
+        })
+      } finally {
+        applying--
+      }
+      if (hasClaims) throw new Error('Nothing can be sent before the workspace opens')
     },
     async stage(request) {
       receiving++
@@ -147,12 +163,12 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         receivedAt = performance.now()
       }
     },
-    hasUnsaved() {
-      if (!store.hasUnsaved()) return false
+    async hasUnsaved() {
+      if (!(await store.hasUnsaved())) return false
       makeFolder()
       return store.hasUnsaved()
     },
-    async carryInto(opened) {
+    async carryInto(opened, takeOver = () => {}) {
       let unread: { cause: unknown } | undefined
       const read = () =>
         store.reconcile().then(
@@ -160,32 +176,35 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
           (cause: unknown) => (unread = { cause }),
         )
       await read()
-      while (isReceiving() || filesLeft().length) {
-        await (isReceiving() ? wait(LOOK_EVERY_MS) : copyFiles(opened))
+      while (applying || isReceiving() || filesLeft().length) {
+        await (applying || isReceiving() ? wait(LOOK_EVERY_MS) : copyFiles(opened))
         await read()
       }
-      // Windows may have written until now. Nothing below may wait.
+      // Windows may have written until now. What they write next comes after all that is begun here, so nothing may wait before `takeOver`.
       isOpened = true
       const drafts = store.snapshot().drafts.filter(({ id }) => !carried.has(id))
-      for (const draft of drafts) {
+      const begun = drafts.map(async (draft) => {
         const { id } = draft
         const attached = draft.attached?.map(placed)
         carried.add(id)
-        opened.bring({ ...apart(draft, id), ...(attached && { attached }) }, formerOf(id))
+        await opened.bring({ ...apart(draft, id), ...(attached && { attached }) }, formerOf(id))
         if (!opened.writtenOf(id).isBehind) dropped.add(id)
-      }
+      })
       for (const [file, { draftId, to }] of copied) {
         if (carried.has(draftId)) continue
-        if (to !== undefined && !existsSync(file)) rmSync(to, { force: true })
-        if (!drafts.some(({ id }) => id === draftId)) applyTo(opened, [{ type: 'remove', id: draftId }])
+        if (to !== undefined && !existsSync(file)) begun.push(rm(to, { force: true }))
+        if (!drafts.some(({ id }) => id === draftId)) begun.push(applyTo(opened, [{ type: 'remove', id: draftId }]))
       }
+      takeOver()
+      await Promise.all(begun)
       clear()
       if (unread) throw new Error('Some early drafts could not be read', unread)
     },
-    keep(draft, version) {
+    async keep(draft, version) {
       if (!isOpened) return false
       const { id, ...set } = apart(draft, draft.id)
       const unset = REPLACED.filter((field) => set[field] === undefined)
+      applying++
       try {
         makeFolder()
         noteFormer(id, version)
@@ -193,7 +212,7 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
           { type: 'create', draft: { id, ...set } },
           { type: 'update', id, set, unset },
         ]
-        store.apply({ client: CLIENT, ops, seq: 0 })
+        await store.apply({ client: CLIENT, ops, seq: 0 })
         carried.add(id)
         dropped.delete(id)
         return true
@@ -201,6 +220,8 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
         // This disk refuses, too. The words are in memory, and the person is told before they quit.
         if (!diskRefusalOf(error)) capture(error)
         return false
+      } finally {
+        applying--
       }
     },
     drop: (id) => void dropped.add(id),
@@ -208,9 +229,9 @@ export function createEarlyDrafts({ onChange, ...options }: Parameters<typeof cr
   }
 }
 
-function applyTo(opened: DraftStore, ops: DraftOp[]) {
+async function applyTo(opened: DraftStore, ops: DraftOp[]) {
   try {
-    opened.apply({ client: CLIENT, ops, seq: 0 })
+    await opened.apply({ client: CLIENT, ops, seq: 0 })
   } catch {
     // The disk doesn't accept it yet. The store has it, has logged this, and tries again.
   }

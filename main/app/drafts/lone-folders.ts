@@ -1,9 +1,9 @@
-import { existsSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isArrivingName } from '../../draft-files/arriving.ts'
 import { DRAFT_FILE_NAME } from '../../draft-files/draft-file.ts'
-import { draftFolderItems, idOfFolder, loneFoldersIn } from '../../draft-files/draft-folders.ts'
+import { idOfFolder } from '../../draft-files/draft-folders.ts'
+import type { DraftDisk } from './draft-disk.ts'
 import type { DraftNotes } from './draft-notes.ts'
 import type { Found } from './draft-reader.ts'
 
@@ -11,30 +11,32 @@ import type { Found } from './draft-reader.ts'
 export type LoneFolder = { dir: string; since: number }
 
 /** Returns a function that finds these folders and tells since when each has been like that. */
-export function followLoneFolders(rootDir: string): () => LoneFolder[] {
+export function followLoneFolders(rootDir: string, disk: DraftDisk): () => Promise<LoneFolder[]> {
   let known = new Map<string, number>()
-  return () => {
-    known = new Map(loneFoldersIn(rootDir).map((dir) => [dir, known.get(dir) ?? lastChanged(dir)]))
+  return async () => {
+    const found = await disk.do('loneFoldersIn', rootDir)
+    // Something may have come into the folder, or left it, while the app didn't run.
+    known = new Map(found.map(({ changedAt, dir }) => [dir, known.get(dir) ?? Math.min(Date.now(), changedAt)]))
     return Array.from(known, ([dir, since]) => ({ dir, since }))
   }
 }
 
-/** Returns when something last came into the folder, or left it. The app may not have run then. */
-const lastChanged = (dir: string) => Math.min(Date.now(), statSync(dir, { throwIfNoEntry: false })?.ctimeMs ?? Infinity)
-
-type Lateness = { lateAfterMs: number; loneAfterMs: number; notes?: DraftNotes | undefined; rootDir: string }
+type Lateness = { disk: DraftDisk; lateAfterMs: number; loneAfterMs: number; notes?: DraftNotes | undefined; rootDir: string }
 
 /**
  * Returns the draft as which such a folder is shown once its draft file should have come. Files that came too late for a message which this
  * computer sent for another device are shown earlier, as a reply to the same chat. No draft file exists until the person changes the draft:
  * the other device may use the folder's name again, and the files are then those of its next message.
  */
-export function draftOfLoneFolder({ dir, since }: LoneFolder, { lateAfterMs, loneAfterMs, notes, rootDir }: Lateness): Found | undefined {
+export async function draftOfLoneFolder(
+  { dir, since }: LoneFolder,
+  { disk, lateAfterMs, loneAfterMs, notes, rootDir }: Lateness,
+): Promise<Found | undefined> {
   const sentTo = notes?.chatOf(path.basename(dir))
-  const chat = sentTo && existsSync(path.join(workspaceLayout(rootDir).chatsDir, sentTo)) ? sentTo : undefined
+  const chat = sentTo && (await disk.do('isThere', path.join(workspaceLayout(rootDir).chatsDir, sentTo))) ? sentTo : undefined
   const at = new Date(since)
   const form = { id: idOfFolder(dir), created: at, updated: at, words: '', ...(chat && { chat }) }
-  const isLate = chat && draftFolderItems(dir, form, rootDir).some((item) => !isArrivingName(path.basename(item.path)))
+  const isLate = chat && (await disk.do('items', dir, form, rootDir)).some((item) => !isArrivingName(path.basename(item.path)))
   if (Date.now() - since < (isLate ? lateAfterMs : loneAfterMs)) return undefined
   return { dir, file: path.join(dir, DRAFT_FILE_NAME), form, hasNewId: false, isLone: true }
 }

@@ -1,27 +1,31 @@
-import { constants, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { open, readFile, stat } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { open, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import { makeFolderInDataSync } from '@tesselwick/workspace/lib/files/data-folder.ts'
+import { makeFolderInData } from '@tesselwick/workspace/lib/files/data-folder.ts'
 import { atPlaceWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { hasRoom } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { temporaryFileFor } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { DraftPath } from '../../../src/shared/drafts.ts'
-import { freeBytes } from '../../base/disks/free-bytes.ts'
 import { whileNoted } from '../../base/files/unfinished-writes.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
+import type { DraftDisk } from './draft-disk.ts'
 
 /** More than this isn't kept in memory. */
 const MAX_WAITING_BYTES = 64 * 1024 * 1024
 /** Left free for smaller things that matter more. */
 const LEFT_FREE_BYTES = 8 * 1024 * 1024
+const FLUSHES_WITHIN_MS = 3000
 
 /**
  * Writes what is pasted into drafts to their folders. What a disk doesn't accept, because it is full or was unplugged, is kept in memory
  * until it does: a picture from the clipboard exists nowhere else.
  */
-export function createPastedData() {
+export function createPastedData(disk: DraftDisk) {
   const waiting = new Map<string, Buffer[]>()
+  let flushing: Promise<void> | undefined
   const sizeOf = (chunks: readonly Buffer[]) => chunks.reduce((sum, { length }) => sum + length, 0)
 
   function wait(file: string, chunks: Buffer[]) {
@@ -30,18 +34,24 @@ export function createPastedData() {
     waiting.set(file, chunks)
   }
 
-  function writeWaiting(file: string, chunks: readonly Buffer[]) {
+  async function writeWaiting(file: string, chunks: readonly Buffer[]) {
     const temporary = temporaryFileFor(file)
     try {
-      makeFolderInDataSync(path.dirname(file))
-      if ((freeBytes(path.dirname(file)) ?? Infinity) < sizeOf(chunks) + LEFT_FREE_BYTES) return
-      writeFileSync(temporary, Buffer.concat(chunks), { mode: 0o600 })
-      renameSync(temporary, file)
+      await makeFolderInData(path.dirname(file))
+      if (!(await hasRoom(path.dirname(file), sizeOf(chunks) + LEFT_FREE_BYTES))) return
+      await writeFile(temporary, Buffer.concat(chunks), { mode: 0o600 })
+      // The person may have removed it meanwhile, or more of it has come.
+      if (waiting.get(file) !== chunks) return await rm(temporary, { force: true })
+      await rename(temporary, file)
       waiting.delete(file)
     } catch {
       // Still no room, or the disk is away. It is tried again.
-      rmSync(temporary, { force: true })
+      await rm(temporary, { force: true }).catch(() => {})
     }
+  }
+
+  async function writeAll() {
+    for (const [file, chunks] of Array.from(waiting)) await writeWaiting(file, chunks)
   }
 
   return {
@@ -54,6 +64,10 @@ export function createPastedData() {
         return size
       }
       waiting.delete(file)
+      if (disk.isSilent() && from === undefined) {
+        wait(file, [bytes])
+        return size
+      }
       // Don't follow links, because another program may have put one in the file's place. Only the first piece may create the file, so that
       // a deleted one doesn't come back incomplete.
       const begin = from === undefined ? constants.O_CREAT | constants.O_TRUNC : constants.O_APPEND
@@ -65,9 +79,9 @@ export function createPastedData() {
           await handle.close()
         }
       } catch (error) {
-        const written = from === undefined ? [] : [partOf(file, from, error)]
+        const written = from === undefined ? [] : [await partOf(file, from, error)]
         // Otherwise an incomplete file would be sent with the message.
-        rmSync(file, { force: true })
+        await rm(file, { force: true })
         wait(file, [...written, bytes])
       }
       return size
@@ -81,15 +95,15 @@ export function createPastedData() {
       const temporary = temporaryFileFor(file)
       try {
         // Left by an earlier run.
-        rmSync(temporary, { force: true })
+        await rm(temporary, { force: true })
         await whileNoted(temporary, async () => {
           // An agent may have swapped the file for a link since the person picked it.
           await using picked = await atPersonsPlace(from, openFileAt, { follow: true })
           await atPlaceWithin(path.dirname(temporary), temporary, (to) => copyToNewFile(picked, to))
-          renameSync(temporary, file)
+          await rename(temporary, file)
         })
       } catch (error) {
-        rmSync(temporary, { force: true })
+        await rm(temporary, { force: true })
         if (found.size > MAX_WAITING_BYTES) throw error
         wait(file, [await readFile(from)])
       }
@@ -102,17 +116,18 @@ export function createPastedData() {
     /** Drops what the person has removed. Returns whether it was still waiting. */
     drop: (file: string): boolean => waiting.delete(file),
     /** Tries again to write what is waiting. Returns whether all of it is written. */
-    flush(): boolean {
-      for (const [file, chunks] of Array.from(waiting)) writeWaiting(file, chunks)
+    async flush(): Promise<boolean> {
+      if (!disk.isSilent()) flushing ??= writeAll().finally(() => (flushing = undefined))
+      if (flushing) await withinTimeout(flushing, FLUSHES_WITHIN_MS)
       return !waiting.size
     },
   }
 }
 
 /** Returns what was written before a piece failed, or throws that failure. */
-function partOf(file: string, length: number, failure: unknown): Buffer {
+async function partOf(file: string, length: number, failure: unknown): Promise<Buffer> {
   try {
-    return readFileSync(file).subarray(0, length)
+    return (await readFile(file)).subarray(0, length)
   } catch {
     throw failure
   }

@@ -5,10 +5,10 @@ import { keptState } from '../kept-state/kept-state.ts'
 import { hasUnwrittenEdits } from '../unsaved-edits/unsaved-edits.ts'
 
 /** What the person wrote that exists only in memory, because the disk didn't accept it. */
-export function unsavedWords({ kind }: EndingScope): AtStake[] {
+export async function unsavedWords({ kind }: EndingScope): Promise<AtStake[]> {
   if (kind !== 'app') return []
   const unsaved = [
-    hasUnsavedDrafts() && 'your drafts',
+    (await hasUnsavedDrafts()) && 'your drafts',
     [STAGED_ASKS_KEY, BEGUN_COMMENTS_KEY].some((key) => keptState.hasUnsavedMembers(key)) && 'your comments on files',
     keptState.hasUnsavedMembers(UNSENT_FEEDBACK_KEY) && 'your feedback',
     hasUnwrittenEdits() && 'open files',

@@ -6,7 +6,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { isSentAs, sentWordsOf } from '../../draft-files/sent-words.ts'
 
 type InterruptedSends = {
-  apply: (ops: DraftOp[]) => void
+  apply: (ops: DraftOp[]) => void | Promise<void>
   /** Whether the chat contains the message that was made from this version of a draft. */
   isSent?: (chatId: ChatId, draft: Draft) => Promise<boolean>
   /** Later claims belong to this run. */
@@ -29,7 +29,7 @@ export function settleInterruptedSends({ apply, isSent = hasMessageFrom, started
     if (asked.has(id)) return
     asked.add(id)
     try {
-      apply([(await isSent(chatId, draft)) ? { type: 'sent', id, words } : { type: 'release', id }])
+      await apply([(await isSent(chatId, draft)) ? { type: 'sent', id, words } : { type: 'release', id }])
       asked.delete(id)
     } catch (error) {
       // The draft stays claimed and the next start checks again, because it must not be sent twice.

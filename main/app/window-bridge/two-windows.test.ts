@@ -119,7 +119,7 @@ test('a claim is saved before its batch is confirmed, and another program’s ch
   const folder = one.drafts().find(({ id }) => id === 'c')?.folder ?? ''
   const file = path.join(folder, readdirSync(folder)[0])
   expect(readFileSync(file, 'utf8')).toContain(`sending: tesselwick://chat/${chat}`)
-  applyDraftOpsInMain([{ type: 'release', id: 'c' }])
+  await applyDraftOpsInMain([{ type: 'release', id: 'c' }])
   writeFileSync(file, readFileSync(file, 'utf8').replace('now', 'elsewhere'))
   await vi.waitFor(() => expect([one, two].map((window) => wordsOf(window, 'c'))).toEqual(['elsewhere', 'elsewhere']))
 })

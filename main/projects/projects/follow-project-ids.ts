@@ -19,7 +19,7 @@ import { QUIET_MS, readProjectsAndIds, type ProjectId } from './read-projects.ts
 // drafts then follow. The folders granted to it don't, and nothing follows to an id that already has some: agents can write id files.
 
 /** Moves the drafts of one project to another. */
-type FileDrafts = (from: string, to: string) => void
+type FileDrafts = (from: string, to: string) => void | Promise<void>
 
 /** Keeps chats and drafts with their project if its id changes, until the returned function is called. */
 export function followProjectIds(rootDir: string, fileDrafts: FileDrafts): () => void {
@@ -81,7 +81,7 @@ export async function settleProjectIds(
     const record = records.get(was)
     // Counts for more than the empty record of a folder that was just found, and for less than any other.
     if (record) writeProjectRecords(rootDir, thisDevice(), [{ id, record, at: 1 }])
-    fileDrafts(was, id)
+    await fileDrafts(was, id)
     // Other computers may have granted folders to this id. Only chats that the person files there themselves may use them.
     for (const chat of chats) if (chat.project === was) await setChatProject(chat.id, id, { byAgent: true })
   }

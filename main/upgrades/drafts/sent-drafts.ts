@@ -8,7 +8,7 @@ import { foldChatInFolder, recordFilesIn } from '@tesselwick/workspace/lib/recor
 import { readDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { draftFilesIn } from '../../draft-files/draft-folders.ts'
 import { isSentAs, sentWordsOf } from '../../draft-files/sent-words.ts'
-import { throwDraftAway } from '../../draft-files/throw-away.ts'
+import { clearDraftFolder, deleteDraftFile } from '../../draft-files/throw-away.ts'
 import { isDirectorySync } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
@@ -30,7 +30,8 @@ export async function finishSentDrafts({ rootDir, trash }: Pick<UpgradeFacts, 'r
     if (!isSent) continue
     const onLeft = (where: string, error: unknown) => void report.left.push({ where, reason: whyLeft(error) })
     try {
-      await throwDraftAway({ dir, draft, file, moveToTrash: trash, onLeft, root: rootDir })
+      const items = deleteDraftFile({ dir, draft, file, root: rootDir })
+      await clearDraftFolder({ dir, items, moveToTrash: trash, onLeft })
       report.done.push(`finished sending ${draft.id}, whose message was already written`)
     } catch (error) {
       onLeft(file, error)

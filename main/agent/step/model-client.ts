@@ -7,7 +7,7 @@ import { claudeAccountStatusKnown } from '../../providers/claude/account/status.
 import type { ModelClient } from '../../providers/clients/client-maker.ts'
 import { connectionsReadable, whyConnectionsAreLocked } from '../../providers/configurations/provider-configs-store.ts'
 import { fetchAISDKModel, fetchModel } from '../../providers/fetch-model.ts'
-import { getWorkspaceServerURL } from '../../providers/server/server-url.ts'
+import { reachWorkspaceServer } from '../../providers/server/server-url.ts'
 
 // Returns how the agent reaches models: the open workspace's connections, through the workspace's own server.
 
@@ -39,5 +39,5 @@ export async function chosenModel(modelURI: AIGatewayModel['uri']): Promise<AIGa
 
 /** Returns the client for a model. `fetch` sends its requests. */
 export async function modelClientOf({ uri }: Pick<AIGatewayModel, 'uri'>, fetch?: typeof globalThis.fetch): Promise<Result<ModelClient>> {
-  return fetchAISDKModel({ ...connections(), fetch, modelURI: uri, workspaceServerURL: getWorkspaceServerURL() })
+  return fetchAISDKModel({ ...connections(), fetch, modelURI: uri, workspaceServerURL: await reachWorkspaceServer() })
 }

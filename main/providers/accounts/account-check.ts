@@ -8,7 +8,7 @@ import { activityTelemetry } from '@tesselwick/workspace/lib/activity/requests/a
 import { z } from 'zod'
 import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { fetchAISDKModel } from '../fetch-model.ts'
-import { getWorkspaceServerURL } from '../server/server-url.ts'
+import { reachWorkspaceServer } from '../server/server-url.ts'
 
 /** Whether a model answers on the person's own account. */
 export type AccountCheck =
@@ -29,7 +29,13 @@ export async function checkAccountWithRequest({ modelURI, signal, workspaceConfi
   const { captureException, getAIProviderConfigs, modelCache = { read: () => undefined, write: () => {} } } = workspaceConfig
   const configs = getAIProviderConfigs?.() ?? []
   try {
-    const model = await fetchAISDKModel({ captureException, configs, modelCache, modelURI, workspaceServerURL: getWorkspaceServerURL() })
+    const model = await fetchAISDKModel({
+      captureException,
+      configs,
+      modelCache,
+      modelURI,
+      workspaceServerURL: await reachWorkspaceServer(),
+    })
     signal.throwIfAborted()
     if (!model.ok) return readAccountCheckFailure(model.error)
     const { generateText } = await import('ai')

@@ -16,12 +16,15 @@ test('if a port is taken, the next one is used, and any other failure is reporte
   await expect(listenWithPortFallback({ attempts: 1, basePort, listen })).rejects.toThrow(
     `No port free between ${basePort} and ${basePort}`,
   )
+  const any = await listenWithPortFallback({ attempts: 1, basePort, listen, orAny: true })
+  expect(any.port).toBe((any.server.address() as AddressInfo).port)
   const tried: number[] = []
   const elsewhere = (one: number) => (tried.push(one), createServer().listen(one, '192.0.2.1'))
   await expect(listenWithPortFallback({ basePort, listen: elsewhere })).rejects.toThrow('EADDRNOTAVAIL')
   expect(tried).toEqual([basePort])
   taken.close()
   server.close()
+  any.server.close()
 })
 
 test('an event without an answer is reported with the machine and its state', () => {

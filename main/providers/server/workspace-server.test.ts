@@ -1,5 +1,5 @@
 import { createServer, type IncomingHttpHeaders, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { Server as NetServer, type AddressInfo } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { createGzip } from 'node:zlib'
 import { once } from 'node:events'
@@ -14,7 +14,7 @@ import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { internalURL } from '../proxy/addresses.ts'
 import { createAIGatewayApp } from '../proxy/gateway-app.ts'
 import { getInternalKey } from './internal-key.ts'
-import { getWorkspaceServerURL } from './server-url.ts'
+import { getWorkspaceServerURL, reachWorkspaceServer } from './server-url.ts'
 import { workspaceServerLogic, type WorkspaceServerReport } from './workspace-server.ts'
 
 type Seen = { body: string; headers: IncomingHttpHeaders; url: string }
@@ -122,6 +122,19 @@ test('only model clients of this process are accepted', async () => {
 test('once the server is closed, nobody is sent to its port, because another program may take it', () => {
   stop()
   expect(getWorkspaceServerURL).toThrow('The workspace server is not listening')
+})
+
+test('a server that couldn’t listen at the start tries again for the next message', async () => {
+  stop()
+  vi.spyOn(NetServer.prototype, 'listen').mockImplementationOnce(function (this: NetServer) {
+    setImmediate(() => this.emit('error', Object.assign(new Error('too many open files'), { code: 'EMFILE' })))
+    return this
+  })
+  const { actor, reports } = startWorkspace()
+  stop = () => actor.stop()
+  await vi.waitFor(() => expect(reports).toMatchObject([{ type: 'workspaceServer.error' }]))
+  expect(await reachWorkspaceServer()).toBe(getWorkspaceServerURL())
+  expect((await ask('/models')).status).toBe(200)
 })
 
 test('a compressed answer is passed on in pieces, uncompressed', async () => {

@@ -6,7 +6,7 @@ import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import { AI_GATEWAY_API_PATH, gatewayContext, type GatewayEnv } from './gateway-context.ts'
 import { createLoopbackGuard } from './guards.ts'
 import { listenWithPortFallback } from '../../base/listen-with-port-fallback.ts'
-import { forgetWorkspaceServerPort, setWorkspaceServerPort } from './server-url.ts'
+import { forgetWorkspaceServerPort, offerWorkspaceServer, setWorkspaceServerPort } from './server-url.ts'
 
 const DEFAULT_APPS_SERVER_PORT = 17_180
 
@@ -36,10 +36,11 @@ export const workspaceServerLogic = fromCallback<{ type: string }, WorkspaceServ
 
   let isStopped = false
   let stop = () => {}
-  const listen = (port: number) => serve({ fetch: app.fetch, hostname: '127.0.0.1', port, overrideGlobalObjects: false }) as Server
+  const serveOn = (port: number) => serve({ fetch: app.fetch, hostname: '127.0.0.1', port, overrideGlobalObjects: false }) as Server
 
-  listenWithPortFallback({ basePort: DEFAULT_APPS_SERVER_PORT, listen }).then(
-    ({ port, server }) => {
+  async function listen() {
+    try {
+      const { port, server } = await listenWithPortFallback({ basePort: DEFAULT_APPS_SERVER_PORT, listen: serveOn, orAny: true })
       let endBridge: (() => void) | undefined
       stop = () => {
         forgetWorkspaceServerPort(port)
@@ -52,13 +53,20 @@ export const workspaceServerLogic = fromCallback<{ type: string }, WorkspaceServ
       server.on('error', (cause) => workspaceConfig.captureException(new Error('Workspace server error', { cause })))
       endBridge = setupBridge?.(server)
       report({ type: 'workspaceServer.started', port })
-    },
-    (cause: unknown) => {
+    } catch (cause) {
       if (!isStopped) report({ type: 'workspaceServer.error', error: new Error('Failed to start the workspace server', { cause }) })
-    },
-  )
+    }
+  }
+  let listening: Promise<void> | undefined
+  const listenOnce = () =>
+    (listening ??= listen().finally(() => {
+      listening = undefined
+    }))
+  const withdraw = offerWorkspaceServer(listenOnce)
+  void listenOnce()
   return () => {
     isStopped = true
+    withdraw()
     stop()
   }
 })

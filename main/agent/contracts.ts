@@ -64,8 +64,11 @@ export type PreparedMessages = {
 }
 
 export type Summary = { summary: string; usage: NonNullable<DataParts['contextRollover']['summaryUsage']> }
-/** Asks the model to summarize the conversation, given as it would be sent. Returns nothing if that failed. */
-export type Summarize = (messages: ModelMessage[]) => Promise<Summary | undefined>
+/**
+ * Asks the model to summarize the conversation, given as it would be sent. Throws if the request fails. `isShort`: asked twice, the model
+ * wrote too little to continue from.
+ */
+export type Summarize = (messages: ModelMessage[]) => Promise<Summary & { isShort?: boolean }>
 
 export type MakeTurnRequest = (
   given: OfSession & {
@@ -114,7 +117,7 @@ export type WindowFitting = {
   decide: (given: OfSession & { model: AIGatewayModel; readOnly: boolean }) => Promise<void>
   /**
    * Returns the converted messages fitted to the model, with their notes. Returns `cut` if the history had to be cut, in which case the
-   * request must be rebuilt from the records.
+   * request must be rebuilt from the records. Throws if a cut is due but can't be summarized, or if no cut would make the request fit.
    */
   fit: (given: FittingInput) => Promise<FittedMessages | 'cut'>
 }
@@ -131,6 +134,8 @@ export type FittingInput = OfSession & {
   readOnly: boolean
   signal: AbortSignal
   summarize?: Summarize
+  /** Whether the history was just cut for this request. */
+  wasCut?: boolean
 }
 export type FittedMessages = {
   messages: ModelMessage[]

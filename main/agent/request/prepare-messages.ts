@@ -22,7 +22,7 @@ import { modelChangeText } from '../notes/texts/running-model.ts'
  */
 export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } = {}): PrepareMessages {
   const toolsOf = new WeakMap<Agent, ToolSet>()
-  const prepare: PrepareMessages = async (asked) => {
+  const prepare = async (asked: Parameters<PrepareMessages>[0], wasCut = false): ReturnType<PrepareMessages> => {
     const { agent, chatId, model, notes = [], readOnly, sessionId, signal, summarize } = asked
     await fitting?.decide({ chatId, model, readOnly, sessionId })
     const readHistory = () => ChatReads.modelHistory({ chatId, model: model.canonicalId, sessionId })
@@ -56,10 +56,10 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
     const past = read.value.filter((message) => !isContext(message))
     const given = { boundary: past.find(({ id }) => id === boundary), chatId, convert, history, model, past, readOnly, sessionId, signal }
     const fitted = fitting
-      ? await fitting.fit({ ...given, ...(summarize && { summarize }) })
+      ? await fitting.fit({ ...given, wasCut, ...(summarize && { summarize }) })
       : { messages: await convert(history), notes: [] }
     // Start over, because a cut also calls for a new baseline.
-    if (fitted === 'cut') return prepare(asked)
+    if (fitted === 'cut') return prepare(asked, true)
 
     const { closing, media, messages } = fitted
     // Don't repeat a standing note that the history already tells. Notes of a reply that never came don't count.
@@ -79,7 +79,7 @@ export function createPrepareMessages({ fitting }: { fitting?: WindowFitting } =
       notesToRecord: readOnly ? [] : [...told, ...(closing ? notesToRecord([closing], history, sessionId) : [])],
     })
   }
-  return prepare
+  return (asked) => prepare(asked)
 }
 
 /** The tools that turn results of stored calls into what the model reads. */

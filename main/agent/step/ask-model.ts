@@ -6,7 +6,6 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { streamText, type TextStreamPart, type ToolSet } from 'ai'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { wordsNotKept } from '../../agent-tools/seen-files.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { fetchAtAnyPace } from '../../providers/proxy/fetch-at-any-pace.ts'
 import type { PreparedMessages, RequestNote, Summarize } from '../contracts.ts'
 import type { AbortReason } from './abort-reason.ts'
@@ -127,23 +126,18 @@ async function recordNotes({ chatId, messageId, sessionId }: OfSession & { messa
   }
 }
 
-function summarizeFor({ chatId, chunkTimeoutMs, model, sessionId, signal: ofStep, stages }: Asking): Summarize {
+function summarizeFor({ chatId, chunkTimeoutMs, end, model, sessionId, signal, stages }: Asking): Summarize {
   return async (messages) => {
-    // The summary arrives all at once, so limit the total time instead of the silence.
-    const client = await modelClientOf(model, fetchAtAnyPace)
-    const signal = AbortSignal.any([ofStep, AbortSignal.timeout(chunkTimeoutMs)])
-    if (!client.ok) return undefined
+    const client = unwrap(await modelClientOf(model, fetchAtAnyPace))
     const tools = stages.agent.getTools()
-    const { ownToolNames: _, ...request } = await stages.turnRequest({
-      aiSDKModel: client.value,
-      aside: true,
-      chatId,
-      model,
-      sessionId,
-      tools,
-    })
+    const { ownToolNames: _, ...request } = await stages.turnRequest({ aiSDKModel: client, aside: true, chatId, model, sessionId, tools })
     const activity = stages.telemetry?.({ chatId, model, sessionId })
-    const { captureException } = getWorkspaceConfig()
-    return summarizeBeforePriceStep({ ...request, activity, captureException, messages, model: client.value, signal })
+    // The summary arrives all at once, so this limits the total time.
+    const silence = watchSilence(chunkTimeoutMs, () => end('timeout'))
+    try {
+      return await summarizeBeforePriceStep({ ...request, activity, messages, model: client, signal })
+    } finally {
+      silence.stop()
+    }
   }
 }

@@ -2,6 +2,7 @@ import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { needsMoreMemory } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { MessageError, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isTooLongForGood } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { isConcurrencyRefusal } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import { z } from 'zod'
 
@@ -37,13 +38,14 @@ export function getErrorAction({ metadata }: Reply): ErrorAction {
   if (kind === 'aborted' || kind === 'disk-full' || kind === 'repetition') return { type: 'stop' }
   // The next attempt leaves out the refused files, so it isn't the request that the provider doesn't want again.
   if (refusedMedia?.length) return { type: 'retry' }
+  // Neither is the next one if the history can be cut.
+  if (classification === 'context-overflow') return { type: isTooLongForGood(error) ? 'stop' : 'retry' }
   if (wasRetriedByProgram(error)) return { type: 'stop' }
   if (kind === 'api-call' && (shouldRetry === false || needsMoreMemory(error))) return { type: 'stop' }
   if (classification === 'rate-limit' || classification === 'transient') return { type: 'retry' }
   if (classification === 'auth' || classification === 'usage-limit') return { type: 'stop' }
   if (kind === 'api-call' && shouldRetry) return { type: 'retry' }
   if (classification === 'unsendable-content' || classification === 'content-policy') return { type: 'stop' }
-  if (classification === 'context-overflow') return { type: 'retry' }
   if (kind === 'unknown') return { type: 'error', error: new Error(error.message) }
   if (kind === 'no-such-tool' || kind === 'invalid-tool-input') return { type: 'retry' }
   return { type: kind === 'api-call' && isWorthAsking(error, isOurs({ metadata })) ? 'retry' : 'stop' }

@@ -2,7 +2,7 @@ import type { MessageError } from '@tesselwick/workspace/lib/session-message/mes
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, test } from 'vitest'
 import { getErrorAction, isOurConcurrencyLimit, retryWait } from './error-action.ts'
-import { readRetryHeaders } from './request-failure.ts'
+import { failureOf, readRetryHeaders, TooLongError } from './request-failure.ts'
 import { isStorageFullError } from './storage-full.ts'
 
 function reply(
@@ -33,6 +33,8 @@ test.each<[string, ReturnType<typeof reply>, string]>([
   ['a file refused, and told not to ask again', reply({ statusCode: 400, shouldRetry: false }, { refusedMedia: ['a'] }), 'retry'],
   ['all media refused', reply({ classification: 'unsendable-content' }), 'stop'],
   ['a prompt too long', reply({ classification: 'context-overflow' }), 'retry'],
+  ['a prompt too long, and told not to ask again', reply({ classification: 'context-overflow', shouldRetry: false }), 'retry'],
+  ['a prompt that can’t be made shorter', reply(failureOf(new TooLongError('Long')).error), 'stop'],
   ['something else', reply({ kind: 'unknown', classification: 'unknown' }), 'error'],
   ['a call of no tool', reply({ kind: 'no-such-tool' }), 'retry'],
   ['no money, in capitals', reply({ statusCode: 500, responseBody: body({ message: 'INSUFFICIENT BALANCE' }) }), 'stop'],

@@ -8,12 +8,10 @@ import { CUT_OFF_NOTE, summarizeBeforePriceStep } from './price-step-summary.ts'
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 afterEach(() => turns.close())
 
-test('an unusable summary is requested once more, both requests are counted, and a busy provider is waited for', async () => {
+test('a summary that is too short is requested once more, and a failure is left to the step', async () => {
   turns = await openTurns(await startProvider())
-  const ask = async () => {
-    const errors: unknown[] = []
-    const summary = await summarizeBeforePriceStep({
-      captureException: (error) => void errors.push(error),
+  const ask = async () =>
+    summarizeBeforePriceStep({
       headers: {},
       messages: [
         { role: 'system', content: 'You help.' },
@@ -24,23 +22,21 @@ test('an unusable summary is requested once more, both requests are counted, and
       signal: new AbortController().signal,
       tools: {},
     })
-    return { errors: errors.length, summary }
-  }
   const words = 'The user wants a plan for Monday. '.repeat(10)
   turns.provider.answer(
     { parts: ['Sure.'], usage: { input: 100, output: 2, cachedInput: 90 } },
     { parts: [words], stop: 'length', usage: { input: 110, output: 50, cachedInput: 100 } },
   )
-  const { summary } = await ask()
-  expect(summary?.summary).toBe(`${words.trim()}\n\n${CUT_OFF_NOTE}`)
-  expect(summary?.usage).toMatchObject({ inputTokens: 210, outputTokens: 52, cacheReadTokens: 190 })
+  const { isShort, summary, usage } = await ask()
+  expect({ isShort, summary }).toEqual({ summary: `${words.trim()}\n\n${CUT_OFF_NOTE}` })
+  expect(usage).toMatchObject({ inputTokens: 210, outputTokens: 52, cacheReadTokens: 190 })
 
-  turns.provider.answer('No.', 'No.')
-  expect(await ask()).toEqual({ errors: 0, summary: undefined })
-  const busy = { status: 503, body: 'busy', headers: { 'retry-after-ms': '1' } }
-  turns.provider.answer(busy, words)
-  expect(await ask()).toMatchObject({ errors: 0, summary: { summary: words.trim() } })
-  turns.provider.answer(busy, busy, busy)
-  expect(await ask()).toEqual({ errors: 1, summary: undefined })
-  expect(turns.provider.requests.filter(({ method }) => method === 'POST')).toHaveLength(9)
+  turns.provider.answer('A plan for Monday.', 'No.')
+  expect(await ask()).toMatchObject({ isShort: true, summary: 'A plan for Monday.' })
+  turns.provider.answer({ status: 503, body: 'busy' })
+  await expect(ask()).rejects.toMatchObject({ statusCode: 503 })
+  turns.provider.answer({ status: 400, body: { error: { message: 'max_tokens is too large: 8000' } } }, words)
+  expect(await ask()).toMatchObject({ summary: words.trim() })
+  const requests = turns.provider.requests.filter(({ method }) => method === 'POST')
+  expect(requests.map(({ body }) => body.max_tokens)).toEqual([8000, 8000, 8000, 8000, 8000, 8000, undefined])
 })

@@ -1,13 +1,10 @@
-import type { CaptureException } from '@tesselwick/shared/logger.ts'
-import { generateText, type LanguageModelUsage, type ModelMessage } from 'ai'
-import type { ModelTelemetry, Summary, TurnRequest } from '../contracts.ts'
+import { APICallError, generateText, type LanguageModelUsage, type ModelMessage } from 'ai'
+import type { ModelTelemetry, Summarize, TurnRequest } from '../contracts.ts'
 import { TRANSIENT } from '../../providers/claude/continuation/request-view.ts'
 import type { ModelClient } from '../../providers/clients/client-maker.ts'
 
 const SUMMARY_MAX_OUTPUT_TOKENS = 8000
 const MIN_SUMMARY_CHARS = 200
-/** Retries are worth it: without a summary, the agent would forget all of its work. */
-const MAX_RETRIES = 2
 
 const SUMMARY_INSTRUCTION = `Pause the work and sum this conversation up for yourself: what came before will soon no longer be sent to you, except for the user's own messages.
 
@@ -23,44 +20,43 @@ export const CUT_OFF_NOTE = '(This summary reached the limit on its length and e
 
 type Asked = Pick<TurnRequest, 'headers' | 'providerOptions' | 'tools'> & {
   activity?: ModelTelemetry
-  captureException: CaptureException
   /** The messages of the request, as they would be sent. */
   messages: ModelMessage[]
   model: ModelClient
   signal: AbortSignal
 }
 
-/** Asks the model to summarize the conversation that a request would send. Reuses that request's cached prefix. */
-export async function summarizeBeforePriceStep({
-  activity,
-  captureException,
-  messages,
-  signal,
-  ...request
-}: Asked): Promise<Summary | undefined> {
-  const ask = (instruction: string) =>
-    generateText({
-      ...request,
-      abortSignal: signal,
-      allowSystemInMessages: true,
-      maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS,
-      maxRetries: MAX_RETRIES,
-      messages: [...messages, { role: 'user', content: instruction, providerOptions: TRANSIENT }],
-      telemetry: activity,
-    })
-  try {
-    const first = await ask(SUMMARY_INSTRUCTION)
-    const used = isSummary(first) ? first : await ask(RETRY_INSTRUCTION)
-    if (!isSummary(used)) return undefined
-    const summary = used.finishReason === 'length' ? `${used.text.trim()}\n\n${CUT_OFF_NOTE}` : used.text.trim()
-    const counts = countsOf(used.usage)
-    const usage = used === first ? counts : addedCounts(countsOf(first.usage), counts)
-    return { summary, usage: { ...usage, raw: used.usage.raw } }
-  } catch (error) {
-    // An aborted step also ends this request, which is not an error.
-    if (!signal.aborted) captureException(error, { area: 'price-step-summary' })
-    return undefined
+/**
+ * Asks the model to summarize the conversation that a request would send. Reuses that request's cached prefix. A failure is the step's own,
+ * which waits and tries again.
+ */
+export async function summarizeBeforePriceStep({ activity, messages, signal, ...request }: Asked): ReturnType<Summarize> {
+  const ask = async (instruction: string) => {
+    const send = (limit: { maxOutputTokens?: number }) =>
+      generateText({
+        ...request,
+        ...limit,
+        abortSignal: signal,
+        allowSystemInMessages: true,
+        maxRetries: 0,
+        messages: [...messages, { role: 'user', content: instruction, providerOptions: TRANSIENT }],
+        telemetry: activity,
+      })
+    try {
+      return await send({ maxOutputTokens: SUMMARY_MAX_OUTPUT_TOKENS })
+    } catch (error) {
+      // Some models can't write as much, and some servers count the limit towards the window.
+      if (APICallError.isInstance(error) && error.statusCode === 400) return send({})
+      throw error
+    }
   }
+  const first = await ask(SUMMARY_INSTRUCTION)
+  const second = isSummary(first) ? undefined : await ask(RETRY_INSTRUCTION)
+  const isShort = second !== undefined && !isSummary(second)
+  const used = second && (!isShort || second.text.length > first.text.length) ? second : first
+  const summary = used.finishReason === 'length' ? `${used.text.trim()}\n\n${CUT_OFF_NOTE}` : used.text.trim()
+  const usage = second ? addedCounts(countsOf(first.usage), countsOf(second.usage)) : countsOf(first.usage)
+  return { ...(isShort && { isShort }), summary, usage: { ...usage, raw: used.usage.raw } }
 }
 
 type Answer = { text: string; toolCalls: readonly unknown[] }

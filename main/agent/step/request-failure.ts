@@ -26,6 +26,8 @@ export type StepFailure = { error: MessageError; refusedMedia?: string[] }
 
 /** The step's parts or message could not be written. */
 export class StepWriteError extends Error {}
+/** The request can't be made short enough for the model, so it isn't sent. */
+export class TooLongError extends Error {}
 /** The reply got stuck in a loop. */
 export class RepetitionError extends Error {}
 
@@ -44,6 +46,7 @@ export function failureOf(thrown: unknown, media?: PreparedMessages['media']): S
     return { error: { kind: 'unknown', message, classification: 'unknown', ...causeOf(thrown) } }
   }
   if (thrown instanceof TypedError.KeysLocked) return { error: { kind: 'api-key', message } }
+  if (thrown instanceof TooLongError) return { error: { kind: 'unknown', message, classification: 'context-overflow', shouldRetry: false } }
   if (thrown instanceof RepetitionError) return { error: { kind: 'repetition', message } }
   if (NoSuchToolError.isInstance(thrown)) return { error: { kind: 'no-such-tool', message, toolName: thrown.toolName } }
   if (InvalidToolInputError.isInstance(thrown))

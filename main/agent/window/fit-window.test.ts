@@ -74,7 +74,11 @@ const call = (output: string) => ({
 const prepare = createPrepareMessages({ fitting: windowFitting })
 const request = async (
   of: Of,
-  { model = small, readOnly = false, summarize }: { model?: typeof small; readOnly?: boolean; summarize?: Summarize } = {},
+  {
+    model = small,
+    readOnly = false,
+    summarize = async () => ({ summary: 'Notes were read.', usage: {} }),
+  }: { model?: typeof small; readOnly?: boolean; summarize?: Summarize } = {},
 ) =>
   unwrap(
     await prepare({
@@ -83,7 +87,7 @@ const request = async (
       model,
       readOnly,
       signal: new AbortController().signal,
-      ...(summarize && { summarize }),
+      summarize,
     }),
   )
 

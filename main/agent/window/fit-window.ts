@@ -2,7 +2,7 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { chatDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isTooLongForGood, textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { WebSearchInputSchema, WebSearchOutputSchema } from '@tesselwick/workspace/lib/agent-tools/tools/web.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
@@ -41,7 +41,7 @@ const usableOf = (model: AIGatewayModel) => {
 
 async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   const { boundary, chatId, convert, model, past, readOnly, sessionId, signal } = given
-  const isRefused = wasTooLong(past, model)
+  const isRefused = !given.wasCut && wasTooLong(past, model)
   const usableTokens = usableOf(model)
   const kept = boundary ? keptAfterCut(given.history, boundary.id, usableTokens) : given.history
   const own = removeCrossModelReasoningDetails({ messages: kept, model, refused: sealedThoughtsRefusedIn(past) }).messages
@@ -73,8 +73,9 @@ async function fit(given: FittingInput): Promise<FittedMessages | 'cut'> {
   if (!readOnly) {
     const projected = cleared?.projected
     const size = projected === undefined ? requestTokens(messages) : projected + wordsSinceMeasured(history)
-    const isDue = isRefused || cleared?.summaryDue || size >= (usableTokens ?? Infinity)
-    if (isDue && (await cutHistory({ ...given, history, isRefused, messages, size, usableTokens }))) return 'cut'
+    const hasNothingToClear = cleared?.summaryDue ?? false
+    const window = effectiveContextLength(model)
+    if (await cutHistory({ ...given, hasNothingToClear, history, isRefused, messages, size, usableTokens, window })) return 'cut'
   }
   const budget = computeContextBudget({
     contextLength: effectiveContextLength(model),
@@ -155,7 +156,8 @@ const WINDOW_PATTERNS = [
  */
 function wasTooLong(messages: readonly SessionMessage[], model: AIGatewayModel): boolean {
   const { aiGatewayModel: asked, error, modelId } = messages.findLast(({ role }) => role === 'assistant')?.metadata ?? {}
-  if (error?.classification !== 'context-overflow' || modelId !== model.canonicalId) return false
+  // If the app said so itself, the person is trying again, and the provider may accept more by now.
+  if (error?.classification !== 'context-overflow' || isTooLongForGood(error) || modelId !== model.canonicalId) return false
   const told = WINDOW_PATTERNS.map((pattern) => pattern.exec(error.message)?.[1]).find((found) => found !== undefined)
   const isSameOffer = asked?.params?.providerConfigId === model.params.providerConfigId
   if (told !== undefined && isSameOffer) noteReportedContextLength(model, Number(told.replaceAll(',', '')))

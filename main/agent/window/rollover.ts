@@ -84,31 +84,31 @@ export async function recordRollover({
   /** The model's canonical id. */
   model: string
   sessionId: SessionId
-  summary?: Summary | undefined
+  summary: Summary
   usable?: number | undefined
 }): Promise<Cut | undefined> {
   const newest = history.at(-1)
   if (!newest) return undefined
   const narrowed = keptAfterCut(history, newest.id, usable)
-  if (narrowed.length >= history.length) return undefined
   const marker: DataPart<'contextRollover'> = {
     type: 'data-contextRollover',
-    data: { droppedMessages: history.length - narrowed.length, retainedUserMessages: narrowed.length, ...said(summary) },
+    data: {
+      droppedMessages: history.length - narrowed.length,
+      retainedUserMessages: narrowed.length,
+      summary: summary.summary,
+      summaryUsage: summary.usage,
+    },
     // Reuse the marker of a cut that was never completed.
     metadata: { createdAt: new Date(), id: abandonedMarkerOf(newest) ?? newPartIn(chatId), messageId: newest.id, sessionId },
   }
-  const mark = () => ChatWrites.savePart(marker, chatId)
-  if (summary && !(await mark()).ok) return undefined
+  if (!(await ChatWrites.savePart(marker, chatId)).ok) return undefined
   const saved = await ChatWrites.rollover(chatId, sessionId, {
     after: newest.id,
     ...(usable !== undefined && { usableTokens: usable, windows: { [model]: { lifted: false, usableTokens: usable } } }),
   })
   if (!saved.ok) return undefined
-  if (!summary) await mark()
   return { boundary: newest.id, narrowed }
 }
-
-const said = (summary: Summary | undefined) => summary && { summary: summary.summary, summaryUsage: summary.usage }
 
 /**
  * Returns the marker of an abandoned cut. The history is cut after its newest message at most once, so a marker that is already there
@@ -117,8 +117,8 @@ const said = (summary: Summary | undefined) => summary && { summary: summary.sum
 const abandonedMarkerOf = ({ parts }: SessionMessage) => parts.findLast(({ type }) => type === 'data-contextRollover')?.metadata.id
 
 /**
- * Returns what the agent is told about the conversation before the cut: its summary and its notes. If no summary could be made, the
- * previous cut's is better than none.
+ * Returns what the agent is told about the conversation before the cut: its summary and its notes. Cuts by earlier builds may have no
+ * summary, and then the previous cut's is better than none.
  */
 export async function rolloverNote(
   { chatId, sessionId }: OfSession,

@@ -63,6 +63,10 @@ export function isConnectionFailure(error: MessageError): boolean {
   return errorInBody(error).code === UNREACHABLE_CODE
 }
 
+/** Whether the app didn't send a request because nothing that can be left out would make it short enough. */
+export const isTooLongForGood = ({ classification, kind, shouldRetry }: MessageError): boolean =>
+  classification === 'context-overflow' && kind === 'unknown' && shouldRetry === false
+
 export type ErrorDescription = { summary: string; detail: string }
 
 const BY_CLASSIFICATION = new Map<string | undefined, ErrorDescription>(
@@ -124,6 +128,10 @@ const UNREACHED: ErrorDescription = {
   summary: 'The provider can’t be reached',
   detail: 'Check your connection. If its server runs on this computer, start it. Then try again.',
 }
+const TOO_LONG_FOR_GOOD: ErrorDescription = {
+  summary: 'This is more than the model can read at once',
+  detail: 'Send a shorter message, or switch to a model that can read more.',
+}
 const TIMED_OUT: ErrorDescription = { summary: 'The model stopped answering', detail: 'Try again, or switch to another model.' }
 
 /** Describes why a reply failed: a summary in one line, and a sentence about what helps. */
@@ -132,6 +140,7 @@ export function describeMessageError(error: MessageError): ErrorDescription {
   // The problem is on this computer, and its own message says what helps.
   if (error.kind === 'api-key') return { ...BY_KIND['api-key'], detail: error.message || BY_KIND['api-key'].detail }
   if (isConnectionFailure(error)) return UNREACHED
+  if (isTooLongForGood(error)) return TOO_LONG_FOR_GOOD
   if (error.classification === 'auth' && error.statusCode === 429) return NOT_IN_PLAN
   return (
     BY_WORDS.find(([words]) => words.test(saidBy(error)))?.[1] ??

@@ -286,6 +286,10 @@ test('a card asks for the folder that the agent named, or for one that the perso
         '.editorrc',
         '.newrc',
         'new',
+        'new/2026/a.pdf',
+        'new.txt',
+        'bin/x',
+        'node_modules',
         '.tesselwick',
         '.bashrc',
         'Downloads/x',
@@ -304,7 +308,11 @@ test('a card asks for the folder that the agent named, or for one that the perso
     '.editor/state/deep': '.editor/state/deep',
     '.editorrc': '.editorrc',
     '.newrc': 'Tesselwick never asks for your whole home folder or a whole disk.',
-    new: 'Tesselwick never asks for your whole home folder or a whole disk.',
+    new: 'new',
+    'new/2026/a.pdf': 'new',
+    'new.txt': 'Tesselwick never asks for your whole home folder or a whole disk.',
+    'bin/x': 'Tesselwick never asks for your whole home folder or a whole disk.',
+    node_modules: 'Tesselwick never asks for your whole home folder or a whole disk.',
     '.tesselwick': "That's where Tesselwick keeps its own data.",
     '.bashrc': 'That file runs every time you log in, so Tesselwick never changes it.',
     'Downloads/x': 'You turned off Downloads in Settings.',
@@ -328,6 +336,7 @@ test('a card asks for the folder that the agent named, or for one that the perso
   const { asker: _asker, ...nobody } = rules
   expect(note('Documents/a"\nb', nobody)).toBe('"Documents/a\\"\\nb" needs the person\'s yes first.')
   expect(note('file.md')).toContain("can't be asked for whole")
+  expect(note('new/a.pdf')).toContain('Ask for "new" with ask_permission')
 })
 
 test('folders that this account can only read are requested if reading them needs permission', async () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { AskStage } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'
@@ -22,6 +22,7 @@ import { callTool } from '../model-tools/call-tool.fixture.ts'
 import { Choose } from '../model-tools/choose.ts'
 import { ConnectApp } from '../model-tools/connect-app.ts'
 import { chatGrants } from '../../permissions/grants/chat-grants.ts'
+import { reachOf } from '../../permissions/rules/reach.ts'
 import { readPermissionSettings } from '../../permissions/settings.ts'
 import { answerAsk, answerQuestionAsk, declineSignInAsk, ownWaitingAsk } from './answer-asks.ts'
 import { startAskDriver } from './ask-driver.ts'
@@ -89,6 +90,20 @@ const settle = (driver: { driveAsks: (chatId: typeof CHAT) => Promise<void> }, h
     await driver.driveAsks(CHAT)
     expect(await holds()).toBeTruthy()
   })
+
+test('a card can ask for a new folder in the home folder, and Allow makes it', async () => {
+  const { disk, drawn, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  const folder = disk.at('Invoices')
+  const asked = await callTool(AskPermission, { kind: 'folder', target: '~/Invoices/2026', reason: 'To sort them' }, { sessionId })
+  expect(asked).toMatchObject({ output: { state: 'asked', target: folder } })
+  const [card] = await drawn()
+  expect(card).toMatchObject({ isNew: true, target: folder })
+  await answerAsk(driver, CHAT, card?.id ?? '', 'allowed')
+  await settle(driver, () => turns.length === 1)
+  expect(statSync(folder).isDirectory()).toBe(true)
+  expect(reachOf((await disk.layout()).rules, disk.at('Invoices/2026/a.pdf'), 'write').level).toBe('allow')
+})
 
 test('several requests for a closed folder share one card, and Allow opens the folder and wakes each of them once', async () => {
   const { disk, drawn, notes, sessionId, start, turns } = await createWorkspace()

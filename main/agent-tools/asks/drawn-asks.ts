@@ -1,4 +1,5 @@
 import { realpath, stat } from 'node:fs/promises'
+import os from 'node:os'
 import path from 'node:path'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type {
@@ -14,6 +15,7 @@ import { readDeviceName } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { newHomeFolder } from '../../permissions/rules/folder-to-ask-for.ts'
 
 const names = new Map<DeviceId, string>()
 
@@ -34,7 +36,7 @@ type Drawer = {
   /** What exists on this computer at the folder that is asked for. */
   found?: (target: string) => Found | undefined
 }
-type Found = Pick<PermissionAsk, 'isFile' | 'leadsTo'>
+type Found = Pick<PermissionAsk, 'isFile' | 'isNew' | 'leadsTo'>
 
 /** Returns the asks that still wait on the person, as this computer's windows draw them. */
 export async function asksOf(states: readonly AskState[], here: DeviceId): Promise<DrawnAsk[]> {
@@ -61,6 +63,7 @@ const FOUND_WITHIN_MS = 1000
 
 async function foundAt(target: string): Promise<Found> {
   const [place, stats] = await Promise.all([settledWithin(realpath(target), FOUND_WITHIN_MS), settledWithin(stat(target), FOUND_WITHIN_MS)])
+  if (newHomeFolder(os.homedir(), target) === target) return { isNew: true }
   return { ...(stats?.isFile() && { isFile: true }), ...(place !== undefined && place !== path.resolve(target) && { leadsTo: place }) }
 }
 

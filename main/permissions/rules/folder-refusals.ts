@@ -62,7 +62,8 @@ export function folderAsk({ hostPath, rules, shown }: { hostPath: string; rules:
   const isNamed = statsAt(hostPath)?.isDirectory()
   const askable = askableFolder({
     hostPath,
-    isDirectory: isNamed ?? true,
+    // What isn't there yet is a folder, unless it is named like a file.
+    isDirectory: isNamed ?? !/\.[a-z]\w*$/i.test(hostPath),
     isNamed,
     onDisk: true,
     rules,

@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync } from 'node:fs'
+import { accessSync, constants, existsSync, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -60,9 +60,12 @@ export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boo
     if (!next) break
     folder = path.join(folder, next)
   }
-  if (hostPathWithin(rules.home, folder) === '/' || isClosedDiskRoot(folder))
+  const isHome = hostPathWithin(rules.home, folder) === '/'
+  const made = isHome ? newHomeFolder(rules.home, deepest) : undefined
+  if (made !== undefined) return { folder: made }
+  if (isHome || isClosedDiskRoot(folder))
     return {
-      refusal: `${shown(hostPath)} is directly in ${shown(folder)}, which can't be asked for whole. Work in your work folder, or a folder the person names.`,
+      refusal: `${shown(hostPath)} is directly in ${shown(folder)}, which can't be asked for whole. Work in your work folder, or a folder the person names.${isHome && rules.asker ? ' A new folder there can be asked for by its full path, and is made with their yes.' : ''}`,
       why: 'Tesselwick never asks for your whole home folder or a whole disk.',
     }
   if (holdsAppData(rules, folder, { beyondWorkspaces: true }))
@@ -71,6 +74,18 @@ export function askableFolder({ onDisk, shown, ...asked }: Asked & { onDisk: boo
       why: "That folder has Tesselwick's own data in it.",
     }
   return { folder }
+}
+
+/**
+ * The folder directly in the home folder that is missing on the way to a path. A card can ask for it, and the app makes it once the person
+ * agrees. Not where programs look for others, or for their settings.
+ */
+export function newHomeFolder(home: string, inside: string): string | undefined {
+  const name = hostPathWithin(home, inside)?.split('/').find(Boolean)
+  if (name === undefined || name.startsWith('.')) return undefined
+  const folder = path.join(home, name)
+  const isSearched = ['bin', 'node_modules'].some((each) => isAtOrIn(path.join(home, each), folder))
+  return isSearched || lstatSync(folder, { throwIfNoEntry: false }) ? undefined : folder
 }
 
 /** Whether a folder is or contains the app's own data. `beyondWorkspaces` ignores the data inside a workspace. */

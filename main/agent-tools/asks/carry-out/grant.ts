@@ -1,3 +1,4 @@
+import os from 'node:os'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import type { AskStage, PermissionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
@@ -7,6 +8,8 @@ import { publisher } from '../../../base/publisher.ts'
 import { withFolderLevel } from '../../../permissions/folder-level.ts'
 import { addGrant, setDenied } from '../../../permissions/grants/chat-grants.ts'
 import { statsAt } from '../../../permissions/places/host-paths.ts'
+import { makePersonsFolder } from '../../../permissions/places/persons-place.ts'
+import { newHomeFolder } from '../../../permissions/rules/folder-to-ask-for.ts'
 import { updatePermissionSettings } from '../../../permissions/settings.ts'
 import { macAccess } from '../services.ts'
 
@@ -15,6 +18,7 @@ export async function grant(chatId: ChatId, { on, target }: PermissionAskRecord,
   if (on === 'page') return
   await setDenied(chatId, on, target, false)
   if (on === 'folder') {
+    if (newHomeFolder(os.homedir(), target) === target) await makePersonsFolder(target)
     await addGrant(chatId, { path: target, source: 'card', ...(statsAt(target)?.isFile() && { kind: 'file' }) })
     if (decision === 'always') await change((settings) => withFolderLevel(settings, target, 'allow'))
     return

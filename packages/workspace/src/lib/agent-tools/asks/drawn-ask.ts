@@ -34,6 +34,8 @@ const PermissionAskSchema = DrawnAskSchema.extend({
   target: z.string(),
   /** The ask is for a single file, not for a folder. */
   isFile: z.literal(true).optional(),
+  /** The folder isn't there yet. A yes makes it. */
+  isNew: z.literal(true).optional(),
   /** If `target` is a link or is behind one: the real folder, which a yes opens too. */
   leadsTo: z.string().optional(),
   page: PageSeenSchema.optional(),

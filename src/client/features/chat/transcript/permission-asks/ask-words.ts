@@ -66,8 +66,9 @@ export const askedAgainLine = ({ away, computer, here }: { away: { by: string };
   `You answered from ${away.by} while ${here ? 'this computer' : computer} was away, so it’s asking again.`
 
 /** Says what a yes allows. */
-export function reachLine({ isFile, kind }: Pick<PermissionAsk, 'isFile' | 'kind'>): string {
+export function reachLine({ isFile, isNew, kind }: Pick<PermissionAsk, 'isFile' | 'isNew' | 'kind'>): string {
   if (isFile) return 'Tesselwick will be able to read and change it.'
+  if (isNew) return `Tesselwick will make this folder, and be able to ${FOLDER_GIVES}.`
   return { folder: `Tesselwick will be able to ${FOLDER_GIVES}.`, app: 'Tesselwick will be able to see and use what’s in it.', page: '' }[
     kind
   ]

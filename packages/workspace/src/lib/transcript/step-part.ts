@@ -52,6 +52,10 @@ export type StepPart = {
   /** Why the person's settings or answer didn't allow the call. `inSettings`: this can be changed on the Settings page. */
   blocked?: { why: string; inSettings?: true }
   couldnt?: string
+  /** The name of the file that the finished call was to change. */
+  changes?: string
+  /** The command only looked at something. */
+  onlyReads?: true
   /** The command ran, but didn't do what it was for. It may still have made something. */
   exitedBadly?: true
   /** The call listed a folder instead of reading a file. */
@@ -135,6 +139,8 @@ export function toolStep(call: ToolPart, siblings: readonly { type: string }[]):
     activity: isStillArriving(call, 'activity') ? undefined : named(input.activity),
     blocked: blockedOf(call.type, output),
     couldnt: couldntOf(call),
+    changes: toolLook(call.type).work === 'edit_file' && isOver(status) && input.filePath ? nameOf(input.filePath) : undefined,
+    onlyReads: (call.type === 'tool-bash' && isOver(status) && onlyReads(input, output)) || undefined,
     exitedBadly: (call.type === 'tool-bash' && exitedBadly(output)) || undefined,
     listsFolder: (call.type === 'tool-read_file' && output.state === 'folder') || undefined,
     needsSignIn: output.errorType === NO_IMAGE_MODEL || undefined,
@@ -185,6 +191,19 @@ const ANSWERS_NO: ReadonlySet<string> = new Set('[ [[ cmp diff egrep false fgrep
 /** Nobody knows which of several commands the exit code is from, so the call may have got an answer. */
 const exitedBadly = ({ commands = [], exitCode = 0 }: StepOutput): boolean =>
   exitCode !== 0 && !(exitCode === 1 && commands.some((command) => ANSWERS_NO.has(command)))
+
+/** Commands that change nothing, unless their output goes into a file. */
+const READERS: ReadonlySet<string> = new Set(
+  '[ [[ basename cat cd cmp cut date df diff dirname du echo egrep fgrep file grep head jq ls nl printf pgrep ps pwd realpath rg sort stat tail test tr tree type uniq wc which'.split(
+    ' ',
+  ),
+)
+const HARMLESS_REDIRECTS = /\d?>&\d|[\d&]?>>?\s*\/dev\/null/g
+
+const onlyReads = ({ command = '' }: StepInput, { commands = [] }: StepOutput): boolean =>
+  commands.length > 0 && commands.every((name) => READERS.has(name)) && !command.replace(HARMLESS_REDIRECTS, '').includes('>')
+
+const isOver = (status: StepStatus) => status === 'done' || status === 'failed'
 
 /** What a step can show, depending on how far the call has got. */
 function stepShows(tool: string, input: StepInput, output: StepOutput, status: StepStatus): StepShows | undefined {

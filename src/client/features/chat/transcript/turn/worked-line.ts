@@ -1,24 +1,26 @@
 import { destructiveCalls } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import { toolLook, type WorkKind } from '@tesselwick/workspace/lib/transcript/tools.ts'
+import { nameOf } from '@tesselwick/workspace/lib/transcript/written-file.ts'
 import type { Turn, TurnRow, TurnStep } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { isWarned } from '../activity-row/step-mark.tsx'
 
 type WorkedLine = {
-  /** Nothing that the agent tried has worked. */
+  /** Nothing that the agent tried has worked, or a change has failed for good. */
   hasFailed: boolean
   label: string
 }
 
 /**
  * "Worked for 1 minute · read 6 files · looked at 2 pages". If the work has a summary, it replaces the counts. Only what worked is counted,
- * unless nothing did.
+ * unless nothing did. Changes that failed for good are named, and then the summary is left out, because it may claim them.
  */
 export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): WorkedLine {
   const steps = stepsOf(rows)
   const tried = steps.filter(({ status, tool }) => toolLook(tool).work !== undefined && (status === 'done' || status === 'failed'))
   const worked = tried.filter((step) => step.status === 'done' && !isFailure(step))
-  const failed = worked.length ? [] : tried.filter(isFailure)
-  const done = failed.length ? failedWork(failed) : summary ? [summary] : countedWork(worked)
+  const failed = worked.length ? tried.filter((step, index) => isLostChange(step, tried.slice(index + 1))) : tried.filter(isFailure)
+  const counted = () => countedWork(worked).slice(0, failed.length ? KINDS_SAID - 1 : KINDS_SAID)
+  const done = summary && !failed.length ? [summary] : [...counted(), ...failedWork(failed)]
   return {
     hasFailed: failed.length > 0,
     label: [`Worked for ${spokenSpan(workedMs)}`, ...destructiveCalls(steps), ...done].join(' · '),
@@ -26,6 +28,20 @@ export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'sum
 }
 
 const isFailure = (step: TurnStep) => isWarned(step) || step.couldnt !== undefined
+
+/** Whether a step was to change something and failed, and no later step made up for it. */
+function isLostChange(step: TurnStep, later: readonly TurnStep[]): boolean {
+  return isFailure(step) && isChange(step) && !later.some((other) => !isFailure(other) && isChange(other) && makesUpFor(other, step))
+}
+
+const CHANGING: ReadonlySet<WorkKind | undefined> = new Set<WorkKind>(['bash', 'edit_file', 'generate_image'])
+const isChange = ({ onlyReads, tool }: TurnStep) => CHANGING.has(toolLook(tool).work) && !onlyReads
+
+/** A file may be written by other means, and at another place than the first that the agent tried. */
+function makesUpFor(other: TurnStep, { activity, changes, tool }: TurnStep): boolean {
+  if (changes === undefined) return other.tool === tool && other.activity === activity
+  return other.changes === changes || other.facts?.files.some(({ change, path }) => change !== 'read' && nameOf(path) === changes) === true
+}
 
 function spokenSpan(ms: number): string {
   const seconds = Math.max(1, Math.round(ms / 1000))
@@ -52,7 +68,9 @@ const stepsOf = (rows: readonly TurnRow[]) => rows.flatMap((row) => (row.kind ==
 
 function failedWork(failed: readonly TurnStep[]): string[] {
   const commands = failed.filter(({ tool }) => toolLook(tool).work === 'bash').length
-  const others = failed.flatMap(({ tool }) => toolLook(tool).failedLabel?.replace(/^./, (letter) => letter.toLowerCase()) ?? [])
+  const others = failed.flatMap(({ changes, tool }) =>
+    changes ? `couldn’t change ${changes}` : (toolLook(tool).failedLabel?.replace(/^./, (letter) => letter.toLowerCase()) ?? []),
+  )
   return [...(commands ? [`${commands} ${commands === 1 ? 'command' : 'commands'} failed`] : []), ...new Set(others)].slice(0, KINDS_SAID)
 }
 

@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
@@ -7,6 +6,7 @@ import { readDeviceNameSync } from '@tesselwick/workspace/lib/files/device-file.
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { startWatching } from '@tesselwick/workspace/lib/records/arrivals/start-watching.ts'
 import {
   DraftBatchSchema,
   NO_DRAFTS,
@@ -31,8 +31,6 @@ import { createEarlyDrafts, type EarlyDrafts } from './early-drafts.ts'
 
 const logger = appLogger.scope('drafts')
 
-/** Sync services and file managers make many changes at once. This wait lets one reading cover them all. */
-const SETTLE_MS = 100
 const AGAIN_MS = 5000
 /** Can't be a window's id, because those are ULIDs. */
 const MAIN_CLIENT = 'main'
@@ -72,9 +70,7 @@ async function open(device: DeviceId): Promise<void> {
   void read()
   // Read again when the app gets the focus: some network folders, and disks that were disconnected, don't report changes.
   bridge?.onFocus(() => void read())
-  watchFolder(workspaceLayout(rootDir).draftsDir, () => void read()).catch((error: unknown) =>
-    logger.error('The drafts folder is not watched', error),
-  )
+  startWatching(workspaceLayout(rootDir).draftsDir, { depth: 1 }, () => void read())
 }
 
 const startThread = () => startDraftThread(workspaceLayout(getResolvedWorkspace().path).dataDir)
@@ -190,28 +186,4 @@ async function moveToTrash(path: string): Promise<void> {
   await withReserve(path, async () => unwrap(await system.trash([path]))).catch((error: unknown) => {
     throw noTrashIn(error) ? new Error(`${NO_TRASH}${path}`, { cause: error }) : error
   })
-}
-
-/** Reports changes to the drafts' folders and the files directly in them. Also reports once when it starts to watch. */
-async function watchFolder(folder: string, onChange: () => void) {
-  // Loaded late, so that the first window doesn't have to wait for it.
-  const { watch } = await import('chokidar')
-  let settle: NodeJS.Timeout | undefined
-  const soon = () => {
-    settle ??= setTimeout(() => {
-      settle = undefined
-      onChange()
-    }, SETTLE_MS).unref()
-  }
-  mkdirSync(folder, { recursive: true })
-  watch(folder, {
-    depth: 1,
-    ignoreInitial: true,
-    followSymlinks: false,
-    persistent: false,
-    ignored: (name) => /[\\/]\.~[^\\/]*$/.test(name),
-  })
-    .on('all', soon)
-    .on('ready', soon)
-    .on('error', (error) => logger.warn('The drafts folder is not watched', error))
 }

@@ -1,6 +1,6 @@
-import { watch, type FSWatcher } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import type { Disk } from '../disk/disk.ts'
 import type { Found } from '../disk/looks.ts'
 
@@ -46,7 +46,8 @@ export async function folderStat(hostPath: string, { disk }: { disk: Disk }): Pr
 
 /** Watches one folder, but not the folders in it. Call it only right after the disk has answered for the folder. */
 export function watchFolder(folder: string, services: { disk: Disk }): FolderWatch {
-  let watcher: FSWatcher | undefined
+  let stop = () => {}
+  let isWatched = false
   let known: Found | undefined
   let changed = new Set<string>()
   let isAll = false
@@ -58,30 +59,26 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
     wake()
   }
   function begin() {
-    watcher?.close()
-    watcher = undefined
-    try {
-      watcher = watch(folder, { persistent: false }, (_, name) => {
-        // A change to the folder itself is reported under its own name.
-        if (!name || name === path.basename(folder) || changed.size >= MOST_NAMES) return all()
-        changed.add(name)
-        wake()
-      })
-      watcher.on('error', () => {
-        watcher?.close()
-        watcher = undefined
-      })
-    } catch {
-      // The folder can't be watched, or the system has no watches left. The regular check still finds changes.
+    stop()
+    isWatched = true
+    const heard = (name: string | undefined) => {
+      // A change to the folder itself is reported under its own name.
+      if (!name || name === path.basename(folder) || changed.size >= MOST_NAMES) return all()
+      changed.add(name)
+      wake()
     }
+    // If the folder can't be watched, the regular check still finds changes.
+    stop = watchOne(folder, { persistent: false }, heard, () => {
+      isWatched = false
+    })
   }
   /** Checks one after the other, even if the disk takes long to answer. */
   async function check() {
     for (;;) {
       await sleep(CHECK_MS, undefined, { ref: false })
       if (hasEnded) return
-      const found = watcher && (await folderStat(folder, services).catch(() => undefined))
-      if (!watcher || found?.ino !== known?.ino || found?.mtimeMs !== known?.modifiedAt) all()
+      const found = isWatched ? await folderStat(folder, services).catch(() => undefined) : undefined
+      if (!isWatched || found?.ino !== known?.ino || found?.mtimeMs !== known?.modifiedAt) all()
     }
   }
   begin()
@@ -104,14 +101,14 @@ export function watchFolder(folder: string, services: { disk: Disk }): FolderWat
     readAs(found) {
       const isOther = known !== undefined && !isSameFolderIdentity(found, known)
       known = found
-      if (!isOther && watcher) return
+      if (!isOther && isWatched) return
       begin()
       // The folder has changed since it was read, and no change was reported.
       if (isOther) all()
     },
     end() {
       hasEnded = true
-      watcher?.close()
+      stop()
       wake()
     },
   }

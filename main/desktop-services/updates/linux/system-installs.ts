@@ -1,6 +1,7 @@
-import { readFileSync, realpathSync, watch } from 'node:fs'
+import { readFileSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { isNewer } from '@tesselwick/shared/version-order.ts'
+import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import type { NoteRequest } from '../release-port.ts'
 import type { UpdaterEvents, UpdaterPort } from '../port.ts'
 
@@ -59,11 +60,16 @@ export function withSystemInstalls(port: UpdaterPort, { runningVersion, startFol
 
 /** Calls back when the system has installed another version. Does nothing in a copy that didn't come with a package. */
 export function watchSystemInstalls(startFolder: string, onInstalled: () => void): void {
-  if (!versionAt(startFolder)) return
-  const name = path.basename(startFolder)
-  watch(path.dirname(startFolder), { persistent: false }, (_, changed) => {
-    if (changed === name && versionAt(startFolder)?.isInstalled) onInstalled()
-  }).on('error', () => {}) // The app was removed, so there is nothing to install over.
+  let known = versionAt(startFolder)?.version
+  if (known === undefined) return
+  const look = () => {
+    const found = versionAt(startFolder)
+    if (!found?.isInstalled || found.version === known) return
+    known = found.version
+    onInstalled()
+  }
+  // If the folder is gone, the app was removed, so there is nothing to install over.
+  watchOne(path.dirname(startFolder), { persistent: false }, look, () => {})
 }
 
 function versionAt(startFolder: string): { version: string; isInstalled: boolean } | undefined {

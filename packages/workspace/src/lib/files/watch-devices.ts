@@ -2,6 +2,7 @@ import { readdirSync, watch } from 'node:fs'
 import path from 'node:path'
 import { DeviceIdSchema } from '../ids/device-id.ts'
 import { makeFolderInDataSync } from './data-folder.ts'
+import { codeOf } from './own-file.ts'
 
 type WatchOptions = { persistent?: boolean; recursive?: boolean }
 type Watched = {
@@ -62,9 +63,15 @@ export function watchDevices({
   }
 }
 
+/** How often to look at a folder for which the system has no watch left. */
+const LOOK_AGAIN_MS = 10_000
+/** Large editors and sync services can use up the watches that an account gets on Linux. */
+const NO_WATCH_LEFT = new Set(['EMFILE', 'ENFILE', 'ENOMEM', 'ENOSPC'])
+
 /**
- * Watches a single folder. The first error, whether from the watcher or from `onEvent`, ends it and is passed to `onError`. Returns a
- * function that stops watching.
+ * Watches a single folder. While the system has no watch left, reports from time to time that anything may have changed, and asks for one
+ * again. The first other error, whether from the watcher or from `onEvent`, ends it and is passed to `onError`. Returns a function that
+ * stops watching.
  */
 export function watchOne(
   folder: string,
@@ -72,24 +79,34 @@ export function watchOne(
   onEvent: (name: string | undefined) => void,
   onError: (error: unknown) => void,
 ): () => void {
-  try {
-    const fail = (error: unknown) => {
-      watcher.close()
+  let stop = () => {}
+  const tell = (name: string | undefined) => {
+    try {
+      onEvent(name)
+    } catch (error) {
+      stop()
       onError(error)
     }
-    const watcher = watch(folder, options, (_, name) => {
-      try {
-        onEvent(name ?? undefined)
-      } catch (error) {
-        fail(error)
-      }
-    })
-    watcher.on('error', fail)
-    return () => watcher.close()
-  } catch (error) {
-    onError(error)
-    return () => {}
   }
+  const lose = (error: unknown) => {
+    stop()
+    if (!NO_WATCH_LEFT.has(codeOf(error) ?? '')) return onError(error)
+    const looking = setTimeout(() => {
+      begin()
+      tell(undefined)
+    }, LOOK_AGAIN_MS).unref()
+    stop = () => clearTimeout(looking)
+  }
+  const begin = () => {
+    try {
+      const watcher = watch(folder, options, (_, name) => tell(name ?? undefined)).on('error', lose)
+      stop = () => watcher.close()
+    } catch (error) {
+      lose(error)
+    }
+  }
+  begin()
+  return () => stop()
 }
 
 /** The ids of all devices that have a folder. Links don't count. */

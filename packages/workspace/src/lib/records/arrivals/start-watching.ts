@@ -5,8 +5,8 @@ import { watchOne } from '../../files/watch-devices.ts'
 type Watching = {
   /** How many levels of subfolders to watch. */
   depth: number
-  /** How often to check without an event, because not every file system reports changes. */
-  recheckMs: number
+  /** How often to check without an event, because not every file system reports changes. By default, only events count. */
+  recheckMs?: number
 }
 
 const SETTLE_MS = 200
@@ -59,7 +59,7 @@ export function startWatching(folder: string, { depth, recheckMs }: Watching, on
     watches = isStopped ? [] : folders.map((each) => watchOne(each, { persistent: false }, readSoon, readSoon))
   }
 
-  const rechecking = setInterval(read, recheckMs).unref()
+  const rechecking = recheckMs === undefined ? undefined : setInterval(read, recheckMs).unref()
   read()
   return () => {
     isStopped = true

@@ -1,6 +1,7 @@
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -31,6 +32,7 @@ let two: TestWindow
 let earlyChange: unknown
 beforeAll(async () => {
   mkdirSync(path.join(machineDir, 'window'), { recursive: true })
+  mkdirSync(workspaceLayout(root).dataDir, { recursive: true })
   writeFileSync(path.join(machineDir, 'window/layout.json'), JSON.stringify({ 'apps-seen-at.v1': 5, 'compose.v2': ['old'] }))
   setDesktop(windows.desktop)
   beginRun({ kind: 'placed', workspace: { path: root, machineDir } as never })

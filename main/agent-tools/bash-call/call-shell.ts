@@ -1,3 +1,4 @@
+import { tellingNodeVersion } from '../../runtimes/node/persons-node.ts'
 import { defineCommand, type CallScope, type ShellCommand } from '../../shell/contracts.ts'
 import { settingStartersAside } from '../../shell/commands/git/made-repositories.ts'
 import { createFgCommand } from '../../shell/commands/job-control/fg.ts'
@@ -33,7 +34,7 @@ export function callShell(
     answerScript: scriptAnswer(options, mainShell, remainingYieldMs),
     ...(keepOriginal && { keepOriginal }),
   })
-  return settingStartersAside(remote, options, () => remainingYieldMs() === 0)
+  return settingStartersAside(tellingNodeVersion(remote, options), options, () => remainingYieldMs() === 0)
 }
 
 function mainThreadCommands(

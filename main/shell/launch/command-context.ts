@@ -62,19 +62,24 @@ export function programSearchPath({
   exportedPath?: string | undefined
   virtualEnv?: string | undefined
 }): string {
-  const added = (exportedPath ?? '')
-    .split(':')
-    .flatMap((folder) => (folder && !SHELL_PATH_DIRS.includes(folder) ? [hostPathOf(folder)] : []))
   const replacing = agentPrograms()
   const folders = [
     ...(replacing ? [replacing] : []),
-    ...added,
+    ...foldersAdded(exportedPath),
     ...pythonFolders(virtualEnv),
     runtimeLayout(getWorkspaceConfig().runtimeDir).bin,
     ...(RG_DISK_PATH ? [path.dirname(RG_DISK_PATH)] : []),
     ...(process.env['PATH'] ?? '').split(path.delimiter),
   ]
   return [...new Set(folders.filter(Boolean))].join(path.delimiter)
+}
+
+/** The folders that the agent put on its shell's PATH. That begins with those of the shell's own commands, unless a folder was put before. */
+export function foldersAdded(exportedPath = ''): string[] {
+  const folders = exportedPath.split(':')
+  const own = folders.findIndex((_, index) => SHELL_PATH_DIRS.every((each, after) => folders[index + after] === each))
+  const isAdded = (folder: string, index: number) => folder !== '' && (index < own || !SHELL_PATH_DIRS.includes(folder))
+  return folders.filter(isAdded).map((folder) => hostPathOf(folder))
 }
 
 function pythonFolders(virtualEnv: string | undefined): string[] {

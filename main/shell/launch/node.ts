@@ -7,9 +7,11 @@ import { chmodSync, mkdirSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { nodeStartModule } from '../environment/script-modules/script-modules.ts'
 import { defineCommand, type ShellCommand, type ShellCommandContext, type ShellCommandResult } from '../contracts.ts'
-import { resolveCommandContext } from './command-context.ts'
+import { foldersAdded, resolveCommandContext } from './command-context.ts'
 import { commandResult } from './command-result.ts'
 import { hostPathArgs } from './host-path-args.ts'
+import { createPathProgramCommand } from './path-programs/program-command.ts'
+import { programsOnPath } from './path-programs/search.ts'
 import { programInput, runNative } from './run-native.ts'
 import { openScriptChannel, scriptSurfaceOpen, type AnswerScript } from './script-channel.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
@@ -50,6 +52,9 @@ export function createNodeCommand(chatId: ChatId | typeof WINDOW_ID, answerScrip
   return defineCommand(
     'node',
     async (args, context) => {
+      // The person's own Node.js, if the agent put it first.
+      const [chosen] = await programsOnPath('node', { path: foldersAdded(context.env.get('PATH')).join(path.delimiter) })
+      if (chosen) return createPathProgramCommand(chatId, 'node', chosen).execute(args, context)
       const { env, hostCwd } = await resolveCommandContext(chatId, context)
       return execNode({ answerScript, args: hostPathArgs(args), chatId, context, cwd: hostCwd, env })
     },

@@ -5,6 +5,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import type { GivenAnswer, PermissionAskRecord, QuestionAskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import { isSameAnswer } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
+import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts'
 import { listAllChatIds } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -23,6 +24,7 @@ import { startLook, type Yes } from './carry-out/look.ts'
 import { isSignIn, refreshSignIn, signInProgress } from './carry-out/sign-ins.ts'
 import { wake } from './carry-out/wake-askers.ts'
 import { chatAsks, type ChatAsks } from './chat-asks.ts'
+import { expiryOf } from './open-asks.ts'
 import { askedApps, pageOfAsk, type AskWakes, type PageNow } from './services.ts'
 import { failTaken } from './raise-asks.ts'
 
@@ -75,6 +77,7 @@ export function startAskDriver(
     asks,
     closedHere: new Set(),
     driveAsks,
+    expiries: new Map(),
     looks: new Map(),
     now,
     pageNow,
@@ -101,6 +104,7 @@ export function startAskDriver(
     startLook: (chatId, ask, decision) => startLook(driving, chatId, ask, decision),
     stop() {
       for (const stop of stops) stop()
+      for (const timer of driving.expiries.values()) clearTimeout(timer)
       if (running === driver) [running, started] = [undefined, Promise.withResolvers()]
     },
   }
@@ -154,8 +158,16 @@ async function pass(driving: Driving, chatId: ChatId): Promise<void> {
         driving.report(error)
       }
     }
-    if (!hasWritten) return
+    if (!hasWritten) return followExpiry(driving, chatId, all)
   }
+}
+
+/** Cards redraw themselves when an answer stops to count, but the chat's row needs to be told. */
+function followExpiry({ expiries }: Driving, chatId: ChatId, all: readonly AskState[]): void {
+  clearTimeout(expiries.get(chatId))
+  expiries.delete(chatId)
+  const until = expiryOf(all)
+  if (until) expiries.set(chatId, setTimeout(() => recordChanged(chatId, 'agent'), until.getTime() - Date.now() + 1).unref())
 }
 
 /** Takes one ask one step further. Returns whether anything was written. */
@@ -286,6 +298,7 @@ async function driveOwedAsks(driving: Driving): Promise<void> {
 async function driveOwed(driving: Driving, chatId: ChatId): Promise<void> {
   const { asks, wakes } = driving
   const all = await asks.chatAskStatesOf(chatId)
+  followExpiry(driving, chatId, all)
   const own = all.filter(({ ask }) => asks.isOwn(chatId, ask))
   const held = own.find(({ ask, live }) => live && ask.kind === 'question' && ask.held)
   const sessionId = held?.ask.askers[0]?.sessionId

@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import type { AskState } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
 import type { DrawnAsk, QuestionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import { givenWords } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import { ANSWER_FRESH_MS, waitsFor } from '@tesselwick/workspace/lib/agent-tools/asks/ask-states.ts'
@@ -20,12 +21,15 @@ import { filledInOf } from './filled-in.ts'
 export async function openAsksUntil(chatId: ChatId): Promise<{ asks: DrawnAsk[]; until?: Date }> {
   const asks = chatAsks()
   const states = await asks.chatAskStates(chatId)
+  const until = expiryOf(states)
+  return { asks: await asksOf(states, asks.device), ...(until && { until }) }
+}
+
+/** Returns when the first of the answers that still wait for their computers stops to count. */
+export function expiryOf(states: readonly AskState[]): Date | undefined {
   // In a chat that a wrong clock has dated ahead, the moment of an answer lies in the future.
   const given = states.flatMap(({ live, pending }) => (live && pending ? [Math.min(pending.at.getTime(), Date.now())] : []))
-  return {
-    asks: await asksOf(states, asks.device),
-    ...(given.length > 0 && { until: new Date(Math.min(...given) + ANSWER_FRESH_MS) }),
-  }
+  return given.length ? new Date(Math.min(...given) + ANSWER_FRESH_MS) : undefined
 }
 
 /** Returns the open cards that one session waits on, the most important first. */

@@ -19,6 +19,8 @@ export type Driving = {
   looks: Map<string, Promise<void>>
   /** The pending wakes of question sets, by chat and set. */
   setWakes: Map<string, Promise<unknown>>
+  /** Announce that a chat asks again, because an answer has waited for too long. */
+  expiries: Map<ChatId, NodeJS.Timeout>
   driveAsks: (chatId: ChatId) => Promise<void>
   report: (error: unknown) => void
 }

@@ -6,6 +6,8 @@ import type { AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-confi
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import { newestOfTiers } from '@tesselwick/ai-gateway/lib/release-order.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { signedOutAccounts } from '../platform/sign-in/signed-out.ts'
+import { claudeAccountStatusKnown } from './claude/account/status.ts'
 import { getAIProviderConfigs, getAllAIProviderConfigs } from './configurations/configurations.ts'
 import { disabledConnections, whyConnectionsAreLocked } from './configurations/provider-configs-store.ts'
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
@@ -28,11 +30,17 @@ export async function hasWorkingDefault(): Promise<boolean> {
   return current !== undefined && (await isServed(current))
 }
 
-/** Whether one of the connections serves a model. If a connection can't be asked right now, assume that it does. */
+/**
+ * Whether one of the connections serves a model. If a connection can't be asked right now, assume that it does. An account that was signed
+ * out without the person asking is still theirs, and a notice asks them to sign in again.
+ */
 async function isServed(uri: AIGatewayModelURI): Promise<boolean> {
   // Connections behind a locked keyring still exist.
   if (whyConnectionsAreLocked() !== undefined) return true
   const asked = readModelURI(uri)
+  // Right after launch, Claude Code may not have reported yet whether it is signed in.
+  if (asked?.provider === 'claude-account') await claudeAccountStatusKnown()
+  if (signedOutAccounts().some(({ id }) => id === asked?.providerConfigId)) return true
   const off = new Set(disabledConnections())
   const sameKind = getAllAIProviderConfigs().filter(({ type }) => type === asked?.provider)
   if (sameKind.some(({ id }) => id === asked?.providerConfigId || off.has(id))) return true

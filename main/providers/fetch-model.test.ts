@@ -6,6 +6,7 @@ import { listedModel } from '@tesselwick/ai-gateway/lib/model.fixture.ts'
 import { AIProviderConfigIdSchema, type AIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { beforeEach, expect, test } from 'vitest'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
+import { noteSignedOut } from '../platform/sign-in/signed-out.ts'
 import { accountConnections } from './configurations/account-configurations.ts'
 import { pickDefaultModel, setDefaultModel, setGrokAccountDefaultModel, settleDefaultModel } from './default-model.ts'
 import { getDefaultModelURI, setDefaultModelURI } from './default-model-preference.ts'
@@ -128,6 +129,20 @@ test('a default without its connection is kept if another one lists the model, a
   models = ['grok-6']
   await settleDefaultModel()
   expect(getDefaultModelURI()).toContain('grok-6')
+  leave()
+})
+
+test('new chats wait for an account that lost its sign-in, but not for one that the person signed out of', async () => {
+  modelListReaders.set('openrouter', async ({ id }) => ok([listedModel('paid', { config: id, provider: 'openrouter', tags: ['default'] })]))
+  const leave = accountConnections.tesselwick.from(() => [config('key', 'openrouter')]).give()
+  const { uri } = listedModel('grok-5', { config: 'plan', provider: 'grok-account' })
+  setDefaultModelURI(uri)
+  noteSignedOut('grok-account', [{ providerConfigId: 'plan' }])
+  await settleDefaultModel()
+  expect(getDefaultModelURI()).toBe(uri)
+  noteSignedOut('grok-account', [])
+  await settleDefaultModel()
+  expect(getDefaultModelURI()).toContain('paid')
   leave()
 })
 

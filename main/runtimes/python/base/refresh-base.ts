@@ -45,8 +45,9 @@ export async function refreshPythonBase(): Promise<FailureRecord | undefined> {
     return made
   }
   writeState({ checkedAt: now, failedAt: undefined, set: made, spec: specHash() })
-  // Keep the previous set: running programs still use it.
-  await removeSuperseded([made, ...(earlier ? [earlier] : [])])
+  await removeAbandoned(baseRoot())
+  // Keep the previous set: running programs still use it. If nothing has changed, that one isn't `earlier`, so all of them stay.
+  if (made !== earlier) await removeSuperseded([made, ...(earlier ? [earlier] : [])])
   return undefined
 }
 
@@ -61,7 +62,6 @@ async function newestSet(now: number): Promise<string | FailureRecord> {
 }
 
 async function removeSuperseded(kept: readonly string[]): Promise<void> {
-  await removeAbandoned(baseRoot())
   for (const name of await readdir(baseRoot()).catch(() => []))
     if (SET_NAME.test(name) && !kept.includes(name)) await tryToRemoveFolder(path.join(baseRoot(), name))
 }

@@ -95,6 +95,9 @@ test('environments use the newest working base packages, and a chat cannot redir
   expect(await refreshPythonBase()).toBeUndefined()
   expect([hasPythonBaseFailed(), sets().length]).toEqual([false, 2])
   expect((await run(show)).stdout).toBe('2\n')
+  // Nothing is new, and a program may still run with the first set.
+  expect(await refreshPythonBase()).toBeUndefined()
+  expect(sets()).toContain(path.basename(first!))
   releaseIs('3')
   await refreshPythonBase()
   expect(sets()).not.toContain(path.basename(first!))

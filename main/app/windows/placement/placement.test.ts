@@ -53,6 +53,11 @@ test('a new window is offset from the one in front, and starts at the top again 
 test.each<[string, NodeJS.Platform, Bounds, object]>([
   ['where it was', 'darwin', bounds(1100, 50, 1900, 950), bounds(1100, 50, 1900, 950)],
   ['below the size that the desktop maximises', 'linux', bounds(1000, 30, 2000, 1000), bounds(1000, 30, 1777, 888)],
+  ['where it was, at an edge with unseen borders', 'win32', bounds(-7, 30, 514, 807), bounds(-7, 30, 514, 807)],
+  ['where it was, on two screens', 'darwin', bounds(900, 100, 800, 600), bounds(900, 100, 800, 600)],
+  ['on the screen, after most of it was beyond the right edge', 'darwin', bounds(2900, 100, 1200, 800), bounds(1800, 100, 1200, 800)],
+  ['on the screen, after its title bar was above', 'darwin', bounds(100, -60, 800, 600), bounds(100, 30, 800, 600)],
+  ['smaller, after a larger screen', 'linux', bounds(1100, 200, 2400, 1300), bounds(1000, 30, 1777, 888)],
   ['at its first place when its screen is gone', 'darwin', bounds(4000, 50, 800, 600), bounds(0, 130, 1000, 600)],
 ])('a window is restored %s', async (_how, platform, remembered, expected) => {
   const { placement } = start({ platform })

@@ -5,6 +5,7 @@ import {
   bestScreenFor,
   cascadedFrom,
   getDefaultState,
+  isWhollyOnScreens,
   isWindowWithinBounds,
   keepBoundsOnScreen,
   screenNearest,
@@ -112,7 +113,10 @@ export function createPlacement(options: PlacementOptions): Placement {
       const isCertain = found.length > 0
       if (!remembered) return { bounds: getDefaultState(firstSize, found, pointer), isMaximized, isCertain }
       const isVisible = !isCertain || found.some((screen) => isWindowWithinBounds(remembered, screen.bounds))
-      return { bounds: isVisible ? shrink(remembered) : getDefaultState(firstSize, found, pointer), isMaximized, isCertain }
+      if (!isVisible) return { bounds: getDefaultState(firstSize, found, pointer), isMaximized, isCertain }
+      // After a larger screen, most of the window could lie beyond the edge of this one.
+      const isWhole = !isCertain || isWhollyOnScreens(remembered, found)
+      return { bounds: shrink(isWhole ? remembered : keepBoundsOnScreen(remembered, found)), isMaximized, isCertain }
     },
     trackWindowBounds(window, name, { at, isHeld = () => false }) {
       let place = at

@@ -8,6 +8,8 @@ const MIN_VISIBLE_PX = 64
 /** Some desktops automatically maximize a window that takes up more of the work area than this. */
 const MAX_UNMAXIMIZED_WORK_AREA_FRACTION = 0.79
 const CASCADE_PX = 28
+/** Windows counts borders that nobody sees to a window's bounds, so those of a window at the edge of the screen lie beyond it. */
+const UNSEEN_BORDER_PX = 8
 
 export type Size = Pick<Bounds, 'width' | 'height'>
 type Point = { x: number; y: number }
@@ -16,6 +18,13 @@ type Point = { x: number; y: number }
 export function isWindowWithinBounds(window: Bounds, display: Bounds): boolean {
   const { across, down } = overlapOf(window, display)
   return across >= MIN_VISIBLE_PX && down >= MIN_VISIBLE_PX
+}
+
+/** Whether all of the window is on a screen. It may span several. */
+export function isWhollyOnScreens({ left, top, width, height }: Bounds, screens: readonly Screen[]): boolean {
+  const across = [left + UNSEEN_BORDER_PX, left + width - UNSEEN_BORDER_PX]
+  const down = [top + UNSEEN_BORDER_PX, top + height - UNSEEN_BORDER_PX]
+  return across.every((x) => down.every((y) => screens.some(({ bounds }) => distanceTo(bounds, { x, y }) === 0)))
 }
 
 /** Returns the screen that shows most of the bounds, or else the nearest one. */
@@ -82,8 +91,8 @@ const overlapOf = (one: Bounds, other: Bounds) => ({
   down: Math.min(one.top + one.height, other.top + other.height) - Math.max(one.top, other.top),
 })
 
-export function screenNearest({ x, y }: Point, screens: readonly Screen[]): Screen | undefined {
-  const distance = ({ bounds: { left, top, width, height } }: Screen) =>
-    Math.hypot(Math.max(left - x, 0, x - left - width), Math.max(top - y, 0, y - top - height))
-  return screens.toSorted((one, other) => distance(one) - distance(other))[0]
-}
+const distanceTo = ({ left, top, width, height }: Bounds, { x, y }: Point) =>
+  Math.hypot(Math.max(left - x, 0, x - left - width), Math.max(top - y, 0, y - top - height))
+
+export const screenNearest = (point: Point, screens: readonly Screen[]): Screen | undefined =>
+  screens.toSorted((one, other) => distanceTo(one.bounds, point) - distanceTo(other.bounds, point))[0]

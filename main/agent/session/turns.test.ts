@@ -593,6 +593,22 @@ test('a model may be silent for longer than requests usually wait', async () => 
   }
 })
 
+test('readers are told while a provider sends nothing, and no longer than that', async () => {
+  await open()
+  const [speaks, ends] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  turns.provider.answer({ parts: [speaks.promise, 'Well ', ends.promise, 'rested.'] })
+  await turns.say('Go')
+  const isSilent = async () =>
+    unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })).at(-1)?.metadata.silent
+  await expect.poll(isSilent, { timeout: 5000 }).toBe(true)
+  speaks.resolve()
+  await expect.poll(isSilent, { timeout: 2000 }).toBeUndefined()
+  ends.resolve()
+  await turns.rest()
+  const reply = (await turns.transcript()).at(-1)!
+  expect([textForMessage(reply), reply.metadata.silent]).toEqual(['Well rested.', undefined])
+})
+
 test('a reply continues after the computer was asleep for longer than the limit for silence', async () => {
   await open({ limits: { llmRequestChunkTimeoutMs: 500 } })
   const awake = Promise.withResolvers<void>()

@@ -24,6 +24,9 @@ import { turnNoteFor } from './turn-note.ts'
 /** How long a reply that arrives quickly may keep the process busy without a break. */
 const AT_A_STRETCH_MS = 10
 
+/** After this, the person is told that the turn waits for the provider. */
+const SILENCE_TOLD_AFTER_MS = 60_000
+
 /** What is known about a request and its answer, besides the reply's parts. Filled in as the request proceeds. */
 export type Answer = {
   /** The messages that the request contained. */
@@ -39,6 +42,8 @@ type Asking = RunStepOptions & {
   answer: Answer
   /** Records that a reply is under way. If this process dies, the next start can tell. */
   begin: (replyId: MessageId) => Promise<void>
+  /** Tells readers whether the provider has been silent for a while. */
+  tellSilence: (isSilent: boolean) => void
   writer: ReplyWriter
   /** Ends the step from inside, because the reply fell silent or went astray. */
   end: (reason: AbortReason | Error) => void
@@ -46,9 +51,12 @@ type Asking = RunStepOptions & {
 
 /** Sends the step's request and passes the reply on as it arrives. */
 export async function askModel(given: Asking): Promise<void> {
-  const { answer, chatId, chunkTimeoutMs, correction, end, model, sessionId, signal, stages, writer } = given
-  let silence: SilenceWatch | undefined
-  const isAlive = () => silence?.heard()
+  const { answer, chatId, chunkTimeoutMs, correction, end, model, sessionId, signal, stages, tellSilence, writer } = given
+  let silences: SilenceWatch[] = []
+  const isAlive = () => {
+    for (const silence of silences) silence.heard()
+    if (!signal.aborted) tellSilence(false)
+  }
 
   const window = createWindowWatch(model)
   const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive, fetch: window.fetch })))
@@ -78,7 +86,10 @@ export async function askModel(given: Asking): Promise<void> {
   const nativeCallIds = new Set<string>()
   const readThoughts = createThoughtReader()
   const guards = { 'text-delta': new StreamDegeneration(), 'reasoning-delta': new StreamDegeneration() }
-  silence = watchSilence(chunkTimeoutMs, () => end('timeout'))
+  silences = [
+    watchSilence(chunkTimeoutMs, () => end('timeout')),
+    watchSilence(Math.min(SILENCE_TOLD_AFTER_MS, chunkTimeoutMs / 2), () => signal.aborted || tellSilence(true)),
+  ]
   try {
     const { stream } = streamText({
       ...request,
@@ -113,7 +124,7 @@ export async function askModel(given: Asking): Promise<void> {
       }
     }
   } finally {
-    silence.stop()
+    for (const silence of silences) silence.stop()
   }
 }
 

@@ -55,7 +55,14 @@ export async function runStep(given: RunStepOptions): Promise<SettledStep> {
     return saved.ok ? undefined : new StepWriteError('The reply could not be saved', { cause: saved.error })
   }
   const endWith = (failure: StepFailure | undefined, finishReason: string) =>
-    save({ ...measuresOf(answer, model, startedAt), ...failure, finishedAt: new Date(), finishReason, msToFinish: Date.now() - startedAt })
+    save({
+      ...measuresOf(answer, model, startedAt),
+      ...failure,
+      silent: undefined,
+      finishedAt: new Date(),
+      finishReason,
+      msToFinish: Date.now() - startedAt,
+    })
 
   // Show at once that the reply was stopped, even if its request takes longer to end.
   let told: Promise<unknown> | undefined
@@ -70,7 +77,11 @@ export async function runStep(given: RunStepOptions): Promise<SettledStep> {
       const unsaved = await save()
       if (unsaved) throw unsaved
     }
-    const asked = askModel({ ...given, answer, begin, end: (reason) => ending.abort(reason), signal, writer })
+    const tellSilence = (isSilent: boolean) => {
+      // If this can't be saved, neither can the reply, which says so.
+      if (isSilent !== (reply.metadata.silent ?? false)) void save({ silent: isSilent || undefined })
+    }
+    const asked = askModel({ ...given, answer, begin, end: (reason) => ending.abort(reason), signal, tellSilence, writer })
     const failed = asked.catch((error: unknown) => {
       answer.error ??= error
     })

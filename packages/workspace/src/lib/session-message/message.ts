@@ -77,6 +77,8 @@ const MessageMetadataSchema = z.looseObject({
   error: told(MessageErrorSchema),
   /** For a failed reply: when the turn will continue on its own. */
   retryAt: told(z.date()),
+  /** Set while the provider has sent nothing for so long that the person should know. */
+  silent: told(z.boolean()),
   synthetic: told(z.boolean()),
   /** Hashes of files that the provider refused. Later requests leave them out. */
   refusedMedia: told(z.array(z.string())),

@@ -5,25 +5,31 @@ import type { ProviderWait, TurnLive, TurnRow } from './turn.ts'
 /** What a running turn is doing. Undefined if the last row is a task card, which says so itself. */
 export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessage[], first: TranscriptMessage): TurnLive | undefined {
   const row = rows.findLast(({ kind }) => kind !== 'note')
-  if (row?.kind === 'task') return undefined
-  if (row?.kind === 'text' && row.part.state === 'streaming') return { kind: 'writing' }
+  const isSilent = body.at(-1)?.metadata.silent === true
+  if (row?.kind === 'task' && !isSilent) return undefined
+  if (row?.kind === 'text' && row.part.state === 'streaming' && !isSilent) return { kind: 'writing' }
   const words = thoughtOf(body)
   const thought = words === undefined ? {} : { thought: words }
-  if (row?.kind === 'activity') return { kind: 'activity', activityId: row.id, ...thought }
+  if (row?.kind === 'activity' && !isSilent) return { kind: 'activity', activityId: row.id, ...thought }
   const waitsFor = providerWaitOf(body)
   return { kind: 'thinking', since: lastEventAt(body) ?? first.metadata.createdAt, ...thought, ...(waitsFor && { waitsFor }) }
 }
 
-/** Whether the turn is waiting because its provider is down or limits requests. This ends as soon as the provider replies again. */
+/** Whether the turn is waiting because its provider is down, limits requests or is silent. This ends as soon as it replies again. */
 function providerWaitOf(body: readonly TranscriptMessage[]): ProviderWait | undefined {
   const last = body.at(-1)
+  if (last?.metadata.silent) return providerOf(last)
   const isAsking = last?.role === 'assistant' && !last.metadata.error && !last.parts.length
   const failed = isAsking ? body.at(-2) : last
-  const { aiGatewayModel, error, providerAsked, retryAt } = failed?.metadata ?? {}
-  if (!error || !retryAt || (error.classification !== 'rate-limit' && error.classification !== 'transient')) return undefined
+  const { error, retryAt } = failed?.metadata ?? {}
+  if (!failed || !error || !retryAt || (error.classification !== 'rate-limit' && error.classification !== 'transient')) return undefined
+  return { error, ...providerOf(failed), ...(!isAsking && { until: retryAt }) }
+}
+
+function providerOf({ metadata: { aiGatewayModel, providerAsked } }: TranscriptMessage): Pick<ProviderWait, 'provider' | 'providerName'> {
   const provider = aiGatewayModel?.params?.provider ?? providerAsked
   const providerName = aiGatewayModel?.providerName
-  return { error, ...(provider && { provider }), ...(providerName && { providerName }), ...(!isAsking && { until: retryAt }) }
+  return { ...(provider && { provider }), ...(providerName && { providerName }) }
 }
 
 /** The text of the current thought. Only the newest message can contain it. */

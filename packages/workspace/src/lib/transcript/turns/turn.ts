@@ -47,8 +47,11 @@ type NoteRow = { kind: 'note'; id: string; part: DataPart }
 type ErrorRow = { kind: 'error'; id: string } & ErrorOutcome
 export type TurnRow = ActivityRow | AskRow | ErrorRow | NoteRow | TaskRow | TextRow
 
-/** A provider refused the last request. The next attempt is made at `until`, or is already under way if that is missing. */
-export type ProviderWait = { error: MessageError; provider?: string; providerName?: string; until?: Date }
+/**
+ * A provider refused the last request. The next attempt is made at `until`, or is already under way if that is missing. Without an `error`,
+ * the provider has the request but has sent nothing for a while.
+ */
+export type ProviderWait = { error?: MessageError; provider?: string; providerName?: string; until?: Date }
 
 /** What a running turn is doing. `thought` is the text of the current thought. */
 export type TurnLive =

@@ -192,6 +192,16 @@ test('a running turn says that its provider delays it, until the provider answer
   expect(live([], [thought('Hm', 'streaming')])).not.toHaveProperty('waitsFor')
 })
 
+test('a running turn says that its provider has fallen silent, whatever it was doing', () => {
+  for (const parts of [[], [work()], [text('So', 'streaming')], [thought('Hm', 'streaming')]]) {
+    const [{ live }] = written(({ agent, user }) => {
+      user('Go')
+      agent(parts, { finishedAt: undefined, providerAsked: 'openai', silent: true })
+    }, true)
+    expect(live).toMatchObject({ kind: 'thinking', waitsFor: { provider: 'openai' } })
+  }
+})
+
 test('text that a model repeats is shown once', () => {
   const said = (...parts: [string, ('streaming' | 'done')?][]) => {
     const [turn] = written(({ agent, user }) => [user('Go'), agent(parts.flatMap(([words, state]) => [text(words, state), work()]))])

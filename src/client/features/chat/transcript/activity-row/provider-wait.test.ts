@@ -13,3 +13,7 @@ test.each([
 ])('waiting for a provider is shown with its reason and its end: %j', (wait, why, next) => {
   expect(waitWords(wait, 0)).toEqual({ why, next })
 })
+
+test('a provider that sends nothing is named', () => {
+  expect([{ provider: 'openai' }, {}].map((wait) => waitWords(wait, 0).why)).toEqual(['Waiting for OpenAI', 'Waiting for the provider'])
+})

@@ -4,13 +4,14 @@ import { broughtCommands } from './brought-commands.ts'
 import { fetchProgram } from './fetched-programs.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endingWhatLosesFolders } from './processes/closed-folders.ts'
+import { noteAgentsInstructions } from './file-system/standing-instructions.ts'
 import { programsLeftRunning } from './processes/left/left-of-session.ts'
 import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
 import { setBashWorkerFactory } from './worker/remote-bash.ts'
 import { startBashWorker } from './worker/start-worker.ts'
 
 export const shellRoom = {
-  needs: [broughtCommands, fetchProgram],
+  needs: [broughtCommands, fetchProgram, noteAgentsInstructions],
   gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   holds: programsLeftRunning,

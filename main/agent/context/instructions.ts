@@ -1,13 +1,14 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
+import { standingInstructionsPath } from '../../shell/file-system/standing-instructions.ts'
 import { toldText } from '../../shell/file-system/told-text.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { ContextPartMaker } from '../contracts.ts'
-import { splitInstructionsByAuthor, workspaceInstructionsPath } from '../turn-changes/agents-instructions.ts'
+import { splitInstructionsByAuthor } from '../turn-changes/agents-instructions.ts'
 import { INSTRUCTIONS_BUDGET, instructionsInContext } from '../notes/texts/standing.ts'
 
 /** Reads the person's instructions for all chats and tasks, from the top of the workspace. */
 async function readWorkspaceInstructions(): Promise<DataParts['workspaceInstructions']> {
-  const onDisk = workspaceInstructionsPath()
+  const onDisk = standingInstructionsPath()
   const file = shellPath(onDisk)
   const text = (await toldText(onDisk, READ_BYTES)) ?? ''
   const { agents, leftByAgent, own } = await splitInstructionsByAuthor(text)

@@ -1,71 +1,162 @@
-import { createHash } from 'node:crypto'
-import { statSync } from 'node:fs'
-import path from 'node:path'
+import { hash } from 'node:crypto'
+import { realpathSync, statSync } from 'node:fs'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import type { AgentsInstructions } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { PROJECT_FILE_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { AgentsInstructionsSchema, type AgentsInstructions } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { INSTRUCTIONS_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
+import { applySyncedOps, readSyncedFiles } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { linesAdded } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
-import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { z } from 'zod'
 import { rm } from '../../base/files/own-data.ts'
 import { notedHere } from '../../base/noted-here.ts'
+import { getTurnContext, turnKey } from '../../base/turns/call-context.ts'
+import { noteInTurn } from '../../base/turns/notes-under-way.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
 import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents.ts'
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
-import { toldText } from '../../shell/file-system/told-text.ts'
+import { standingInstructions, standingInstructionsPath } from '../../shell/file-system/standing-instructions.ts'
+import { nativeSandboxOff } from '../../shell/sandbox/wrap.ts'
 import type { Undone } from './undo-setup-changes.ts'
 
 // Agents may write the workspace's instructions, which all later chats follow. What they wrote is marked as theirs until the person has
-// opened the file in the app.
+// opened the file in the app. The marks travel with the workspace, as the file does.
 
-const NotedSchema = z.object({
-  /** If the person has opened the file since then, they have seen it as it is. */
-  at: z.string(),
-  /** A digest of the text that an agent last left. */
-  left: z.string(),
-  /** The agents' lines that the person hasn't seen, the oldest first. Also those that are gone, because Undo may bring them back. */
-  lines: z.array(z.string()),
+/** By a digest of the line. */
+const MarkSchema = z.object({
+  /** If the person has opened the file since then, they have seen the line. */
+  at: z.number(),
+  device: z.string(),
 })
-/** Of the lines that are gone, the oldest are forgotten beyond this length. */
-const MOST_GONE_CHARACTERS = 1_000_000
+/** Has a digest of the text that an agent last left. */
+const LEFT = 'left'
+/** Marks the whole text. Used for a change with more than `MOST_MARKS` lines. */
+const ALL = 'all'
+const MOST_MARKS = 2000
 
-const noted = () => notedHere('instructions.json')
-const digestOf = (text: string) => createHash('sha256').update(text.trim()).digest('hex')
+const marksPlace = () => ({ devicesDir: workspaceLayout(getWorkspaceConfig().rootDir).devicesDir, domain: INSTRUCTIONS_DOMAIN })
+/** Without indentation, so that an agent can't pass off its line as another one by moving it. */
+const digestOf = (text: string) => hash('sha256', text.trim()).slice(0, 24)
+const digestsIn = (text: string) => new Set(text.split('\n').map(digestOf))
 
-export const workspaceInstructionsPath = (): string => path.join(getWorkspaceConfig().rootDir, PROJECT_FILE_NAME)
+function mark(ops: readonly SyncedOp[]): void {
+  if (ops.length) applySyncedOps({ ...marksPlace(), device: thisDevice(), ops })
+}
 
-export async function workspaceInstructionsText(): Promise<string | null> {
+export async function markAgentsInstructions(
+  { after, before }: Pick<AgentsInstructions, 'after' | 'before'>,
+  at = Date.now(),
+): Promise<void> {
+  // What the person has seen until now doesn't include what comes back later.
+  await unseenMarks(before ?? '')
+  const lines = linesAdded(before ?? '', after ?? '').filter((each) => each.trim())
+  const added = Array.from(new Set(lines.map(digestOf)))
+  const value = { at, device: thisDevice() }
+  mark([
+    ...(added.length > MOST_MARKS ? [ALL] : added).map((key): SyncedOp => ({ t: 'set', key, value })),
+    { t: 'set', key: LEFT, value: digestOf(after ?? '') },
+  ])
+}
+
+/** Splits the current instructions by who wrote them. */
+export async function splitInstructionsByAuthor(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
+  await noteWorkOnInstructions()
+  const { left, marks } = await unseenMarks(text)
+  const [agents, own] = [true, false].map((isAgents) =>
+    text
+      .split('\n')
+      .filter((each) => !each.trim() || (marks.has(ALL) || marks.has(digestOf(each))) === isAgents)
+      .join('\n'),
+  )
+  return { agents, own, leftByAgent: left === digestOf(text) }
+}
+
+/** The marks of lines that the person hasn't seen. If they have opened the file since it was last changed, they have seen `text`. */
+async function unseenMarks(text: string): Promise<{ marks: Set<string>; left: unknown }> {
+  await takeOverEarlierNotes()
+  const entries = (await readSyncedFiles(marksPlace())).entries()
+  // Another computer's lines may have arrived long after it wrote them.
+  const arrivedAt = statSync(standingInstructionsPath(), { throwIfNoEntry: false })?.ctimeMs ?? 0
+  const since = new Map(
+    Array.from(entries).flatMap(([key, value]) => {
+      const { data } = MarkSchema.safeParse(value)
+      return data ? [[key, data.device === thisDevice() ? data.at : Math.max(data.at, arrivedAt)] as const] : []
+    }),
+  )
+  const marks = new Set(since.keys())
+  const left = entries.get(LEFT)
+  if (!marks.size) return { marks, left }
+  const lastSeen = Math.max(...(await personsActions(['edit', 'file'], Math.min(...since.values()))))
+  const there = digestsIn(text)
+  const seen = Array.from(since).flatMap(([key, at]) => (at <= lastSeen && (key === ALL || there.has(key)) ? key : []))
+  // Record this now, because the person's history may be cleared later.
+  mark(seen.map((key) => ({ t: 'del', key })))
+  return { marks: marks.difference(new Set(seen)), left }
+}
+
+const EarlierNotesSchema = z.object({ at: z.string(), left: z.string(), lines: z.array(z.string()) })
+
+/** Earlier builds kept the agents' lines on this computer alone. */
+async function takeOverEarlierNotes(): Promise<void> {
+  const file = notedHere('instructions.json')
+  const read = await readJsonRecord(file)
+  const noted = read.kind === 'read' ? EarlierNotesSchema.safeParse(read.record).data : undefined
+  if (!noted) return
+  const value = { at: Date.parse(noted.at), device: thisDevice() }
+  mark(noted.lines.map((line) => ({ t: 'set', key: digestOf(line), value })))
+  await rm(file, { force: true })
+}
+
+/** What running turns changed, from before their first change to after their last. */
+const changedBy = new Map<string, AgentsInstructions>()
+const ChangedSchema = z.object({ instructions: AgentsInstructionsSchema })
+
+/** Notes a change that an agent is known to have made. */
+export async function noteInstructionsOfAgent(texts: { before: string | null; after: string | null }): Promise<void> {
+  const turn = getTurnContext()
+  if (turn) {
+    const instructions = { file: PROJECT_FILE_NAME, before: (changedBy.get(turnKey(turn)) ?? texts).before, after: texts.after }
+    changedBy.set(turnKey(turn), instructions)
+    noteInTurn('setup', turn, [{ instructions }])
+  }
+  await markAgentsInstructions(texts)
+}
+
+/** What a turn changed. `lines` are the notes of one that was cut off. */
+export function takeInstructionsOf(turn: OfSession, lines: readonly object[] = []): AgentsInstructions | undefined {
+  const changed = changedBy.get(turnKey(turn)) ?? lines.map((line) => ChangedSchema.safeParse(line).data?.instructions).findLast(Boolean)
+  changedBy.delete(turnKey(turn))
+  return changed && changed.after !== changed.before ? changed : undefined
+}
+
+/**
+ * Identifies the instructions as long as no program of an agent's can have changed them, so that whatever does is the person. Undefined
+ * without a sandbox, and while there is no such file: to keep that name free, the whole folder would have to be closed to programs.
+ */
+export function heldInstructions(): string | undefined {
+  const isHeld = getWorkspaceConfig().nativeSandbox && process.platform !== 'win32' && nativeSandboxOff() === undefined
+  return isHeld ? realPathOf(standingInstructionsPath()) : undefined
+}
+
+function realPathOf(file: string): string | undefined {
   try {
-    return (await toldText(workspaceInstructionsPath())) ?? null
-  } catch (error) {
-    // An agent could put a pipe or a huge file there. The turn's other changes must still be shown.
-    if (['EFBIG', 'EISDIR'].includes(codeOf(error) ?? '')) return null
-    throw error
+    return realpathSync(file)
+  } catch {
+    return undefined
   }
 }
 
-export async function noteAgentsInstructions({ after, before }: AgentsInstructions, at = new Date()): Promise<void> {
-  const text = after ?? ''
-  const added = linesAdded(before ?? '', text).map((each) => each.trim())
-  const lines = Array.from(new Set([...(await unseenLines(before ?? '')), ...added]))
-  const there = linesIn(text)
-  let room = MOST_GONE_CHARACTERS
-  const kept = lines.toReversed().filter((each) => there.has(each) || (room -= each.length) > 0)
-  await updateJsonRecord(noted(), () => ({ at: at.toISOString(), left: digestOf(text), lines: kept.toReversed() }))
-}
-
-/** Without their indentation, so that an agent can't pass off its line as another one by moving it. */
-const linesIn = (text: string) => new Set(text.split('\n').map((each) => each.trim()))
-
 /**
- * The file's text while agents were working, and since when. Later changes count as the agents', except for what the person wrote in the
- * app.
+ * The file's text while agents were working, and since when. If their programs could change it, later changes count as theirs, except for
+ * what the person wrote in the app.
  */
-const AtWorkSchema = z.object({ at: z.string(), text: z.string().nullable() })
+const AtWorkSchema = z.object({ at: z.string(), text: z.string().nullable(), held: z.string().optional() })
 const atWork = () => notedHere('instructions-at-work.json')
 
 /**
@@ -77,55 +168,26 @@ export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boole
     const read = await readJsonRecord(atWork())
     const before = read.kind === 'read' ? AtWorkSchema.safeParse(read.record).data : undefined
     if (!before && !isGoingOn) return
-    const [at, text] = [new Date().toISOString(), await workspaceInstructionsText()]
-    const isChanged = before?.text !== text
-    if (before && isChanged && !(await didPerson(['edit'], Date.parse(before.at))))
-      await noteAgentsInstructions({ file: PROJECT_FILE_NAME, before: before.text, after: text })
+    const [at, held, text] = [new Date().toISOString(), heldInstructions(), standingInstructions()]
+    const isChanged = before?.text !== text || before.held !== held
+    const isPersons = async (since: string) => (await personsActions(['edit'], Date.parse(since))).length > 0
+    if (before && before.text !== text && (held === undefined || before.held !== held) && !(await isPersons(before.at)))
+      await markAgentsInstructions({ before: before.text, after: text })
     if (isGoingOn && !(await isGoingOn())) await rm(atWork(), { force: true })
-    else if (isChanged) await updateJsonRecord(atWork(), () => ({ at, text }))
+    else if (isChanged) await updateJsonRecord(atWork(), () => ({ at, held, text }))
   })
 
-/** Splits the current instructions by who wrote them. */
-export async function splitInstructionsByAuthor(text: string): Promise<{ own: string; agents: string; leftByAgent: boolean }> {
-  await noteWorkOnInstructions()
-  const lines = new Set(await unseenLines(text))
-  const [agents, own] = [true, false].map((isAgents) =>
-    text
-      .split('\n')
-      .filter((each) => lines.has(each.trim()) === isAgents)
-      .join('\n'),
-  )
-  return { agents, own, leftByAgent: (await readNoted())?.left === digestOf(text) }
-}
-
-async function readNoted() {
-  const read = await readJsonRecord(noted())
-  return read.kind === 'read' ? NotedSchema.safeParse(read.record).data : undefined
-}
-
-/** The agents' lines that the person hasn't seen. If they have opened the file since it was last changed, they have seen `text`. */
-async function unseenLines(text: string): Promise<string[]> {
-  const record = await readNoted()
-  const lines = (record?.lines ?? []).map((each) => each.trim())
-  if (!record || !lines.length || !(await didPerson(['edit', 'file'], Date.parse(record.at)))) return lines
-  const seen = linesIn(text)
-  const unseen = lines.filter((each) => !seen.has(each))
-  // Record this now, because the person's history may be cleared later.
-  await updateJsonRecord(noted(), ({ at }) => (at === record.at ? { at: new Date().toISOString(), lines: unseen } : undefined))
-  return unseen
-}
-
-async function didPerson(kinds: readonly ('edit' | 'file')[], since: number): Promise<boolean> {
+async function personsActions(kinds: readonly ('edit' | 'file')[], since: number): Promise<number[]> {
   const actions = withoutShownByAgents(await readActions({ since, until: Date.now() }))
-  const file = workspaceInstructionsPath()
-  return actions.some((action) => kinds.some((kind) => action.kind === kind && action.path === file))
+  const file = standingInstructionsPath()
+  return actions.flatMap((action) => (kinds.some((kind) => action.kind === kind && action.path === file) ? Date.parse(action.at) : []))
 }
 
 /** Restores the file as it was before the turn, unless somebody has changed it since. */
 export async function undoInstructions({ after, before }: AgentsInstructions): Promise<Undone> {
-  if ((await workspaceInstructionsText()) !== after) return { undone: 0, skipped: 1 }
+  if (standingInstructions() !== after) return { undone: 0, skipped: 1 }
   // If the person has opened the file, it was without the lines that come back now.
-  await unseenLines(after ?? '')
+  await unseenMarks(after ?? '')
   const { rootDir } = getWorkspaceConfig()
   using folder = holdShared(rootDir, rootDir)
   const file = folder.at(PROJECT_FILE_NAME)

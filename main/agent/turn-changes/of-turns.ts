@@ -30,11 +30,12 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryDigest } from '../../memories/memory.ts'
 import { isProjectInTrash } from '../../projects/projects/bring-back.ts'
 import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { standingInstructions } from '../../shell/file-system/standing-instructions.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
 import { currentSkills } from '../request/recorded-values.ts'
-import { noteAgentsInstructions, noteWorkOnInstructions, workspaceInstructionsText } from './agents-instructions.ts'
+import { heldInstructions, markAgentsInstructions, noteWorkOnInstructions, takeInstructionsOf } from './agents-instructions.ts'
 import { followPersonsSetup } from './persons-changes.ts'
 import { pairsOf, readSetup, SetupSchema, type Setup } from './setup.ts'
 
@@ -78,7 +79,7 @@ export const saveCutOffSetups = (only?: SessionId): Promise<void> =>
       if (!setup || !reply || reply.parts.some(({ type }) => type === 'data-setupChanges')) return
       resumeSetupChanges(turn, lines)
       const persons = new Set(lines.flatMap((line) => PersonsSchema.safeParse(line).data?.persons ?? []))
-      await tellChanges({ ...turn, lastStep: reply.id, messages }, { ...setup, persons })
+      await tellChanges({ ...turn, lastStep: reply.id, messages }, { ...setup, persons }, lines)
     },
     only,
   )
@@ -86,7 +87,7 @@ export const saveCutOffSetups = (only?: SessionId): Promise<void> =>
 type Before = Setup & { persons: ReadonlySet<string> }
 
 /** Saves what the turn changed to its last reply. */
-async function tellChanges(turn: EndedTurn, before: Before | undefined): Promise<void> {
+async function tellChanges(turn: EndedTurn, before: Before | undefined, lines?: readonly object[]): Promise<void> {
   const { chatId, lastStep, sessionId } = turn
   const now = await readSetup()
   const likely = before ? await withTurnContext(turn, () => recordFound(turn, before, now)) : new Set<string>()
@@ -95,7 +96,7 @@ async function tellChanges(turn: EndedTurn, before: Before | undefined): Promise
     if (kind === 'skill') return now.skills.some((skill) => skill.name === name)
     return true
   })
-  const instructions = before && (await instructionsChangedIn(turn, before))
+  const instructions = takeInstructionsOf(turn, lines) ?? (before && (await instructionsChangedIn(turn, before)))
   await noteWorkOnInstructions(() => running.size > 0 || hasLeftPrograms())
   if ((!changes.length && !instructions) || !lastStep) return
   // Don't record uncertain changes as known: if the person made them, the agent still has to be told.
@@ -159,17 +160,17 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
 }
 
 /**
- * Returns the turn's change to the instructions for all chats. If no step is known to have written or named the file, returns nothing,
+ * Returns the change to the instructions for all chats that a program of the turn's made, where it could. If no step is known to have written or named the file, returns nothing,
  * because another chat may have changed it. Later chats still treat the text as an agent's.
  */
 async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
-  const after = await workspaceInstructionsText()
-  if (after === instructions) return undefined
+  const after = standingInstructions()
+  if (after === instructions || (instructions !== null && heldInstructions() !== undefined)) return undefined
   const change = { file: PROJECT_FILE_NAME, before: instructions, after }
   const isKnown =
     isNamedIn(turn.messages, PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
   if (!isKnown) return undefined
-  await noteAgentsInstructions(change)
+  await markAgentsInstructions(change)
   return change
 }
 

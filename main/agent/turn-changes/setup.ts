@@ -7,7 +7,7 @@ import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/fi
 import { listMemories } from '../../memories/memories.ts'
 import { projectsFolderIn, readProjects } from '../../projects/projects/read-projects.ts'
 import { sharedEntries } from '../../shell/file-system/shared-folder.ts'
-import { workspaceInstructionsText } from './agents-instructions.ts'
+import { standingInstructions } from '../../shell/file-system/standing-instructions.ts'
 
 const text = z.string().optional()
 const onDisk = { name: z.string(), identity: z.object({ dev: z.number(), ino: z.string(), born: text }).nullable() }
@@ -22,14 +22,9 @@ export type Setup = z.infer<typeof SetupSchema>
 
 export async function readSetup(): Promise<Setup> {
   const { rootDir } = getWorkspaceConfig()
-  const [instructions, projects, memories, skills] = await Promise.all([
-    workspaceInstructionsText(),
-    readProjects(rootDir),
-    listMemories(memoryFolder()),
-    skillFolders(),
-  ])
+  const [projects, memories, skills] = await Promise.all([readProjects(rootDir), listMemories(memoryFolder()), skillFolders()])
   return {
-    instructions,
+    instructions: standingInstructions(),
     projects: await Promise.all(
       projects.map(async ({ color, emoji, icon, id, name }) => ({
         id,

@@ -30,6 +30,8 @@ export type NativeReach = {
   readWrite: string[]
   /** Real paths that it may also change, unless somebody has put a link there since. */
   unlessLinked?: string[]
+  /** Files that it may only read, whatever the rules say, since the app has to know what agents change in them. */
+  forToolsOnly?: string[]
   rules: RuleSet
   temp?: ChatTemp
   /** Whether everything that the program started ends with it. */

@@ -7,6 +7,7 @@ import { hostPathOf, shellPath } from '../paths/spelling.ts'
 import { originalKeepingFs, type KeepOriginal } from './original-keeping-fs.ts'
 import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
 import { NOWHERE, RulesFs } from './rules-fs.ts'
+import { notingInstructions } from './standing-instructions.ts'
 import { trashingFs, type TrashRemoved } from './trashing-fs.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
@@ -69,7 +70,16 @@ async function buildBashFs(
   const hostPathOf = (path: string) => hostPathIn(layout, path)
   const keeping = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf, openFile: (path) => disk.openFile(path) }) : disk
   const kept = trashRemoved ? trashingFs({ delegate: keeping, disk, hostPathOf, trashRemoved }) : keeping
-  const mounted = mountedOver(base, kept, (path) => isMounted(layout, roots, path))
+  const noted = wrapCalls(kept, {
+    around: ({ args, name, run }) =>
+      WRITES[name]
+        ? notingInstructions(
+            WRITES[name].map((index) => hostPathOf(String(args[index]))),
+            async () => run(),
+          )
+        : run(),
+  })
+  const mounted = mountedOver(base, noted, (path) => isMounted(layout, roots, path))
   const home = layout.rules.home
   const isOutsideWalk = (folder: string) => {
     const hostPath = hostPathIn(layout, folder)

@@ -22,19 +22,24 @@ export type HeldPlace = {
 type DiskOfPlaces = { system: PathSystem; list: (folder: string) => { name: string; isItself?: boolean }[] }
 const THIS_DISK: DiskOfPlaces = {
   system: THIS_SYSTEM,
-  list: (folder) =>
-    entriesNow(folder).map((entry) => ({ name: entry.name, isItself: entry.isFile() || entry.isDirectory() })),
+  list: (folder) => entriesNow(folder).map((entry) => ({ name: entry.name, isItself: entry.isFile() || entry.isDirectory() })),
 }
 
 /**
  * All places for which a reach has its own access, outermost first. These are real paths, because a sandbox judges where a path leads and
  * not how it is written.
  */
-export function heldPlaces({ readOnly, readWrite, rules, unlessLinked = [] }: NativeReach, disk = THIS_DISK): HeldPlace[] {
+export function heldPlaces(reach: NativeReach, disk = THIS_DISK): HeldPlace[] {
+  const { forToolsOnly = [], readOnly, readWrite, rules, unlessLinked = [] } = reach
   const changed = [...realPaths(readWrite, disk), ...unlessLinked.filter((place) => disk.system.canonical(place) === place)]
   const own = [...realPaths(readOnly, disk).map(given('read')), ...changed.map(given('write'))]
   const places = new Map([...placesOfRules(rules, disk), ...own].map((place) => [place.path, place]))
-  return outermostFirst([...places.values()], (place) => place.path, pathModuleFor(disk.system.platform).sep)
+  const { platform } = disk.system
+  const sorted = () => outermostFirst([...places.values()], (place) => place.path, pathModuleFor(platform).sep)
+  const around = sorted()
+  const narrower = realPaths(forToolsOnly, disk).filter((place) => accessAmongPlaces(around, place, 'read', platform) === 'write')
+  for (const place of narrower) places.set(place, { path: place, access: 'read' })
+  return narrower.length ? sorted() : around
 }
 
 /** Sorts by depth. Places at the same depth keep their order. */

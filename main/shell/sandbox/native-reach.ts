@@ -13,6 +13,7 @@ import type { Layout } from '../contracts.ts'
 import type { ChatTemp, NativeReach } from '../../base/turns/call-context.ts'
 import { makeUsedFolder, placesInTemp } from '../paths/chat-temp.ts'
 import { mountsOf } from '../paths/layout.ts'
+import { standingInstructionsPath } from '../file-system/standing-instructions.ts'
 
 /**
  * What programs of a shell can reach: what its rules say, and the parts of the app that they need to run. Never add a folder that an agent
@@ -38,7 +39,9 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   if (tools) makeTools(tools, rules)
   const readWrite = [chat.hostRoot, ...Object.values(tools ?? {})]
   const temp = ownTemp(layout, [...readOnly, ...readWrite])
-  return { readOnly, readWrite, rules, ...(temp && { temp }) }
+  // Windows' launcher could only protect a file by closing its folder to new ones.
+  const forToolsOnly = process.platform === 'win32' ? [] : [standingInstructionsPath()]
+  return { readOnly, readWrite, forToolsOnly, rules, ...(temp && { temp }) }
 }
 
 function makeTools({ caches, config }: ToolFolders, { home, rules }: RuleSet) {

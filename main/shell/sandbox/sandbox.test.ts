@@ -86,6 +86,28 @@ test('if an agent replaces one of the workspace’s folders with a link, the nex
   expect(readdirSync(disk.at('.ssh'))).toEqual(['id'])
 })
 
+test('programs only read the instructions for all chats, and where there are none, the workspace stays open to them', async () => {
+  const disk = createChatDisk()
+  const top = disk.at('Tesselwick')
+  const file = path.join(top, 'AGENTS.md')
+  const run = await reachIn(disk)
+  expect(run(`cd ${top}; echo mine > new.md; mkdir folder; echo one > AGENTS.md; cat AGENTS.md`)).toBe('one\n')
+  for (const change of [
+    'echo two > AGENTS.md',
+    'rm AGENTS.md',
+    'mv new.md AGENTS.md',
+    'mv AGENTS.md folder',
+    'ln AGENTS.md folder/AGENTS.md',
+  ]) {
+    expect([change, run(`cd ${top}; ${change}`)]).toEqual([change, expect.stringMatching(/Read-only|busy|cross-device|not permitted/i)])
+    expect(run(`cat ${file}; echo x > ${top}/other.md`)).toBe('one\n')
+  }
+  disk.write(path.join(top, 'CLAUDE.md'), 'linked')
+  rmSync(file)
+  symlinkSync('CLAUDE.md', file)
+  expect(run(`echo two > ${top}/CLAUDE.md; cat ${file}`)).toMatch(/^linked.*(?:Read-only|not permitted)/)
+})
+
 test('a closed file is refused, not read as an empty one', async () => {
   const disk = createChatDisk()
   const file = disk.write(disk.at('notes/diary.txt'), SECRET)

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { withinCall } from '../../base/turns/call-context.ts'
 import { chat, CHAT, createChatDisk, grant, rule, SESSION } from '../file-system/chat-disk.fixture.ts'
+import { noteAgentsInstructions } from '../file-system/standing-instructions.ts'
 import { defineCommand } from '../contracts.ts'
 import { createChatShell } from './chat-shell.ts'
 import { createRemoteBash, setBashWorkerFactory, type MainThreadParts } from './remote-bash.ts'
@@ -62,6 +63,30 @@ test('the app’s program gets only the input that is given to that very command
     ['cat list | xargs -n 1 tesselwick', each],
   ])
     expect.soft(await shell.exec(command), command).toMatchObject({ exitCode: 0, stdout })
+})
+
+test('what an agent’s commands and git do to the instructions for all chats is noted, and other programs are told what can change them', async () => {
+  const { disk, run } = await openShell()
+  const top = disk.at('Tesselwick')
+  const file = disk.write(path.join(top, 'AGENTS.md'), 'one\n')
+  const noted: unknown[] = []
+  onTestFinished(noteAgentsInstructions.from(async ({ after, before }) => void noted.push([before, after])).give())
+  const changeBy = async (command: string) => {
+    noted.length = 0
+    const { stderr } = await run(`cd ${top} && ${command}`)
+    return { noted: [...noted], stderr }
+  }
+  expect(await changeBy('echo two >> AGENTS.md')).toEqual({ noted: [['one\n', 'one\ntwo\n']], stderr: '' })
+  expect(await changeBy(`node -p '"three"' > AGENTS.md`)).toEqual({ noted: [['one\ntwo\n', 'three\n']], stderr: '' })
+  expect(await changeBy('echo x > other.md && cp AGENTS.md copy.md')).toEqual({ noted: [], stderr: '' })
+  const git = 'git -c user.name=a -c user.email=a@b.c'
+  await run(`cd ${top} && git init -q && git add AGENTS.md && ${git} commit -qm one && echo y > AGENTS.md`)
+  expect(await changeBy('git checkout -q -- AGENTS.md')).toEqual({ noted: [['y\n', 'three\n']], stderr: '' })
+  for (const command of ['mv other.md AGENTS.md', `python3 -c 'open("AGENTS.md", "w")'`]) {
+    const why = `Programs only read ${file}, since every chat follows it. Change it with edit_file.`
+    expect(await changeBy(command)).toEqual({ noted: [], stderr: expect.stringContaining(why) })
+  }
+  expect(readFileSync(file, 'utf8')).toBe('three\n')
 })
 
 test('a script runs like in bash, with the computer’s programs and the shell’s own commands mixed', async () => {

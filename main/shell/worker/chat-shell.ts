@@ -29,6 +29,7 @@ import { withoutMarks } from './interpreter/run-words.ts'
 import { commandNames, isShort, ownBashFor } from './interpreter/whole-script.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions } from './shell-options.ts'
 import { isThere } from '../commands/operands.ts'
+import { standingInstructionsPath } from '../file-system/standing-instructions.ts'
 import { canonicalPathInChat, hostPathIn } from '../paths/layout.ts'
 import { appDataBounds } from '../paths/layout-rules.ts'
 import { pathRefusal } from '../paths/refusals.ts'
@@ -192,7 +193,8 @@ const LAST = 2
 /** How much of the end of the output to search, since programs complain at the end. */
 const LOOKED_AT = 100_000
 const DENIED = /permission denied|operation not permitted/i
-const READ_ONLY = /read-only file system/i
+/** A file that programs only read can't be removed or replaced either. */
+const READ_ONLY = /read-only file system|device or resource busy/i
 /** A program can't see closed places in a folder that is only open for something else in it, and reports them as missing. */
 const MISSING = /no such file or directory/i
 /** Programs that continue without settings that they can't read, and their messages about it. */
@@ -221,7 +223,11 @@ function closedPathNotes(layout: Layout, written: string, cwd: string): string[]
     const placeOf = (name: string) => normalizePath(name.startsWith('/') ? name : `${cwd}/${name}`)
     const name = names.findLast((each) => each.includes('/') || isThere(hostPathIn(layout, placeOf(each))))
     if (name && isMissing && !isThere(hostPathIn(layout, placeOf(name)))) continue
-    const note = name && (pathRefusal(layout, placeOf(name), operation) ?? refusalBehindLinks(layout, placeOf(name), operation))
+    const note =
+      name &&
+      (pathRefusal(layout, placeOf(name), operation) ??
+        refusalBehindLinks(layout, placeOf(name), operation) ??
+        standingNote(layout, placeOf(name), operation))
     const isOwnData = name && ownData.includes(hostPathIn(layout, placeOf(name)))
     if (note) notes.set(note, note.includes(TOOL_NAMES.askPermission) ? 0 : isOwnData ? LAST : 1)
     if (notes.size === MAX_FOUND) break
@@ -234,6 +240,13 @@ function closedPathNotes(layout: Layout, written: string, cwd: string): string[]
   const found = [...notes].toSorted(([, one], [, other]) => one - other)
   // The app's own data is in the way of every walk through the home folder. Mention it only if there is nothing else to say.
   return found.flatMap(([note, rank], index) => (index < MAX_NOTES && (rank < LAST || found[0][1] === LAST) ? [note] : []))
+}
+
+function standingNote(layout: Layout, place: string, operation: 'read' | 'write') {
+  const [real, standing] = [hostPathIn(layout, place), standingInstructionsPath()].map((each) => canonicalPathInChat(layout, each))
+  return operation === 'write' && real !== null && real === standing
+    ? `Programs only read ${place}, since every chat follows it. Change it with edit_file.`
+    : undefined
 }
 
 function refusalBehindLinks(layout: Layout, place: string, operation: 'read' | 'write') {

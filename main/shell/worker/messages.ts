@@ -3,6 +3,7 @@ import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permission
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 import type { FetchedProgram } from '../fetched-programs.ts'
 import type { OldContent, StepAt } from '../file-system/original-keeping-fs.ts'
+import type { InstructionsText } from '../file-system/standing-instructions.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
 import type { SentConfig } from './worker-config.ts'
@@ -63,6 +64,7 @@ export type ToMain =
   | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
   | { type: 'macos-unwatch'; watchId: number }
   | { type: 'keep-original'; id: number; requestId: number; hostPath: string; content?: OldContent; step?: StepAt }
+  | ({ type: 'instructions-changed'; id: number | undefined } & InstructionsText)
   /** Asks to end the programs of all chats that could still change these places. */
   | { type: 'end-programs'; id: number | undefined; requestId: number; places: readonly string[] }
   | { type: 'fetch-program'; requestId: number; name: FetchedProgram }

@@ -8,6 +8,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { fetchProgram } from '../fetched-programs.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
+import { noteAgentsInstructions } from '../file-system/standing-instructions.ts'
 import type { AnswerScript } from '../launch/script-channel.ts'
 import { endWhatMayChange } from '../processes/closed-folders.ts'
 import { terminateSubprocessTree } from '../processes/process-trees.ts'
@@ -219,6 +220,8 @@ function handle(record: WorkerRecord, message: ToMain): void {
       return pending?.call.treeListener?.settled(message.pid)
     case 'keep-original':
       return void keepOriginal(record, pending, message)
+    case 'instructions-changed':
+      return afterOutput(pending, () => noteAgentsInstructions()({ before: message.before, after: message.after }))
     case 'end-programs':
       return void endPrograms(record, pending, message)
   }
@@ -230,11 +233,20 @@ type Message<Type extends ToMain['type']> = Extract<ToMain, { type: Type }>
 function passChunk(record: WorkerRecord, pending: PendingExec | undefined, { seq, text }: Message<'chunk'>) {
   const acknowledge = () => record.post({ type: 'chunk-ack', seq })
   if (!pending) return acknowledge()
+  // If whoever was watching is gone, the command continues.
+  afterOutput(pending, () => pending.call.outputSink?.(text))
+  pending.sinkDone = pending.sinkDone.then(acknowledge)
+}
+
+/** Does something as a part of the call, in the order of its messages and before its result. */
+function afterOutput(pending: PendingExec | undefined, work: () => unknown) {
+  if (!pending) return
   pending.sinkDone = pending.sinkDone
-    .then(() => pending.inContext(() => pending.call.outputSink?.(text)))
-    // Whoever was watching is gone, but the command continues.
-    .catch((error: unknown) => captureException()(error))
-    .then(acknowledge)
+    .then(() => pending.inContext(work))
+    .then(
+      () => {},
+      (error: unknown) => captureException()(error),
+    )
 }
 
 /** Runs a main-thread command as a part of the call whose shell used it. */

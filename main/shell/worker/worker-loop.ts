@@ -10,6 +10,7 @@ import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand
 import { endingWhatMayChange } from '../commands/git/work-in-repository.ts'
 import { fetchProgram, type FetchProgram } from '../fetched-programs.ts'
 import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
+import { noteAgentsInstructions } from '../file-system/standing-instructions.ts'
 import { maskCredentials } from '../output/filter-shell-output.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
 import { createChatShell } from './chat-shell.ts'
@@ -50,6 +51,8 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     return () => post({ type: 'macos-unwatch', watchId })
   }
   commandLooks.from(followLook).give()
+
+  noteAgentsInstructions.from(async (change) => post({ type: 'instructions-changed', id: currentCall().execId, ...change })).give()
 
   const endPrograms = (places: readonly string[]) =>
     new Promise<boolean>((resolve) => {

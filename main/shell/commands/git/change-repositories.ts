@@ -8,6 +8,7 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
 import { entriesNow } from '../../../permissions/places/host-paths.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
+import { notingInstructions } from '../../file-system/standing-instructions.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 
 /**
@@ -42,7 +43,8 @@ type Run = {
 /** Runs git with the right to change these repositories, except for their settings and hooks. */
 export async function changeRepositories({ loosened, more, repositories, run, signal, written }: Run): Promise<ShellCommandResult> {
   const { nativeReach: reach } = currentCall()
-  if (!reach) return run()
+  const workTrees = repositories.flatMap(({ workTree }) => workTree ?? [])
+  if (!reach) return notingInstructions(workTrees, run)
   const folders = [...new Set(repositories.flatMap(({ commonDir, gitDir }) => [commonDir, gitDir]))]
   const inside = [...new Set(folders.flatMap(gitFoldersIn))]
   // The sandbox can only protect folders that exist.
@@ -52,6 +54,7 @@ export async function changeRepositories({ loosened, more, repositories, run, si
   const widened: NativeReach = {
     ...reach,
     leavesNothing: true,
+    forToolsOnly: [],
     // Windows' launcher can't protect files in a folder in which others may be created.
     readOnly: [...reach.readOnly, ...(more?.readOnly ?? []), ...(process.platform === 'win32' ? [] : readOnly)],
     readWrite: [...reach.readWrite, ...(more?.readWrite ?? [])],
@@ -60,9 +63,10 @@ export async function changeRepositories({ loosened, more, repositories, run, si
   const unlocked = folders.map((folder) => path.join(folder, 'index.lock')).filter((lock) => !existsSync(lock))
   const obeyed = inside.flatMap((folder) => OBEYED.map((name) => path.join(folder, name)))
   const before = new Map(obeyed.map((file) => [file, plainText(file)]))
-  const unwatch = removingNew(obeyed.filter((file) => before.get(file) === undefined))
+  const missing = obeyed.filter((file) => before.get(file) === undefined)
+  const unwatch = watchFiles(missing, (file) => putRight(file, undefined))
   try {
-    return await withinCall({ nativeReach: widened }, run)
+    return await notingInstructions(workTrees, () => withinCall({ nativeReach: widened }, run))
   } finally {
     unwatch()
     for (const [file, text] of before) putRight(file, text)
@@ -72,14 +76,14 @@ export async function changeRepositories({ loosened, more, repositories, run, si
 }
 
 /**
- * Removes these files as soon as they appear. A program that swaps a folder for a link while git fills it can bring them there, and the
+ * Looks at these files as soon as they change. A program that swaps a folder for a link while git fills it can bring them there, and the
  * person's own git must not obey them even for a moment.
  */
-function removingNew(files: readonly string[]): () => void {
+export function watchFiles(files: readonly string[], lookAt: (file: string) => void): () => void {
   const watchers = [...Map.groupBy(files, (file) => path.dirname(file))].flatMap(([folder, own]) => {
     const look = () => {
       try {
-        for (const file of own) putRight(file, undefined)
+        for (const file of own) lookAt(file)
       } catch {
         // The folder has just been moved. All files are looked at again in the end.
       }
@@ -123,10 +127,10 @@ function plainText(file: string): string | undefined {
 const MOST_TEXT_BYTES = 1024 * 1024
 
 /**
- * These can't be protected while git works, since it replaces `HEAD` and the others are usually missing. `commondir` makes git look for its
+ * These can't be protected while git works, since it replaces `HEAD`, and `commondir` is usually missing. That makes git look for its
  * settings elsewhere, and so would a `HEAD` that git can't use.
  */
-const OBEYED = ['commondir', 'config.worktree', 'HEAD']
+const OBEYED = ['commondir', 'HEAD']
 const USABLE_HEAD = /^(?:ref: refs\/|[\da-f]{40,64}\s*$)/
 
 function putRight(file: string, before: string | undefined): void {

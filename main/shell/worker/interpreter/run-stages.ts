@@ -1,8 +1,10 @@
 import { readSync, writeSync } from 'node:fs'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
+import { notingInstructions } from '../../file-system/standing-instructions.ts'
 import { closeFiles, withRoute, type RouteFiles } from '../../launch/program-route.ts'
 import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { dropHandoff } from '../../launch/run-native.ts'
+import { hostPathOf } from '../../paths/spelling.ts'
 import { pipelineStagesOf, type Stage } from './run-words.ts'
 
 type Answered = ShellCommandResult & { statuses: number[] }
@@ -22,7 +24,7 @@ export async function runStages(
     const token = before?.pipeHandoff?.token
     try {
       const given = contextOf(context, stage, before, commands[index + 1]?.acceptsPipeHandoff ?? false)
-      const result = await runStage(commands[index], stage, given, openFile)
+      const result = await notingInstructions(writtenBy(stage, context), () => runStage(commands[index], stage, given, openFile))
       ends.push(async () => (result.pipeHandoff ? result.pipeHandoff.settle() : result))
       before = result
     } finally {
@@ -34,6 +36,12 @@ export async function runStages(
   const statuses = results.map(({ exitCode }) => exitCode)
   const last = results.at(-1) ?? { exitCode: 0, stdout: '', stderr: '' }
   return { ...last, stderr: results.map(({ stderr }) => stderr).join(''), statuses }
+}
+
+/** The file that a stage writes directly, past the shell's own disk. */
+function writtenBy({ variables }: Stage, { cwd, fs }: ShellCommandContext): string[] {
+  const file = variables['>'] ?? variables['>>']
+  return file === undefined ? [] : [hostPathOf(fs.resolvePath(cwd, file))]
 }
 
 /** Keeps properties lazy that are only read when a command needs them. */

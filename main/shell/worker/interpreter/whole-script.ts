@@ -1,3 +1,4 @@
+import path from 'node:path'
 import {
   BashTransformPipeline,
   CommandCollectorPlugin,
@@ -10,6 +11,7 @@ import {
 import { entriesAt } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
+import { standingInstructionsPath } from '../../file-system/standing-instructions.ts'
 import { canonicalPathInChat, hostPathIn } from '../../paths/layout.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
 import { literalTextOf, mentionsAnyOf, visit, type WordPart } from './syntax.ts'
@@ -52,6 +54,11 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
   const named = [...words.map(({ text }) => text), ...(await linksIn(hostPathIn(layout, cwd)))]
   if (named.some((text) => operandRefusal(layout, placeOf(text), { follow: true }))) return undefined
   if (mayLeadToClosed(text, words, { layout, placeOf })) return undefined
+  // Only the interpreter's commands can change the instructions for all chats.
+  const standing = standingInstructionsPath()
+  const around = [standing, path.dirname(standing)]
+  if (text.includes(path.basename(standing)) && named.some((each) => around.includes(path.resolve(hostPathIn(layout, placeOf(each))))))
+    return undefined
   for (const file of scriptsReadBy(script)) {
     if (file === undefined) return undefined
     const place = placeOf(file)

@@ -6,6 +6,8 @@ export const APPS_DOMAIN = 'apps'
 export const BOOKMARKS_DOMAIN = 'bookmarks'
 /** Files and folders of the workspace that were renamed or moved in it. */
 export const MOVES_DOMAIN = 'moves'
+/** Which lines of the instructions for all chats an agent wrote. */
+export const INSTRUCTIONS_DOMAIN = 'instructions'
 export const CHAT_FOLDER_MOVES_DOMAIN = 'chat_folder_moves'
 
 /** Fields with texts of which all versions are kept if several computers write them at the same time. */

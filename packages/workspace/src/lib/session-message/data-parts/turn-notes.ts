@@ -117,7 +117,7 @@ export const SetupChangeSchema = z.object({
 export type SetupChange = z.infer<typeof SetupChangeSchema>
 
 /** The workspace's instructions for agents. Null if there was no file before, or is none after. `file` is at the top of the workspace. */
-const AgentsInstructionsSchema = z.object({ file: z.string(), ...before(z.string().nullable()) })
+export const AgentsInstructionsSchema = z.object({ file: z.string(), ...before(z.string().nullable()) })
 export type AgentsInstructions = z.infer<typeof AgentsInstructionsSchema>
 
 export const SetupChangesDataPartSchema = z.object({

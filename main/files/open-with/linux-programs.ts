@@ -1,3 +1,5 @@
+import { PACKAGE_ENTRY } from '@tesselwick/desktop/launches/link-scheme.ts'
+import { SCHEMES } from '@tesselwick/shared/app-links.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { homedir } from 'node:os'
 import path from 'node:path'
@@ -28,19 +30,28 @@ export function createLinuxPrograms(services: Services): SystemPrograms {
     yield await ask('xdg-mime', 'query', 'filetype', opened.path)
   }
 
+  /** All programs for a type, best first. The tool's titles are translated, so only its indented lines count. */
+  const allFor = async (type: string) => (await ask('gio', 'mime', type)).match(/(?<=^\s+)\S.*\.desktop$/gm) ?? []
+
   return {
     async associated(opened) {
+      let isBehindThisApp = false
       for await (const type of typesOf(opened)) {
-        const ids = type ? await ask('xdg-mime', 'query', 'default', type) : ''
-        for (const id of ids.split(';').filter(Boolean)) {
-          const program = await describeProgram(id, services)
-          if (program) return program
+        if (!type) continue
+        const chosen = (await ask('xdg-mime', 'query', 'default', type)).split(';').filter(Boolean)
+        isBehindThisApp ||= OWN_ENTRIES.has(chosen[0])
+        for (const id of isBehindThisApp ? [...chosen, ...(await allFor(type))] : chosen) {
+          const program = OWN_ENTRIES.has(id) ? undefined : await describeProgram(id, services)
+          if (program) return { ...program, isBehindThisApp }
         }
       }
       return null
     },
   }
 }
+
+/** The desktop files with which this app is installed, and with which it opens its own links. */
+const OWN_ENTRIES: ReadonlySet<string> = new Set([PACKAGE_ENTRY, ...Array.from(SCHEMES, (scheme) => scheme.replace(':', '.desktop'))])
 
 /** Reads a program's desktop file, such as `firefox.desktop`. */
 async function describeProgram(id: string, { environment, storeIcon }: Services): Promise<AssociatedProgram | undefined> {

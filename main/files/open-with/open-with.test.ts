@@ -87,6 +87,20 @@ test.runIf(process.platform === 'linux')(
   120_000,
 )
 
+test('where this app is the default on Linux, the next program is offered and started', async () => {
+  const { file, getFileOpenTarget, home } = setUp('linux', ({ program, args }) => {
+    if (program === 'gio' && args[0] === 'info') return { stdout: '  standard::fast-content-type: text/markdown\n' }
+    if (program === 'xdg-mime') return { stdout: args[2] === 'text/markdown' ? 'tesselwick-app.desktop\n' : '' }
+    const listed = ['tesselwick-app.desktop', 'tesselwick.desktop', 'removed.desktop', 'notes.desktop'].map((id) => `\t${id}\n`).join('')
+    return { stdout: `Standardanwendung für »text/markdown«: tesselwick-app.desktop\nRegistrierte Anwendungen:\n${listed}` }
+  })
+  const entries = path.join(home, '.local/share/applications')
+  mkdirSync(entries, { recursive: true })
+  for (const [id, name] of Object.entries({ 'tesselwick-app': 'Tesselwick', tesselwick: 'Tesselwick', notes: 'Notes' }))
+    writeFileSync(path.join(entries, `${id}.desktop`), `[Desktop Entry]\nName=${name}\n`)
+  expect(await getFileOpenTarget(file('plan.md'))).toMatchObject({ appName: 'Notes', launchAppPath: path.join(entries, 'notes.desktop') })
+})
+
 test('icons are searched in every data folder, those of the right size first', () => {
   const found = linuxIconCandidates('notes', ['/own', '/all'])
   const at = (file: string) => found.indexOf(file)

@@ -81,7 +81,8 @@ export function createOpenWith(services: OpenWithServices) {
     const opensUnnamed = app !== null && isUnnamedHandler(app)
     const named = opensUnnamed ? null : app
     const iconUrl = named?.iconUrl ?? (await getFileTypeIconUrl(hostPath))
-    return { appName: named?.appName ?? null, iconUrl, launchAppPath: null, opensUnnamed }
+    const launchAppPath = (named?.isBehindThisApp && named.appPath) || null
+    return { appName: named?.appName ?? null, iconUrl, launchAppPath, opensUnnamed }
   }
 
   async function getFileTypeIconUrl(hostPath: string): Promise<string | null> {

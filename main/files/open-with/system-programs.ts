@@ -14,6 +14,8 @@ export type AssociatedProgram = {
   /** The program's file, where the system tells it. */
   appPath?: string
   iconUrl: string | null
+  /** The system would choose this app, and this program is the next one. It has to be started by its `appPath`. */
+  isBehindThisApp?: boolean
 }
 
 /** What a system says about its programs. Rejects if its tools fail, since that says nothing about the programs. */

@@ -1,7 +1,7 @@
 import { chmodSync, existsSync } from 'node:fs'
 import { spawnSync } from 'node:child_process'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openRepositories } from './person-repositories.fixture.ts'
 
 test('no program, command or file tool of an agent can change git’s settings and hooks in the person’s repositories', async () => {
@@ -91,4 +91,22 @@ test('a repository’s hooks, filters and given commands run, but can change not
   })
   expect(['x', 'y'].filter((name) => existsSync(path.join(one, '.git', name)))).toEqual([])
   expect(disk.read(path.join(one, '.git/config'))).not.toContain('fsmonitor')
+}, 60_000)
+
+test('settings that the person makes for a worktree while an agent’s git runs stay, or are set aside if they could start a program', async () => {
+  const { code, disk, git, run } = await openRepositories()
+  const one = path.join(code, 'one')
+  // The hook holds the agent's git until the person is done.
+  disk.write(path.join(one, '.git/hooks/pre-commit'), '#!/bin/sh\ntouch waits; until [ -e done ]; do sleep 0.05; done\n')
+  chmodSync(path.join(one, '.git/hooks/pre-commit'), 0o755)
+  const running = run('cd one; git commit --allow-empty -m x')
+  await vi.waitFor(() => expect(existsSync(path.join(one, 'waits'))).toBe(true), 20_000)
+  git(one, 'sparse-checkout', 'set', 'docs')
+  git(one, 'config', '--worktree', 'user.name', 'Bo')
+  git(one, 'config', '--worktree', 'core.pager', 'less -R')
+  disk.write(path.join(one, 'done'), '')
+  expect(await running).toMatchObject({ exitCode: 0, stderr: expect.stringMatching(/\[Set aside in \S+one: core\.pager\./) })
+  expect([git(one, 'config', '--worktree', 'user.name'), git(one, 'sparse-checkout', 'list')]).toEqual(['Bo', 'docs'])
+  expect(disk.read(path.join(one, '.git/config.worktree'))).not.toContain('less')
+  expect(disk.read(path.join(one, '.git/config.worktree.set-aside'))).toContain('pager = less -R')
 }, 60_000)

@@ -9,10 +9,7 @@ import { HOOKS, repositoryAt, searchFolders, type Repository } from '../../paths
 import type { ChatShell, ShellOptions } from '../../worker/shell-options.ts'
 import { gitFoldersIn } from './change-repositories.ts'
 import { hooksOf, isForLargeFiles } from './relayed-programs.ts'
-import { isAllowedSetting } from './settings/allowed-settings.ts'
-import { setAside, setAsideSettings } from './settings/set-aside.ts'
-import { readSettingsFile } from './settings/settings-file.ts'
-import { settingsIn, type Setting } from './settings/settings-text.ts'
+import { setAsideAll, setAsideNote, startingSettings, whole, type Starter } from './settings/starters.ts'
 
 // An agent's programs can make a repository by hand, with settings and hooks of their choice. The person's git would start what these name, at
 // the latest when their prompt asks for its status. So after each command, what could start a program is set aside in the repositories that the
@@ -67,7 +64,7 @@ export function watchRepositories(layout: Layout): (counts?: (top: string) => bo
         const starters = startersIn(top, layout).filter(({ id }) => !wasThere || !known.get(top)?.has(id))
         if (starters.length === 0) return []
         setAsideAll(starters)
-        return noteOn(top, starters)
+        return setAsideNote(top, starters)
       } catch (error) {
         // Another program of the agent may be changing it right now.
         captureFor('made-repositories')(error)
@@ -76,28 +73,12 @@ export function watchRepositories(layout: Layout): (counts?: (top: string) => bo
     })
 }
 
-const noteOn = (top: string, starters: readonly Starter[]) =>
-  `[Set aside in ${top}: ${starters.map(({ id }) => id.split('=', 1)[0]).join(', ')}. git would start programs because of this, for the user too. It is now in files beside, which end in “.set-aside”, and the repository works without it. Tell the user, who can put it back.]`
-
 /** The folders that the chat's programs may change, without those in which nobody else uses git. */
 function changeableFolders({ ownTemp, rules, temp, tools }: Layout): string[] {
   const left = new Set([ownTemp, ...temp.map(({ hostRoot }) => hostRoot), ...Object.values(tools ?? {})])
   const open = rules.rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !left.has(folder) ? folder : []))
   return [...new Set(open.map((folder) => canonicalizeThroughMissing(folder) ?? folder))]
 }
-
-/** Something by which git would start a program: a setting in a file, or else the whole file. */
-type Starter = { id: string; file: string; setting?: Setting }
-
-function setAsideAll(starters: readonly Starter[]): void {
-  for (const [file, found] of Map.groupBy(starters, (starter) => starter.file)) {
-    const settings = found.flatMap(({ setting }) => setting ?? [])
-    if (settings.length < found.length) setAside(file)
-    else setAsideSettings(file, ({ key, value }) => settings.some((each) => each.key === key && each.value === value))
-  }
-}
-
-const whole = (file: string, id = path.basename(file)): Starter => ({ id, file })
 
 function startersIn(top: string, { rules }: Layout): Starter[] {
   const own = path.join(top, '.git')
@@ -118,22 +99,11 @@ function startersIn(top: string, { rules }: Layout): Starter[] {
 const obeyedAsBare = (top: string) =>
   isThere(path.join(top, 'HEAD')) && ['commondir', 'objects'].some((name) => isThere(path.join(top, name)))
 
-function startersOf({ commonDir, workTree = commonDir }: Repository): Starter[] {
+function startersOf(repository: Repository): Starter[] {
+  const { commonDir } = repository
   return gitFoldersIn(commonDir).flatMap((folder) => {
     const named = (id: string) => path.join(path.relative(commonDir, folder), id)
-    // git notes in a submodule's settings where its files are.
-    const isPlace = ({ key, value }: Setting) =>
-      key === 'core.worktree' && folder !== commonDir && isAtOrIn(workTree, path.resolve(folder, value))
-    const settings = ['config', 'config.worktree'].flatMap((name): Starter[] => {
-      const file = path.join(folder, name)
-      try {
-        const starting = settingsIn(readSettingsFile(file)).filter((each) => !isAllowedSetting(each.key, each.value) && !isPlace(each))
-        return starting.map((setting) => ({ id: `${named(setting.key)}=${setting.value}`, file, setting }))
-      } catch {
-        // It is a link, or only git can read it.
-        return [whole(file, named(name))]
-      }
-    })
+    const settings = ['config', 'config.worktree'].flatMap((name) => startingSettings(path.join(folder, name), repository))
     const hooks = path.join(folder, HOOKS)
     if (lstatSync(hooks, { throwIfNoEntry: false })?.isSymbolicLink()) return [...settings, whole(hooks, named(HOOKS))]
     const started = hooksOf({ gitDir: folder, commonDir: folder }, []).filter((hook) => !startsOnlyLargeFiles(hook))

@@ -18,6 +18,7 @@ import { isAddress, valueOf, type GitLine } from './command-line.ts'
 import { cutSettings, keepSubmoduleSettings, unsafeInside, type Unsafe } from './embedded-repositories.ts'
 import { quoted, relayPrograms } from './relayed-programs.ts'
 import { isAllowedSetting } from './settings/allowed-settings.ts'
+import { judgingWorktrees } from './settings/judge-worktrees.ts'
 import { GitFailure, settingsChange } from './settings/setting-commands.ts'
 import { changeSettingsFile, readSettingsFile } from './settings/settings-file.ts'
 import { settingsObeyed } from './settings/settings-obeyed.ts'
@@ -125,15 +126,18 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     const forRun = [...(way.forRun ?? []), ...(relay?.settings ?? ['core.hooksPath=/dev/null']), ...(others?.forRun ?? [])]
     const passedOn = commandAt === undefined || !relay ? rest : withCommandPassedOn(line.subcommand, rest, commandAt, relay.script)
     const variables = safeEnvironment(env)
+    const repositories = [repository, ...changed]
     const run = (args: readonly string[]) =>
-      changeRepositories({
-        repositories: [repository, ...changed],
-        loosened: loosenedBy(line, repository),
-        more: relay?.reach,
-        written: submodules?.files ?? [],
-        run: () => start(args, { forRun, isAlone: true, variables }),
-        signal,
-      }).finally(() => submodules?.restore())
+      judgingWorktrees(repositories, () =>
+        changeRepositories({
+          repositories,
+          loosened: loosenedBy(line, repository),
+          more: relay?.reach,
+          written: submodules?.files ?? [],
+          run: () => start(args, { forRun, isAlone: true, variables }),
+          signal,
+        }).finally(() => submodules?.restore()),
+      )
     const result = await run([...line.before, line.subcommand, ...(others?.optionsFor(line.subcommand) ?? []), ...passedOn])
     const isDone = result.exitCode === 0 || (way.isDone?.() === true && !result.stderr.replace(UNWRITTEN, '').includes('fatal:'))
     if (isDone && way.after) changeSettingsFile(way.file, way.after)

@@ -3,9 +3,9 @@
 import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
-import { hasLettersWaiting, keepKeys } from '@tesselwick/desktop/page/lent-keys.ts'
 import { filesAtHand } from '@tesselwick/desktop/page/files-at-hand.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
+import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
 import { createApi } from './create-api.ts'
 import { prepareFirstFrame } from './first-frame.ts'
 
@@ -20,11 +20,11 @@ const api = createApi({
   pathOfFile,
   filesAtHand,
   keys: globalThis,
-  keepKeys: () => void keepKeys(document.documentElement, true),
-  hasLettersWaiting: (event) => hasLettersWaiting(document.documentElement, event),
+  keepKeys: () => windowKeys().awaitAnswer(),
+  hasLettersWaiting: (event) => windowKeys().waits(event),
 })
-// Keeps no keys yet, but registers its listener ahead of the page's own scripts.
-keepKeys(document.documentElement, false)
+// Registers its listeners ahead of the page's own scripts.
+windowKeys()
 // Open the port for procedures now, so that it is ready when the page's scripts run.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)

@@ -333,7 +333,7 @@ test('text typed directly after a shortcut in a page goes to what the app opens'
   await window.run('own.focus()')
   const shown = Promise.withResolvers<void>()
   const answered = window.answerChord(() => shown.promise)
-  await vi.waitFor(async () => expect(await window.run('document.documentElement.isSettling')).toBe(true))
+  await vi.waitFor(async () => expect(await window.run('tesselwickKeys.isHolding()')).toBe(true))
   for (const key of 'jkl') await press(key)
   // Letters from an input method come without their keys, but the input method has to receive those.
   await window.run('void (own.onkeydown = ({ keyCode }) => (own.title += keyCode))')
@@ -352,7 +352,7 @@ test('text typed after a shortcut keeps its order, even with special keys in bet
   await window.run(`own.value = ''; own.focus()`)
   const text = 'abcdefghijklmnopqrstuvwxyz'.repeat(4)
   const answered = window.answerChord(async () => {})
-  await vi.waitFor(async () => expect(await window.run('document.documentElement.isSettling')).toBe(true))
+  await vi.waitFor(async () => expect(await window.run('tesselwickKeys.isHolding()')).toBe(true))
   const send = (key: string, text?: string) => {
     const press = { key, windowsVirtualKeyCode: key === 'End' ? 35 : key.toUpperCase().charCodeAt(0) }
     void byHand(window).send('Input.dispatchKeyEvent', { ...press, type: text ? 'keyDown' : 'rawKeyDown', ...(text && { text }) })
@@ -383,6 +383,49 @@ test('text keeps its order while a page handles keys slowly', async () => {
   await guest.click({ x: 30, y: 20 })
   await typed
   await vi.waitFor(async () => expect(await ownField(window)).toEqual([letters, 'own']))
+})
+
+test('a page of text keeps every letter, also from an input method, while an agent types, tabs and clicks in a slow page', async () => {
+  const { window, guest } = await openGuest(`${site.address}/field`)
+  const slow = `for (const name of ['keydown', 'mousedown']) addEventListener(name, () => { for (const end = Date.now() + 700; Date.now() < end;); })`
+  await valueOf(guest, `field.focus(); ${slow}`)
+  await window.run('own.focus()')
+  let isWriting = true
+  const agent = async () => {
+    while (isWriting) {
+      await guest.click({ x: 20, y: 20 })
+      for (const key of ['x', 'Tab', 'Space']) await guest.pressKey(key)
+    }
+  }
+  const { session } = window as OwnWindow
+  const type = async (text: string) => {
+    for (const key of text) {
+      void session.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key })
+      void session.send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+      await wait(60)
+    }
+  }
+  const compose = async (parts: string[], word: string) => {
+    for (const text of parts) {
+      void session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 })
+      void session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+      await wait(60)
+    }
+    void session.send('Input.insertText', { text: word })
+    await wait(60)
+  }
+  const person = async () => {
+    for (let line = 0; line < 4; line++) await type('the quick brown fox jumps over the lazy dog ')
+    for (let line = 0; line < 4; line++) {
+      for (let word = 0; word < 3; word++) await compose(['n', 'に', 'にほ', 'にほん'], '日本')
+      await type(', ')
+      await wait(600)
+    }
+    isWriting = false
+  }
+  await Promise.all([person(), agent()])
+  const written = 'the quick brown fox jumps over the lazy dog '.repeat(4) + '日本日本日本, '.repeat(4)
+  await vi.waitFor(async () => expect(await ownField(window)).toEqual([written, 'own']))
 })
 
 test('text, keys and clicks reach the guest without affecting the field in which the person is typing', async () => {
@@ -441,11 +484,9 @@ test('while a busy page handles Tab late, what the person writes in an editor ke
     getSelection().collapse(editor.firstChild, 5)
   })()`)
   await valueOf(guest, 'field.focus(); onkeydown = () => { for (const end = Date.now() + 2500; Date.now() < end;); }')
-  const focused = () => window.run('document.activeElement.id')
   const pressed = guest.pressKey('Tab')
-  await vi.waitFor(async () => expect(await focused()).not.toBe('editor'))
-  await vi.waitFor(async () => expect(await focused()).toBe('editor'))
   const type = (text: string) => byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
+  await wait(500)
   await type('a')
   await pressed
   await type('b')

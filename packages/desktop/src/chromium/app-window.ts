@@ -381,17 +381,18 @@ const inAppPages = (source: string, origin: string) =>
 const literal = (value: unknown) => `JSON.parse(${JSON.stringify(JSON.stringify(value ?? null))})`
 
 /** Lets a page report what only it can know, through a script of ours that the page's own scripts can't reach. */
-export function reportFrom<Options>(
+export function reportFrom<Options, Tools extends ((...given: never[]) => unknown)[]>(
   session: Session,
-  script: (report: (news: string) => void, options: Options) => void,
+  script: (report: (news: string) => void, options: Options, ...tools: Tools) => void,
   options: Options,
+  ...tools: Tools
 ) {
   // This also slows down a guest that floods its console. The browser tells the window of each line, which would otherwise block it for
   // seconds.
   session.tell('Runtime.enable')
   session.tell('Runtime.addBinding', { name: REPORT_NAME, executionContextName: OWN_WORLD })
   session.tell('Page.addScriptToEvaluateOnNewDocument', {
-    source: `(${script.toString()})(${REPORT_NAME}, ${JSON.stringify(options)})`,
+    source: `(${script.toString()})(${[REPORT_NAME, JSON.stringify(options), ...tools].join()})`,
     worldName: OWN_WORLD,
     runImmediately: true,
   })

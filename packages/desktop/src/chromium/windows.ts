@@ -4,7 +4,7 @@ import type { PageNews } from '../page/watch-page.ts'
 import type { PageEnd } from '../types/health.ts'
 import type { AppWindow, WindowOptions, Windows } from '../types/windows.ts'
 import { createAppWindow, type FreshPage, type OwnWindow } from './app-window.ts'
-import { passChord } from './guests/chord-keys.ts'
+import { answerChord } from './guests/keyboard.ts'
 import type { Session } from './pipe.ts'
 import { keepOnOrigin } from './plain-windows.ts'
 
@@ -107,7 +107,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
       firstSource: services.firstSource,
       logger,
       onNews: (said) => hear(window, said),
-      answerChord: (answer) => passChord(window, answer),
+      answerChord: (answer) => answerChord(window, answer),
     })
     open = options.focus === false ? [...open, window] : [window, ...open]
     if (!services.isIsolated) keepOnOrigin(page, origin, (address) => tellOutside(address, window))

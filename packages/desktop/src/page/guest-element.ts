@@ -1,5 +1,6 @@
 import { GUEST_ADDRESS } from './guest-address.ts'
 import { CHORD_LINE, GUEST_NEWS, type ElementNews } from './guest-news.ts'
+import { windowKeys } from './window-keys.ts'
 
 export type GuestElement = {
   /** Add it to the page to start the guest, remove it to end the guest. Moving it reloads the guest. */
@@ -57,6 +58,7 @@ let lastRequest = 0
  * Until then, nothing loads in it.
  */
 export function createGuestElement({ id, partition, opened: request }: GuestElementOptions): GuestElement {
+  windowKeys()
   const frame = document.createElement('controlledframe') as ControlledFrame
   frame.dataset.guest = id
   frame.partition = partition

@@ -16,6 +16,8 @@ export type ElementNews = { id: string } & (
   | { kind: 'closes' }
   /** The person clicked on the page, but the browser sent the click to the window. The position is in the page's own pixels. */
   | { kind: 'click'; x: number; y: number; button: number; count: number; modifiers: number }
+  /** The guest has the keyboard now. If `isTaken`, its page took it because of what an agent pressed there. */
+  | { kind: 'keyboard'; id: string; isTaken: boolean }
   /** A line of the page's console that may be a chord. */
   | { kind: 'chord'; line: string }
   | { kind: 'permission'; request: string; permission: string; address: string }
@@ -40,8 +42,8 @@ export type GuestPageNews =
   | { kind: 'leaving'; address: string }
   /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is. */
   | { kind: 'chord' }
-  /** A key that isn't meant for this page: the app has borrowed the focus, or is about to answer a chord. */
-  | { kind: 'stray'; key: StrayKey }
+  /** A key that isn't meant for this page, or may not be: an agent acts there, or the app is about to answer a chord. */
+  | { kind: 'stray'; key: HeldKey }
 
 /**
  * Something was entered: the person typed it, somebody chose it with the mouse or an agent typed it, a script set it, or the browser put it
@@ -49,8 +51,9 @@ export type GuestPageNews =
  */
 export type EntryNews = { kind: 'entry'; way: 'typed' | 'chosen' | 'scripted' | 'restored' | 'sent' }
 export type PageMenu = Omit<GuestMenu, 'document' | 'frame'>
-export type StrayKey = {
-  /** When the key was pressed. Keys from several pages may be reported in any order. */
+/** A key of the person's that a page has kept, to be pressed again where it belongs. */
+export type HeldKey = {
+  /** When it was pressed, in milliseconds since 1970. */
   at: number
   isDown: boolean
   key: string
@@ -62,11 +65,17 @@ export type StrayKey = {
 }
 /** Whether a key goes into a text, and whether it may press something. Enter may do both. */
 export type KeyUse = { isWriting?: boolean; isPress?: boolean }
-/** A key that the app is about to send, as the page will receive it. */
-export type OwnKey = {
-  isDown: boolean
-  key?: string
-  keyCode?: number
-  /** The person pressed it while another page had the focus. */
-  isTheirs?: boolean
+
+/** The app sends its keys with a time long past, which the browser turns into the page's first moment. No key of the person's has it. */
+export const SENT_BY_APP = 1
+export const isSentByApp = (event: Event): boolean => event.timeStamp === 0
+
+/** Describes a key that the page keeps. Like `isSentByApp`, it is also sent to pages as text. */
+export function heldKey(event: KeyboardEvent): HeldKey {
+  const { type, key, code, keyCode, location, repeat: isRepeat } = event
+  const modifiers = (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
+  // The page's clock stands still while the computer sleeps. Rounded, so that all keys of one page keep their order.
+  const slept = Math.round((Date.now() - performance.now() - performance.timeOrigin) / 100) * 100
+  const at = performance.timeOrigin + slept + event.timeStamp
+  return { at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers }
 }

@@ -1,17 +1,8 @@
-import type { EntryNews, GuestPageNews, KeyUse, OwnKey, PageMenu } from './guest-news.ts'
+import type { EntryNews, GuestPageNews, KeyUse, PageMenu } from './guest-news.ts'
+import type { GuestKeys } from './watch-keys.ts'
 
 /** The global in the script's own JavaScript world through which the main process calls it. */
 type GuestWatch = {
-  /**
-   * Announces keys that the app is about to send. With `isBorrowed`, the page has the focus only for them, and all other keys are the
-   * person's and meant for another page. Call it without keys to end this.
-   */
-  lend(keys: OwnKey[] | undefined, isBorrowed: boolean): void
-  /**
-   * The person pressed a chord elsewhere in the window. Until `lend` is called, their keys may be meant for what the app opens in answer to
-   * it.
-   */
-  keep(): void
   /** Whether the page wants the person to stay. To find out, the page gets the same event as when it is left. */
   wantsToStay(): boolean
   /**
@@ -28,40 +19,22 @@ type GuestWatch = {
 }
 
 /** `localHost` ends the names of the hosts from which files of this computer are loaded. */
-type GuestWatchOptions = { chords: string[]; chordLine: string; keysKeptMs: number; localHost: string }
+type GuestWatchOptions = { localHost: string }
 
 /**
  * Runs in every frame of a guest before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
  * itself.
  */
-export function watchGuest(report: (news: string) => void, { chords, chordLine, keysKeptMs, localHost }: GuestWatchOptions) {
+export function watchGuest(report: (news: string) => void, { localHost }: GuestWatchOptions) {
   const tell = (news: GuestPageNews) => report(JSON.stringify(news))
   const isTop = window === window.top
-  const modifiersOf = (event: KeyboardEvent) =>
-    (event.altKey ? 1 : 0) | (event.ctrlKey ? 2 : 0) | (event.metaKey ? 4 : 0) | (event.shiftKey ? 8 : 0)
 
   // The browser's own viewer of PDFs begins with thumbnails, which take most of a narrow page. It remembers what the person chooses.
   const PDF_VIEWER = 'chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai'
   if (location.origin === PDF_VIEWER) localStorage.sidenavCollapsed ??= '1'
 
-  let own: OwnKey[] = []
-  let isLent = false
-  let isAppActing = false
-  /** Until this time, the person's keys may be meant for what the app opens in answer to a chord. */
-  let keptUntil = 0
-  /** The kept keys are more than modifiers such as Shift. The next chord then waits with them, since it may move the focus. */
-  let areLettersKept = false
+  const { tesselwickKeys: keys } = globalThis as unknown as { tesselwickKeys: GuestKeys }
   const watch: GuestWatch = {
-    lend(keys, isBorrowed) {
-      own = keys ? [...own, ...keys] : []
-      isLent = keys !== undefined && isBorrowed
-      isAppActing = keys !== undefined
-      keptUntil = 0
-      areLettersKept = false
-    },
-    keep() {
-      keptUntil = performance.now() + keysKeptMs
-    },
     wantsToStay() {
       const event = document.createEvent('BeforeUnloadEvent')
       event.initEvent('beforeunload', false, true)
@@ -84,30 +57,6 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
-  function takeOwnKey({ type, key, keyCode }: KeyboardEvent): OwnKey | undefined {
-    const at = own.findIndex((one) => one.isDown === (type === 'keydown') && (one.key ? one.key === key : one.keyCode === keyCode))
-    return at < 0 ? undefined : own.splice(at, 1)[0]
-  }
-  function stray(event: KeyboardEvent) {
-    event.preventDefault()
-    event.stopImmediatePropagation()
-    const { type, key, code, keyCode, location, repeat: isRepeat } = event
-    if (type === 'keydown' && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key)) areLettersKept = true
-    const at = performance.timeOrigin + event.timeStamp
-    tell({ kind: 'stray', key: { at, isDown: type === 'keydown', key, code, keyCode, location, isRepeat, modifiers: modifiersOf(event) } })
-  }
-
-  /**
-   * Chords are named by letters that a Cyrillic keyboard doesn't type, and by digits that a French one types only with Shift. So use the
-   * key's position.
-   */
-  function chordOf({ altKey, code, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): string {
-    const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta'].filter(Boolean)
-    const typed = [...held, key.length === 1 ? key.toLowerCase() : key].join('+')
-    const [, letter, digit] = /^(?:Key([A-Z])|Digit(\d))$/.exec(code) ?? []
-    const placed = /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? letter?.toLowerCase() : digit
-    return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
-  }
 
   const isFile = self.origin.endsWith(`.${localHost}`)
   /** The fields of a website in which something was entered that isn't sent. */
@@ -170,7 +119,7 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   }
   // An agent's keys can also paste.
   for (const kind of ['compositionupdate', 'paste', 'drop'])
-    addEventListener(kind, (event) => event.isTrusted && !isAppActing && isInField(event) && (wroteAt = event.timeStamp), {
+    addEventListener(kind, (event) => event.isTrusted && !keys.hasAgent() && isInField(event) && (wroteAt = event.timeStamp), {
       capture: true,
       passive: true,
     })
@@ -229,31 +178,13 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
   const PRESSES_NOTHING = /^(?:Alt|AltGraph|Arrow\w+|Backspace|Control|Escape|Meta|Shift|Tab)$/
   const onKey = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
-    if (isFile && event.type === 'keydown') storedAtPress = stored()
-    const announced = takeOwnKey(event)
-    const isOwn = announced !== undefined && !announced.isTheirs
-    // A browser shortcut such as Ctrl+W would act on the whole window. Every frame prevents that.
-    const chord = chordOf(event)
-    const isKept = event.timeStamp < keptUntil
-    if (event.type === 'keydown' && chords.includes(chord) && (isOwn || !(isKept && areLettersKept))) {
-      event.preventDefault()
-      // What an agent presses is meant for the page.
-      if (isOwn) return
-      event.stopImmediatePropagation()
-      // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
-      console.debug(chordLine + chord)
-      if (isAppActing) return
-      keptUntil = event.timeStamp + keysKeptMs
-      tell({ kind: 'chord' })
-      // The text from an input method (whose keys all have the code 229) reaches the page anyway.
-    } else if (!announced && (isLent || (isKept && event.keyCode !== 229))) stray(event)
-    else if (event.type === 'keydown' && !isOwn) {
-      const isWriting = isInField(event) && event.key !== 'Tab'
-      if (isWriting) wroteAt = event.timeStamp
-      const isPress = !event.repeat && (event.key === 'Enter' || (!isInField(event) && !PRESSES_NOTHING.test(event.key)))
-      tellInput('key', event, { ...(isWriting && { isWriting }), ...(isPress && { isPress }) })
-      if (chord === 'Escape') tellEscape(event)
-    }
+    if (isFile) storedAtPress = stored()
+    if (keys.isAgents(event)) return
+    const isWriting = isInField(event) && event.key !== 'Tab'
+    if (isWriting) wroteAt = performance.now()
+    const isPress = !event.repeat && (event.key === 'Enter' || (!isInField(event) && !PRESSES_NOTHING.test(event.key)))
+    tellInput('key', event, { ...(isWriting && { isWriting }), ...(isPress && { isPress }) })
+    if (event.key === 'Escape' && !(event.altKey || event.ctrlKey || event.metaKey || event.shiftKey)) tellEscape(event)
   }
   /** The page itself may close something with Escape. */
   function tellEscape(event: KeyboardEvent) {
@@ -263,18 +194,21 @@ export function watchGuest(report: (news: string) => void, { chords, chordLine, 
     setTimeout(() => event.defaultPrevented || tell({ kind: 'escape' }))
   }
   addEventListener('keydown', onKey, true)
-  addEventListener('keyup', onKey, true)
   const passive = { capture: true, passive: true }
   addEventListener(
     'mousedown',
     (event) => {
       if (!event.isTrusted) return
       if (isFile) storedAtPress = stored()
-      tell({ kind: 'input', input: 'press', x: event.clientX, y: event.clientY, button: event.button })
+      if (!keys.isAgents(event)) tell({ kind: 'input', input: 'press', x: event.clientX, y: event.clientY, button: event.button })
     },
     passive,
   )
-  addEventListener('wheel', (event) => event.isTrusted && tellInput('wheel', event, { x: event.clientX, y: event.clientY }), passive)
+  addEventListener(
+    'wheel',
+    (event) => event.isTrusted && !keys.isAgents(event) && tellInput('wheel', event, { x: event.clientX, y: event.clientY }),
+    passive,
+  )
 
   /** Fields that were password fields when the person entered them. The page may show their text by now. */
   const secret = new WeakSet<Element>()

@@ -2,7 +2,7 @@ import type { OwnWindow } from '../app-window.ts'
 import type { Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import type { HeldGuest } from './held-guest.ts'
-import { isBorrowing } from './lent-focus.ts'
+import { isAgents } from './keyboard.ts'
 
 /**
  * A page that is made to believe that it has the focus can't tell when it loses it. It then counts as focused until this long after the
@@ -18,7 +18,7 @@ export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsR
   function move(hasFocus: boolean) {
     clearTimeout(acting)
     windows.focusMoved(window, one.targetId, hasFocus)
-    if (!hasFocus || !isBorrowing(one, window)) changed(hasFocus)
+    if (!hasFocus || !isAgents(one, window)) changed(hasFocus)
   }
   return {
     /** What the page itself reports. */

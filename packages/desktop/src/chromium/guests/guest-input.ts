@@ -1,42 +1,29 @@
 import { fillPickedField } from '../../page/fill-picked-field.ts'
-import type { OwnKey } from '../../page/guest-news.ts'
+import { SENT_BY_APP } from '../../page/guest-news.ts'
 import type { Guest } from '../../types/guests.ts'
 import { runExpression, type OwnWindow } from '../app-window.ts'
 import { keyPressOf } from '../keys.ts'
 import type { Session } from '../pipe.ts'
 import { guestElementExpression } from './guest-elements.ts'
 import type { HeldGuest } from './held-guest.ts'
-import { withFocus, type Act } from './lent-focus.ts'
+import { sendKey, sendPress } from './keyboard.ts'
 
-/** How long after a simulated press the page may still report it. */
-const TOLD_WITHIN_MS = 1000
 /** A page that wants a file after a simulated press asks only after the press has ended. */
 const CHOOSER_WAIT_MS = 1000
+const TAB = 9
+const SHIFT = 8
 
-const ACTS: Record<string, Act> = {
-  keyDown: 'first',
-  rawKeyDown: 'first',
-  char: 'next',
-  keyUp: 'last',
-  touchStart: 'first',
-  touchMove: 'next',
-  touchEnd: 'last',
-  touchCancel: 'last',
-}
 /**
  * These commands take no focus. The page acts on a click as the button comes up, and may navigate: by then, the person's keys no longer go
  * to it.
  */
 const WITHOUT_FOCUS =
-  /^(?:mouseMoved|mouseReleased|mouseWheel)$|^Input\.(?:synthesize(?:Scroll|Pinch)Gesture|setIgnoreInputEvents|setInterceptDrags|cancelDragging)$/
+  /^(?:mouseMoved|mouseReleased|mouseWheel|touchMove|touchEnd|touchCancel)$|^Input\.(?:synthesize(?:Scroll|Pinch)Gesture|setIgnoreInputEvents|setInterceptDrags|cancelDragging)$/
 
-type InputParams = { type?: string; key?: string; windowsVirtualKeyCode?: number; text?: string }
+type InputParams = { type?: string; key?: string; windowsVirtualKeyCode?: number; modifiers?: number; text?: string }
 
 /** Sends input to a guest without taking the keyboard away from the person. */
 export function createGuestInput(one: HeldGuest, window: OwnWindow) {
-  /** Simulated presses and turns of the wheel that the page hasn't reported yet. */
-  let untold: { kind: 'press' | 'wheel'; until: number }[] = []
-
   /** Returns whether a text field took the text. Throws if the focused field takes other kinds of values. */
   async function typeText(from: Session, text: string): Promise<boolean> {
     const { result } = await from.send('Runtime.evaluate', {
@@ -58,49 +45,34 @@ export function createGuestInput(one: HeldGuest, window: OwnWindow) {
   }
 
   async function send(to: Session, part: Session, method: string, params: object): Promise<unknown> {
-    const { type = '', key, windowsVirtualKeyCode: keyCode, text = '' } = params as InputParams
-    const sent = () => to.sendAny(method, params)
+    const { type = '', key, windowsVirtualKeyCode: keyCode, modifiers = 0, text = '' } = params as InputParams
+    const isEvent = /^Input\.dispatch(?:Key|Mouse)Event$/.test(method)
+    const sent = () => to.sendAny(method, { ...params, ...(isEvent && { timestamp: SENT_BY_APP }) })
     if (method === 'Input.insertText' && (text === '' || (await typeText(part, text)))) return {}
     if (type === 'mouseReleased')
       setTimeout(() => to.tell('Page.setInterceptFileChooserDialog', { enabled: false }), CHOOSER_WAIT_MS).unref()
     if (type === 'mouseWheel') return turnWheel(to, params)
     if (WITHOUT_FOCUS.test(method) || WITHOUT_FOCUS.test(type)) return sent()
-    const act = ACTS[type] ?? 'only'
-    if (method === 'Input.dispatchKeyEvent') {
-      const isDown = act === 'first'
-      const keys: OwnKey[] = act === 'next' ? [] : [{ isDown, key, keyCode }]
-      return withFocus(one, window, act, keys, sent)
-    }
     if (type === 'mousePressed') {
       // Otherwise the system's file dialog would open in front of the person.
       to.tell('Page.setInterceptFileChooserDialog', { enabled: true })
-      return withFocus(one, window, 'press', [], () => ours('press', sent))
+      return sendPress(one, window, sent)
     }
-    return withFocus(one, window, act, [], sent)
+    if (type === 'touchStart') return sendPress(one, window, sent)
+    const tab = type !== 'keyUp' && (key === 'Tab' || keyCode === TAB) ? (modifiers & SHIFT ? 'back' : 'on') : undefined
+    return sendKey(one, window, tab, sent)
   }
   /** The browser measures the wheel's distance on the screen. A page that is shown smaller would scroll too far. */
   async function turnWheel(to: Session, params: { deltaX?: number; deltaY?: number }) {
     const shownScale = `(() => { const guest = ${guestElementExpression(one.id ?? '')}; return guest.getBoundingClientRect().width / guest.offsetWidth })()`
     const scale = Number(await runExpression(window.session, shownScale).catch(() => 1)) || 1
     const { deltaX = 0, deltaY = 0 } = params
-    return ours('wheel', () => to.sendAny('Input.dispatchMouseEvent', { ...params, deltaX: deltaX * scale, deltaY: deltaY * scale }))
-  }
-  function ours(kind: 'press' | 'wheel', sent: () => Promise<unknown>) {
-    const act = { kind, until: Infinity }
-    untold.push(act)
-    return sent().finally(() => void (act.until = Date.now() + TOLD_WITHIN_MS))
+    return to.sendAny('Input.dispatchMouseEvent', { ...params, deltaX: deltaX * scale, deltaY: deltaY * scale, timestamp: SENT_BY_APP })
   }
 
   return {
     /** Sends a command to the page or a frame of it over the given session. `part` is what the app knows that page or frame as. */
     send,
-    /** Whether an event that the page reports comes from the app's own input. */
-    isOurs(kind: 'press' | 'wheel' | 'key'): boolean {
-      untold = untold.filter(({ until }) => until > Date.now())
-      const at = untold.findIndex((each) => each.kind === kind)
-      if (at >= 0) untold.splice(at, 1)
-      return at >= 0
-    },
     type: async (text: string) => {
       if (!(await typeText(one.session, text))) throw new Error('No field of the page takes text')
     },

@@ -1,5 +1,6 @@
-import { KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
+import { heldKey, isSentByApp, KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
+import { watchKeys } from '../../page/watch-keys.ts'
 import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
 import { LOCAL_HOST, withShownAddresses } from '../partitions/local-files.ts'
 import type { Pipe, Session } from '../pipe.ts'
@@ -60,7 +61,8 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
-    reportFrom(session, watchGuest, { chords, chordLine, keysKeptMs: KEYS_KEPT_MS, localHost: LOCAL_HOST })
+    reportFrom(session, watchKeys, { chords, chordLine, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp)
+    reportFrom(session, watchGuest, { localHost: LOCAL_HOST })
   }
 
   watch(one.session, { targetId: one.targetId, kind: 'page', address: '' })

@@ -13,17 +13,15 @@ import { askElement, guestElementExpression, callElementMethod } from './guest-e
 import { createFind } from './guest-find.ts'
 import { movable, passThrough } from './guest-history.ts'
 import { createGuestInput } from './guest-input.ts'
-import { noteChord } from './chord-keys.ts'
 import { followFocus } from './guest-focus.ts'
 import { placeInPage } from './guest-places.ts'
 import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
+import { addGuest, isAgents, noteChord, noteTyping, personComes, takeBack, takeKey } from './keyboard.ts'
 import { createLeaving } from './leaving.ts'
-import { endWatch } from './lent-focus.ts'
 import { makeWay } from './make-way.ts'
-import { noteTyping, takeStray, typingIn } from './person-keys.ts'
 
 const BUTTONS: GuestButton[] = ['left', 'middle', 'right', 'back', 'forward']
 
@@ -76,7 +74,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
   const focus = followFocus(one, window, windows, (hasFocus) => page.change({ hasFocus }))
   const sessions = new Set<{ close(): void }>()
 
-  typingIn(window).guests.add(one)
+  const removeGuest = addGuest(one, window)
   let isGone = false
   /** A crashed page would never answer. */
   function refuseDead(method: string) {
@@ -187,6 +185,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     hearElement(said) {
       page.hearElement(said)
       if (said.kind === 'closes') news.publish('closes', undefined)
+      if (said.kind === 'keyboard') void (said.isTaken ? takeBack(one, window) : personComes(one, window))
       if (said.kind === 'click') {
         const { x, y, button, count: clickCount, modifiers } = said
         for (const type of ['mousePressed', 'mouseReleased'] as const)
@@ -201,19 +200,18 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     hearPage(part, said, frame) {
       if (said.kind === 'escape') news.publish('escape', undefined)
       else if (said.kind === 'chord') noteChord(window)
-      else if (said.kind === 'stray') takeStray(window, said.key)
+      else if (said.kind === 'stray') takeKey(one, window, said.key)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)
       else if (said.kind === 'entry') leaving.hearEntry(said.way)
       else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.
       else if (said.kind === 'input') {
         if (said.input === 'key') noteTyping(window)
-        if (inputs.isOurs(said.input)) return
         if (said.input !== 'wheel') {
           focus.acted()
           leaving.usedByPerson({ isLetter: said.input === 'key' && !said.isPress })
         }
-        if (said.input === 'press') void endWatch(one)
+        if (said.input === 'press' && isAgents(one, window)) void personComes(one, window)
         void tellInput(part, frame, said)
       } else if (part.targetId === targetId) page.hearPage(said)
     },
@@ -224,7 +222,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     crashed: page.crashed,
     gone() {
       isGone = true
-      typingIn(window).guests.delete(one)
+      removeGuest()
       page.gone()
       for (const each of sessions) each.close()
       news.publish('gone', undefined)

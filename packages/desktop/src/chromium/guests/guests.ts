@@ -11,12 +11,11 @@ import type { FreshPage, OwnWindow } from '../app-window.ts'
 import type { LocalFiles } from '../partitions/local-files.ts'
 import type { Pipe } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
-import { passChord } from './chord-keys.ts'
 import { createGuest, type OwnGuest } from './guest.ts'
 import { guestElementExpression, callElementMethod } from './guest-elements.ts'
 import { watchParts } from './guest-parts.ts'
 import { isClaimed, type GuestCompanion, type GuestPart, type HeldGuest } from './held-guest.ts'
-import { isActing } from './lent-focus.ts'
+import { answerChord } from './keyboard.ts'
 
 /** A page creates a guest and has it claimed at about the same time. */
 const CLAIM_WAIT_MS = 10_000
@@ -102,7 +101,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
       one.news.publish('chord', { chord, hold: (work) => void held.push(work) })
       await Promise.allSettled(held)
     }
-    void (isActing(one, one.window) ? answer() : passChord(one.window, answer))
+    void answerChord(one.window, answer)
   }
 
   function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {

@@ -1,0 +1,352 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { settledWithin, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { KEYS_KEPT_MS, SENT_BY_APP, type HeldKey } from '../../page/guest-news.ts'
+import type { GuestKeys } from '../../page/watch-keys.ts'
+import type { WindowKeys } from '../../page/window-keys.ts'
+import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
+import { dueKeys, textOf } from './due-keys.ts'
+import type { GuestPart, HeldGuest } from './held-guest.ts'
+
+/** After a pause this long, the person is unlikely to press the next key at once. */
+const TYPING_PAUSE_MS = 300
+/** If the person types without a pause, an agent gets the keyboard right after one of their keys. */
+const PAUSE_AWAITED_MS = 300
+const AFTER_KEY_MS = 10
+const LONGEST_WAIT_MS = 5000
+/** The longest time to wait for a busy page before an agent's key is sent there. */
+const PAGE_AWAITED_MS = 500
+const FRAMES_AWAITED_MS = 30
+/** How long the person's keys wait for those that a busy page may still have, so that they arrive in their order. */
+const SETTLED_WITHIN_MS = 1500
+/** How long a page may still receive keys that were pressed before it gave the keyboard back. */
+const AGENT_LEAVES_MS = 500
+/** If the app takes longer to answer a chord, the keys typed after it go to where they were pressed. */
+const CHORD_WITHIN_MS = 1000
+
+/**
+ * The keyboard of one window. The person has it. An agent gets it for a moment for each of its keys, since the browser sends those to
+ * whatever has the focus. Meanwhile the pages keep the person's keys and report them here, and all of them are then pressed again in their
+ * order, where the person is.
+ */
+type Keyboard = {
+  readonly guests: Set<HeldGuest>
+  /** The guests in which agents act. */
+  readonly agents: Map<HeldGuest, Acting>
+  /** The guests that keep the person's keys, because one of them may have the keyboard soon. */
+  readonly holding: Set<HeldGuest>
+  kept: HeldKey[]
+  /** When the last one of these from a guest was pressed. */
+  lastAt: number
+  /** How many chords the app is answering. Until then, nobody knows where the next keys belong. */
+  chords: number
+  /** The person pressed a chord in a guest, and the app is about to answer it. */
+  pressed?: NodeJS.Timeout | undefined
+  typedAt: number
+  /** Settles once nobody moves the keyboard any more. */
+  turn: Promise<void>
+  turns: number
+}
+/** Who has the keyboard in a guest where an agent acts: it alone, or also the person. */
+type Acting = { to: 'agent' | 'both'; stop(): void; leaving?: NodeJS.Timeout }
+
+const keyboards = new WeakMap<OwnWindow, Keyboard>()
+function keyboardOf(window: OwnWindow): Keyboard {
+  const fresh = () => ({
+    guests: new Set<HeldGuest>(),
+    agents: new Map(),
+    holding: new Set<HeldGuest>(),
+    kept: [],
+    lastAt: 0,
+    chords: 0,
+    typedAt: 0,
+    turn: Promise.resolve(),
+    turns: 0,
+  })
+  const keyboard = keyboards.get(window) ?? fresh()
+  keyboards.set(window, keyboard)
+  return keyboard
+}
+
+export function addGuest(one: HeldGuest, window: OwnWindow): () => void {
+  const { agents, guests, holding } = keyboardOf(window)
+  guests.add(one)
+  return () => {
+    agents.get(one)?.stop()
+    for (const each of [agents, guests, holding]) each.delete(one)
+  }
+}
+
+/** Whether an agent acts in the page while the person is elsewhere. */
+export const isAgents = (one: HeldGuest, window: OwnWindow): boolean => keyboardOf(window).agents.get(one)?.to === 'agent'
+
+/** The person types in one of the window's guests. The window's own page doesn't receive these keys. */
+export const noteTyping = (window: OwnWindow) => void (keyboardOf(window).typedAt = Date.now())
+
+/** Takes a key of the person's that a guest has kept. */
+export function takeKey(one: HeldGuest, window: OwnWindow, key: HeldKey) {
+  noteTyping(window)
+  const keyboard = keyboardOf(window)
+  keyboard.lastAt = Math.max(keyboard.lastAt, key.at)
+  keyboard.kept.push(key)
+  // The last turn passes on all keys that are there by then.
+  if (keyboard.turns) return
+  void (isAgents(one, window) ? takeBack(one, window) : passOnKeys(window))
+}
+
+/** Where Tab leads. */
+type Tab = 'on' | 'back'
+
+/** Sends an agent's key to a guest. The person has the keyboard back before the page has handled it. */
+export async function sendKey<Value>(one: HeldGuest, window: OwnWindow, tab: Tab | undefined, send: () => Promise<Value>): Promise<Value> {
+  // After the page's last field, Tab would lead on into the window, perhaps long after the person has the keyboard back.
+  if (tab) await inTopFrame(one, `fence('${tab === 'back' ? 'first' : 'last'}')`)
+  try {
+    return await act(one, window, 'key', send)
+  } finally {
+    if (tab) void inTopFrame(one, 'fence()')
+  }
+}
+
+/** Sends an agent's press to a guest. If the page takes the keyboard for that, however late, `takeBack` gives it back. */
+export const sendPress = <Value>(one: HeldGuest, window: OwnWindow, send: () => Promise<Value>): Promise<Value> =>
+  act(one, window, 'press', send)
+
+async function act<Value>(one: HeldGuest, window: OwnWindow, kind: 'key' | 'press', send: () => Promise<Value>): Promise<Value> {
+  const start = Date.now()
+  try {
+    for (;;) {
+      await pauseInTyping(window, start)
+      const isLate = Date.now() - start > LONGEST_WAIT_MS
+      const done = await inTurn(window, async () => {
+        const { guest, isWriting } = await holdKeys(window)
+        const isForeign = guest !== one.id
+        await agentComes(one, window, isForeign ? 'agent' : 'both')
+        if (isForeign && !isLate && (isWriting || keyboardOf(window).chords)) return undefined
+        if (isForeign && (await inWindow(window, 'lend', one.id, kind, isLate)) === false) return undefined
+        const sent = send()
+        sent.catch(() => {}) // The caller gets the error.
+        if (isForeign) {
+          // The page takes the keyboard as soon as the browser passes the press on.
+          if (kind === 'press') await inWindow(window, 'moved')
+          await inWindow(window, 'giveBack')
+          await settle(one)
+        }
+        return { sent, isForeign }
+      })
+      if (!done) continue
+      const value = await done.sent
+      // As the button comes up, the page may go elsewhere, and a key that it receives then would be lost.
+      if (kind === 'press' && done.isForeign) await takeBack(one, window)
+      return value
+    }
+  } finally {
+    agentLeaves(one, window)
+  }
+}
+
+/** Gives the keyboard back that a page took where an agent acts. If it was the person who clicked there, `personComes` follows. */
+export const takeBack = (one: HeldGuest, window: OwnWindow): Promise<void> =>
+  inTurn(window, async () => {
+    if (!isAgents(one, window)) return
+    const { guest } = await holdKeys(window)
+    if (guest === one.id) return agentComes(one, window, 'both')
+    await inWindow(window, 'giveBack')
+    await settle(one)
+  })
+
+/** The person presses something in a guest, or leads the keyboard there. From now on, the keys that it receives are meant for it. */
+export async function personComes(one: HeldGuest, window: OwnWindow) {
+  await inTurn(window, async () => {
+    if (!isAgents(one, window)) return
+    await agentComes(one, window, 'both')
+    await inWindow(window, 'enter', one.id)
+  })
+}
+
+/** The person has pressed a chord in a guest. Their next keys are kept until the app has answered it. */
+export function noteChord(window: OwnWindow) {
+  noteTyping(window)
+  const keyboard = keyboardOf(window)
+  clearTimeout(keyboard.pressed)
+  const giveUp = () => {
+    keyboard.pressed = undefined
+    void passOnKeys(window)
+  }
+  keyboard.pressed = setTimeout(giveUp, KEYS_KEPT_MS).unref()
+}
+
+/** Answers a chord of the person's. What they type after it goes to what the app opens by it. */
+export async function answerChord(window: OwnWindow, answer: () => Promise<void>): Promise<void> {
+  const keyboard = keyboardOf(window)
+  clearTimeout(keyboard.pressed)
+  keyboard.pressed = undefined
+  keyboard.chords += 1
+  // Any of the guests may get the keyboard by the chord, and with it keys that the person types before the kept ones arrive.
+  for (const one of keyboard.guests) if (!keyboard.agents.has(one)) void holdGuest(one, keyboard)
+  // Each chord waits for the same answer, so they are answered in the order in which they were pressed.
+  const { guest } = await inWindow(window, 'hold')
+  // The caller reports errors of the answer.
+  await settledWithin(answer(), CHORD_WITHIN_MS)
+  await inWindow(window, 'moved')
+  const from = guestOf(keyboard, guest)
+  if (from) await settle(from)
+  keyboard.chords -= 1
+  await passOnKeys(window)
+}
+
+/** Runs work that moves the keyboard, one at a time, and then presses the kept keys again where the person is. */
+async function inTurn<Value>(window: OwnWindow, work: () => Promise<Value>): Promise<Value> {
+  const keyboard = keyboardOf(window)
+  const before = keyboard.turn
+  const over = Promise.withResolvers<void>()
+  keyboard.turn = over.promise
+  keyboard.turns += 1
+  await before
+  try {
+    return await work()
+  } finally {
+    await passOn(window, keyboard)
+    keyboard.turns -= 1
+    over.resolve()
+  }
+}
+const passOnKeys = (window: OwnWindow) => inTurn(window, async () => {})
+
+async function passOn(window: OwnWindow, keyboard: Keyboard) {
+  while (!keyboard.chords && !keyboard.pressed) {
+    const { keys, guest } = await inWindow(window, 'take', keyboard.kept.length)
+    // The person has pressed a chord, and its answer passes on the rest.
+    if (!keys) return
+    if (keys.length) noteTyping(window)
+    keyboard.kept.push(...keys)
+    const theirs = guestOf(keyboard, guest)
+    // The page has taken the keyboard, and the next turn gives it back.
+    if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
+    const { now, later } = dueKeys(keyboard.kept)
+    keyboard.kept = later
+    if (now.length) await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
+    else if ((await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
+  }
+}
+
+/** Returns whether the guest that has the keyboard has kept no further key meanwhile. */
+async function freeGuests({ holding, lastAt }: Keyboard, theirs: HeldGuest | undefined): Promise<boolean> {
+  for (const one of holding) if (one !== theirs) void inFrames(one, 'free(Infinity)')
+  const isAsked = theirs !== undefined && holding.has(theirs)
+  holding.clear()
+  if (!isAsked) return true
+  const answers = await inFrames(theirs, `free(${lastAt})`)
+  if (!answers.includes(false)) return true
+  holding.add(theirs)
+  return false
+}
+
+async function pauseInTyping(window: OwnWindow, start: number) {
+  const typedAgo = () => Date.now() - Math.max(window.lastTyped(), keyboardOf(window).typedAt)
+  do {
+    if (Date.now() - start > PAUSE_AWAITED_MS && typedAgo() < AFTER_KEY_MS) return
+    await wait(2)
+  } while (typedAgo() < TYPING_PAUSE_MS && Date.now() - start < LONGEST_WAIT_MS)
+}
+
+/** Keeps the person's keys. Returns the guest in which they are, and whether an input method writes a word there. */
+async function holdKeys(window: OwnWindow): Promise<{ guest?: string | undefined; isWriting: boolean }> {
+  const keyboard = keyboardOf(window)
+  const { guest } = await inWindow(window, 'hold')
+  const theirs = guestOf(keyboard, guest)
+  const isWriting = theirs !== undefined && !keyboard.agents.has(theirs) && (await holdGuest(theirs, keyboard)).includes(true)
+  return { guest, isWriting }
+}
+function holdGuest(one: HeldGuest, { holding }: Keyboard) {
+  holding.add(one)
+  return inFrames(one, 'hold()')
+}
+const guestOf = ({ guests }: Keyboard, id: string | undefined) => Array.from(guests).find((one) => id !== undefined && one.id === id)
+
+async function agentComes(one: HeldGuest, window: OwnWindow, to: Acting['to']) {
+  const { agents } = keyboardOf(window)
+  const known = agents.get(one)
+  clearTimeout(known?.leaving)
+  if (known?.to === to) return
+  known?.stop()
+  agents.set(one, { to, stop: watchNewDocuments(one, to) })
+  await inFrames(one, `give('${to}')`)
+}
+/** The page may still receive keys that were pressed before it gave the keyboard back. */
+function agentLeaves(one: HeldGuest, window: OwnWindow) {
+  const keyboard = keyboardOf(window)
+  const { agents } = keyboard
+  const acting = agents.get(one)
+  if (!acting) return
+  const leave = () => {
+    if (keyboard.turns) return agentLeaves(one, window)
+    acting.stop()
+    agents.delete(one)
+    void inFrames(one, `give('person')`)
+  }
+  clearTimeout(acting.leaving)
+  acting.leaving = setTimeout(leave, AGENT_LEAVES_MS).unref()
+}
+/** A click may open another document at once, which then receives the person's next key. */
+function watchNewDocuments(one: HeldGuest, to: Acting['to']): () => void {
+  const hear: Parameters<typeof one.hearers.add>[0] = (method, params, frame = one.targetId) => {
+    if (method !== 'Runtime.executionContextCreated') return
+    const { context } = params as { context: { id: number; name: string } }
+    if (context.name !== OWN_WORLD) return
+    one.parts.get(frame)?.session.tell('Runtime.evaluate', { expression: `tesselwickKeys.give('${to}')`, contextId: context.id })
+  }
+  one.hearers.add(hear)
+  return () => void one.hearers.delete(hear)
+}
+
+/** Presses keys of the person's again, where they are. Settles once the page has handled them. */
+async function pressAgain({ session }: OwnWindow, keys: HeldKey[]): Promise<void> {
+  const press = (held: HeldKey) => {
+    const { isDown, key, code, keyCode, modifiers, location, isRepeat } = held
+    const text = isDown && key === 'Enter' ? '\r' : textOf(held)
+    const type = !isDown ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
+    const commands = isDown && modifiers === META ? MAC_COMMANDS[key] : undefined
+    const pressed = { type, key, code, windowsVirtualKeyCode: keyCode, modifiers, location, autoRepeat: isRepeat, text, commands } as const
+    return session.send('Input.dispatchKeyEvent', { ...pressed, timestamp: SENT_BY_APP }).catch(() => {}) // The window has closed.
+  }
+  await Promise.all(keys.map(press))
+}
+const META = 4
+/** On macOS, the system and not the page knows the editing commands of these keys. */
+const MAC_COMMANDS: Record<string, string[]> = { a: ['selectAll'], c: ['copy'], v: ['paste'], x: ['cut'], z: ['undo'] }
+
+/** Calls the script that keeps the person's keys in the window's own page. */
+async function inWindow<Name extends keyof WindowKeys>(window: OwnWindow, name: Name, ...given: unknown[]) {
+  const call = `tesselwickKeys.${name}(${given.map((each) => JSON.stringify(each)).join()})`
+  // The window may be closing.
+  const answer = await runExpression(window.session, call).catch(() => undefined)
+  return (answer ?? {}) as Awaited<ReturnType<WindowKeys[Name]>>
+}
+
+/** When this answers, the page has told of all keys of the person's that it received, unless it was too busy. */
+const settle = (one: HeldGuest) => inFrames(one, 'hasAgent()', SETTLED_WITHIN_MS)
+
+type Call = `${keyof GuestKeys}(${string})`
+/** Calls the script that keeps the person's keys in each of a guest's frames. Returns what those answer that aren't busy. */
+async function inFrames(one: HeldGuest, call: Call, withinMs = PAGE_AWAITED_MS): Promise<unknown[]> {
+  const answers: unknown[] = []
+  const ask = ({ session, worlds }: GuestPart) =>
+    Promise.all(
+      Array.from(worlds.keys(), (contextId) =>
+        session.send('Runtime.evaluate', { expression: `tesselwickKeys.${call}`, contextId }).then(
+          ({ result }) => answers.push(result.value),
+          () => {}, // The page has closed.
+        ),
+      ),
+    )
+  const [page, ...others] = Array.from(one.parts.values(), ask)
+  await withinTimeout(Promise.resolve(page), withinMs)
+  // Dozens of frames from other sites, each in its own process, would delay every key.
+  if (others.length) await withinTimeout(Promise.all(others), FRAMES_AWAITED_MS)
+  return answers
+}
+async function inTopFrame({ session, parts, targetId }: HeldGuest, call: Call) {
+  const world = Array.from(parts.get(targetId)?.worlds ?? []).find(([, frame]) => frame === targetId)
+  const asked = world && session.send('Runtime.evaluate', { expression: `tesselwickKeys.${call}`, contextId: world[0] })
+  if (asked) await settledWithin(asked, SETTLED_WITHIN_MS)
+}

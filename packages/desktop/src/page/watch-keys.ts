@@ -1,0 +1,121 @@
+import type { GuestPageNews, HeldKey } from './guest-news.ts'
+
+/** What the main process asks of each frame of a guest, as the global `tesselwickKeys` in our script's own JavaScript world. */
+export type GuestKeys = {
+  /**
+   * Says who has the keyboard here: the person, an agent while the person is elsewhere, whose keys are then reported, or both. Tells the main
+   * process nothing, but its answer comes after all keys that the frame has reported.
+   */
+  give(to: 'person' | 'agent' | 'both'): void
+  /** Keeps the person's keys until `free`. Returns whether an input method is writing there. */
+  hold(): boolean
+  /** Gives the frame its keys again, unless it has kept one after the time `last`. Returns whether it did. */
+  free(last: number): boolean
+  /** Keeps Tab from leading out of the page at this end, or no longer at any. */
+  fence(end?: 'first' | 'last'): void
+  isAgents(event: Event): boolean
+  hasAgent(): boolean
+}
+
+type Tools = { chords: string[]; chordLine: string; keysKeptMs: number }
+
+/**
+ * Runs in every frame of a guest before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
+ * itself.
+ */
+export function watchKeys(
+  report: (news: string) => void,
+  { chords, chordLine, keysKeptMs }: Tools,
+  heldKey: (event: KeyboardEvent) => HeldKey,
+  isSentByApp: (event: Event) => boolean,
+) {
+  const tell = (news: GuestPageNews) => report(JSON.stringify(news))
+  let keyboard: Parameters<GuestKeys['give']>[0] = 'person'
+  let keptUntil = 0
+  /** The kept keys are more than modifiers such as Shift. The next chord then waits with them, since it may move the focus. */
+  let areLettersKept = false
+  let lastKeptAt = 0
+  let isComposing = false
+  let composedAt = -Infinity
+  /** The next word follows sooner than this, unless the person pauses. */
+  const METHOD_PAUSE_MS = 300
+  const fence = Object.assign(document.createElement('span'), { ariaHidden: 'true', style: 'position: fixed' })
+
+  const keys: GuestKeys = {
+    give(to) {
+      keyboard = to
+    },
+    hold() {
+      keptUntil = performance.now() + keysKeptMs
+      return isComposing || performance.now() - composedAt < METHOD_PAUSE_MS
+    },
+    free(last) {
+      if (lastKeptAt > last) return false
+      keptUntil = 0
+      areLettersKept = false
+      return true
+    },
+    fence(end) {
+      fence.remove()
+      if (end === undefined) return
+      fence.tabIndex = end === 'first' ? 1 : 0
+      const put = (at: typeof end) => document.documentElement[at === 'first' ? 'prepend' : 'append'](fence)
+      // The next Tab begins at the other end, as after a turn through the browser's own buttons.
+      fence.onfocus = () => {
+        fence.onfocus = null
+        put(end === 'first' ? 'last' : 'first')
+        fence.focus({ preventScroll: true })
+        fence.remove()
+      }
+      put(end)
+    },
+    // The app also sends kept keys of the person's, but no clicks.
+    isAgents: (event) => isSentByApp(event) && (keyboard !== 'person' || event instanceof MouseEvent),
+    hasAgent: () => keyboard !== 'person',
+  }
+  Object.assign(globalThis, { tesselwickKeys: keys })
+
+  /**
+   * Chords are named by letters that a Cyrillic keyboard doesn't type, and by digits that a French one types only with Shift. So use the
+   * key's position.
+   */
+  function chordOf({ altKey, code, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): string {
+    const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta'].filter(Boolean)
+    const typed = [...held, key.length === 1 ? key.toLowerCase() : key].join('+')
+    const [, letter, digit] = /^(?:Key([A-Z])|Digit(\d))$/.exec(code) ?? []
+    const placed = /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? letter?.toLowerCase() : digit
+    return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
+  }
+
+  function onKey(event: KeyboardEvent) {
+    if (!event.isTrusted) return
+    const isChord = event.type === 'keydown' && chords.includes(chordOf(event))
+    // What an agent presses is meant for the page, but a shortcut such as Ctrl+W would also act on the whole window.
+    if (keys.isAgents(event)) return isChord ? event.preventDefault() : undefined
+    const isSent = isSentByApp(event)
+    const isKept = !isSent && performance.now() < keptUntil
+    const isStray = !isSent && keyboard === 'agent'
+    const isAnswered = isChord && !isStray && !(isKept && areLettersKept)
+    // The text from an input method (whose keys all have the code 229) reaches the page anyway.
+    if (!isAnswered && !isStray && (!isKept || event.keyCode === 229)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (isAnswered) {
+      // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
+      console.debug(chordLine + chordOf(event))
+      keys.hold()
+      return tell({ kind: 'chord' })
+    }
+    const key = heldKey(event)
+    lastKeptAt = key.at
+    areLettersKept ||= key.isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key.key)
+    tell({ kind: 'stray', key })
+  }
+  addEventListener('keydown', onKey, true)
+  addEventListener('keyup', onKey, true)
+  const compose = ({ timeStamp, type }: Event) => {
+    isComposing = type !== 'compositionend'
+    composedAt = timeStamp
+  }
+  for (const type of ['compositionstart', 'compositionupdate', 'compositionend']) addEventListener(type, compose, true)
+}

@@ -1,0 +1,179 @@
+import { focusNothing } from './focus-nothing.ts'
+import { GUEST_NEWS, heldKey, isSentByApp, type ElementNews, type HeldKey } from './guest-news.ts'
+
+/** What the main process asks of a window's page, as the page's global `tesselwickKeys`, to bring the person's keys where they belong. */
+export type WindowKeys = {
+  /** Keeps the person's next keys, also the very next one, until the main process has answered the chord that they pressed. */
+  awaitAnswer(): void
+  /** Whether a chord has to wait, because letters pressed before it are still kept. */
+  waits(event: KeyboardEvent): boolean
+  isHolding(): boolean
+  /** Keeps the person's keys until `take` finds none. Tells in which guest they are, if any. */
+  hold(): { guest?: string | undefined }
+  /**
+   * Prepares for an agent's act in a guest. A key needs the keyboard there. A press doesn't, but the page may take it, now or later, and the
+   * main process is told. Returns false if an input method is writing, and nothing was done. `isLate` only spares a word that has begun.
+   */
+  lend(id: string, act: 'key' | 'press', isLate: boolean): boolean
+  /** The person has clicked in the guest. */
+  enter(id: string): void
+  /** Gives the keyboard back to where the person was, unless they have moved on. */
+  giveBack(): void
+  /** Waits for the keyboard to move after a chord. What the app opens may take it a moment later, once the window has drawn it. */
+  moved(): Promise<void>
+  /**
+   * Hands over the keys that were kept, and tells which guest has the keyboard. If there are none and no others wait, the page gets its keys
+   * again. Without `keys`, it waits for the answer to a chord.
+   */
+  take(others: number): { keys?: HeldKey[]; guest?: string | undefined }
+}
+
+/** No key waits longer for a main process that doesn't ask for it. */
+const KEPT_MS = 3000
+const OPENED_WITHIN_MS = 150
+/** Whoever writes with an input method types only a few keys without it. */
+const METHOD_USED_MS = 10_000
+/** The next word follows sooner than this, unless the person pauses. */
+const METHOD_PAUSE_MS = 300
+
+/** Call this before any script of the page, so that it gets each key first. */
+export function windowKeys(): WindowKeys {
+  const page = globalThis as { tesselwickKeys?: WindowKeys }
+  return (page.tesselwickKeys ??= createWindowKeys())
+}
+
+function createWindowKeys(): WindowKeys {
+  let state: 'free' | 'awaiting' | 'held' | 'released' = 'free'
+  let since = 0
+  let kept: HeldKey[] = []
+  let isComposing = false
+  let composedAt = -Infinity
+  /** Where the person is. */
+  let theirs: Element | null = document.activeElement
+  /** What had the keyboard when the person's keys began to be kept. */
+  let before: Element | null = null
+  /** The guest that an agent acts in. It has the keyboard only while `isLent`, or if its page takes it. */
+  let agents: string | undefined
+  let isLent = false
+  let returning: Element | undefined
+
+  const tell = (news: ElementNews) => void dispatchEvent(new CustomEvent(GUEST_NEWS, { detail: JSON.stringify(news) }))
+  const guestIn = (element: Element | null) => (element instanceof HTMLElement ? element.dataset.guest : undefined)
+  const enter = (next: typeof state) => {
+    state = next
+    since = performance.now()
+  }
+  /** Nobody can keep the text from an input method. So what the person types in between goes its way, too, wherever possible. */
+  const isWithMethod = () => performance.now() - composedAt < METHOD_USED_MS
+  const isHolding = () => {
+    const isKept = state === 'awaiting' || isLent || !isWithMethod()
+    return state !== 'free' && isKept && performance.now() - since < KEPT_MS
+  }
+
+  /** The guest's own `focus` may be overridden, to keep the keyboard from a guest that the person doesn't see. */
+  const focusGuest = (id: string) => {
+    const guest = document.querySelector<HTMLElement>(`[data-guest=${CSS.escape(id)}]`)
+    if (guest) (Object.getPrototypeOf(guest) as HTMLElement).focus.call(guest, { preventScroll: true })
+  }
+
+  const onKey = (event: KeyboardEvent) => {
+    if (!event.isTrusted || event.defaultPrevented) return
+    // An agent's key is never meant for this page.
+    const isSent = isSentByApp(event)
+    // The browser sends keys here for a moment after a guest has got the focus.
+    const guest = isSent ? undefined : guestIn(document.activeElement)
+    const isMeant = isSent ? state === 'released' : guest === undefined && (!isHolding() || event.keyCode === 229)
+    if (isMeant) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (isSent) return
+    kept.push(heldKey(event))
+    if (guest !== undefined && state === 'free') tell({ kind: 'keyboard', id: guest, isTaken: false })
+  }
+  addEventListener('keydown', onKey, true)
+  addEventListener('keyup', onKey, true)
+  const compose = ({ timeStamp, type }: Event) => {
+    isComposing = type !== 'compositionend'
+    composedAt = timeStamp
+  }
+  for (const type of ['compositionstart', 'compositionupdate', 'compositionend']) addEventListener(type, compose, true)
+  // The page needn't know that an agent has the keyboard for a moment. It would close menus and end what the person is renaming.
+  const hide = (event: Event) => {
+    if (!isLent || event.target === window) return
+    // The browser gives the keyboard back a moment after the element has asked for it, or the person is somewhere else by then.
+    const isBack = returning !== undefined && event.type.startsWith('focus')
+    if (!isBack || event.target === returning) event.stopImmediatePropagation()
+    if (isBack && event.type === 'focusin') [isLent, returning] = [false, undefined]
+  }
+  for (const type of ['blur', 'focus', 'focusin', 'focusout']) addEventListener(type, hide, true)
+  addEventListener('focusin', ({ target }) => {
+    theirs = target as Element
+    const id = guestIn(theirs)
+    if (id !== undefined) tell({ kind: 'keyboard', id, isTaken: false })
+  })
+  // The keyboard may be on its way from one element to another.
+  addEventListener('focusout', () => {
+    setTimeout(() => {
+      if (document.activeElement === document.body && document.hasFocus()) theirs = null
+    })
+  })
+  // A guest whose page takes the keyboard gets no event of its own.
+  addEventListener('blur', () => {
+    const { activeElement } = document
+    const id = guestIn(activeElement)
+    if (isLent || id === undefined || activeElement === theirs) return
+    if (id === agents) tell({ kind: 'keyboard', id, isTaken: true })
+    else theirs = activeElement
+  })
+
+  return {
+    awaitAnswer() {
+      if (state === 'free') before = document.activeElement
+      enter('awaiting')
+    },
+    isHolding,
+    waits: (event) => isHolding() && !isSentByApp(event) && kept.some(({ isDown, key }) => isDown && !isModifier(key)),
+    hold() {
+      if (state === 'free') before = document.activeElement
+      enter('held')
+      return { guest: guestIn(theirs) }
+    },
+    lend(id, act, isLate) {
+      if (isComposing || (!isLate && performance.now() - composedAt < METHOD_PAUSE_MS)) return false
+      agents = id
+      if (act === 'press') return true
+      theirs = document.activeElement
+      isLent = true
+      focusGuest(id)
+      return true
+    },
+    enter: focusGuest,
+    giveBack() {
+      const isInGuest = guestIn(document.activeElement) !== undefined
+      if (isInGuest) {
+        isLent = true
+        // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
+        focusNothing()
+        returning = theirs ?? undefined
+        if (theirs instanceof HTMLElement && theirs !== document.body) theirs.focus({ preventScroll: true })
+      }
+      // The element may be hidden by now.
+      if (document.activeElement !== returning) [isLent, returning] = [false, undefined]
+    },
+    async moved() {
+      const end = performance.now() + OPENED_WITHIN_MS
+      const isUnderWay = () => document.activeElement === before || document.activeElement === document.body
+      while (isUnderWay() && performance.now() < end) await new Promise((next) => setTimeout(next, 5))
+    },
+    take(others) {
+      const guest = guestIn(document.activeElement)
+      if (state === 'awaiting' && isHolding()) return { guest }
+      const keys = kept
+      kept = []
+      enter(keys.length + others ? 'released' : 'free')
+      return { keys, guest }
+    },
+  }
+}
+
+const isModifier = (key: string) => /^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key)

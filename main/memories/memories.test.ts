@@ -14,7 +14,7 @@ import { trashIn } from '../files/actions/trash/system-trash.fixture.ts'
 import { memories } from '../projects/procedures.ts'
 import { undoMemoryChanges } from '../agent/turn-changes/undo-setup-changes.ts'
 import { moveMemoryFrontMatterToStore } from './earlier-memories.ts'
-import { forgetMemories, listMemories, putMemory, saveMemory } from './memories.ts'
+import { forgetMemories, listMemories, memoryNamed, putMemory, saveMemory } from './memories.ts'
 import { listMemorySources } from './memory-sources.ts'
 import { MEMORY_TEXT_MAX } from './memory.ts'
 
@@ -64,6 +64,14 @@ test.each([
 ])('the memory %j is refused and nothing is written', (name, text, why) => {
   expect(() => saveMemory(dir, { name, text })).toThrow(why)
   expect(readdirSync(dir)).toEqual([])
+})
+
+test('names that differ only in case are one memory on every disk, which keeps its own name', async () => {
+  put('Family.md', 'Anna and Ben')
+  expect(saveMemory(dir, { name: 'family', text: 'Anna, Ben and Mia' })).toMatchObject({ memory: { name: 'Family' }, replaced: true })
+  expect(readdirSync(dir)).toEqual(['Family.md'])
+  expect(await memoryNamed(dir, 'FAMILY')).toMatchObject({ name: 'Family', text: 'Anna, Ben and Mia' })
+  expect(await forgetMemories(dir, ['Family', 'family'])).toHaveLength(1)
 })
 
 test('a visible list follows what the person writes into the folder', async () => {

@@ -1,6 +1,7 @@
-import { statSync } from 'node:fs'
+import { statSync, type Dirent } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { foldCase, isSameName } from '@tesselwick/shared/folder-names.ts'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
 import { placeInHeldFolder, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
@@ -60,8 +61,10 @@ async function readMemoryFile(dir: string, file: string, records: ReadonlyMap<st
   }
 }
 
+const nameOf = (file: string) => file.slice(0, -ENDING.length).normalize('NFC')
+
 const placeOf = (dir: string, file: string, record: MemoryRecord | undefined, changedAt: number): Omit<Memory, 'text'> => ({
-  name: file.slice(0, -ENDING.length).normalize('NFC'),
+  name: nameOf(file),
   path: path.join(dir, file),
   at: (record && readStamp(record.updated)?.getTime()) ?? changedAt,
   ...(record?.chat && { chat: record.chat }),
@@ -132,27 +135,31 @@ export function putMemory(
   replaceFileSync(place, underOthers(text, held === undefined ? undefined : splitMemoryFile(held).others), { mode })
   writeMemoryRecords(dir, [{ file, record: { ...(chat && { chat }), updated: utcStamp(moment) } }])
   publisher.publish('memory.changed', null)
-  return { memory: { name, path: path.join(dir, file), text, at: moment.getTime(), ...(chat && { chat }) }, replaced: held !== undefined }
+  return {
+    memory: { name: nameOf(file), path: path.join(dir, file), text, at: moment.getTime(), ...(chat && { chat }) },
+    replaced: held !== undefined,
+  }
 }
 
 const holdMemories = (dir: string) => holdShared(path.dirname(dir), dir, { make: true })
 
-/** Returns a memory's file name. If the file exists, keeps the way in which another system encoded its letters. */
+/** Returns a memory's file name. If the file exists, it keeps its own spelling. */
 function fileNamed(folder: JudgedFolder, name: string): string {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
-  const entries = readdirSync(folder, { withFileTypes: true })
-  return entries.find((entry) => entry.isFile() && entry.name.normalize('NFC') === file.normalize('NFC'))?.name ?? file
+  return fileAmong(readdirSync(folder, { withFileTypes: true }), file) ?? file
+}
+
+/** The file of a memory. Names that differ only in case are one memory, as they would be one file on many disks. */
+function fileAmong(entries: readonly Dirent[], file: string): string | undefined {
+  const names = entries.flatMap((entry) => (entry.isFile() && isMemoryFileName(entry.name) ? entry.name : []))
+  return names.find((name) => isSameName(name, file)) ?? names.find((name) => foldCase(name) === foldCase(file))
 }
 
 /** Returns the memory with this name. Returns nothing if there is none, or if the name would lead out of the folder. */
 export async function memoryNamed(dir: string, name: string): Promise<Memory | undefined> {
-  const file = `${name}${ENDING}`
-  const entries = await entriesAt(dir)
-  const found = entries.find(
-    (entry) => entry.isFile() && isMemoryFileName(entry.name) && entry.name.normalize('NFC') === file.normalize('NFC'),
-  )
-  return found && readMemoryFile(dir, found.name, await readMemoryRecords(dir))
+  const file = fileAmong(await entriesAt(dir), `${name}${ENDING}`)
+  return file === undefined ? undefined : readMemoryFile(dir, file, await readMemoryRecords(dir))
 }
 
 /** A memory whose file went to the trash, and what identifies the file there. */
@@ -163,8 +170,8 @@ type ForgottenMemory = Memory & { identity: FileIdentity }
  * there is no trash for them.
  */
 export async function forgetMemories(dir: string, names: readonly string[], { forGood = false } = {}): Promise<ForgottenMemory[]> {
-  const found = await Promise.all([...new Set(names)].map((name) => memoryNamed(dir, name)))
-  const memories = found.filter((memory) => memory !== undefined)
+  const found = await Promise.all(names.map((name) => memoryNamed(dir, name)))
+  const memories = Array.from(new Map(found.flatMap((memory) => (memory ? [[memory.path, memory]] : []))).values())
   if (!memories.length) return []
   const forgotten: ForgottenMemory[] = []
   using folder = holdMemories(dir)
@@ -198,10 +205,8 @@ const recordOf = ({ at, chat }: Pick<Memory, 'at' | 'chat'>): MemoryRecord => ({
 export async function restoreMemory(dir: string, { identity, name, ...memory }: Omit<ForgottenMemory, 'path' | 'text'>): Promise<void> {
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
-  if (!(await backFromTrash({ from: path.join(dir, file), identity }))) {
-    if (await memoryNamed(dir, name)) return
-    throw new Error('It is no longer in the trash')
-  }
+  if (await memoryNamed(dir, name)) return
+  if (!(await backFromTrash({ from: path.join(dir, file), identity }))) throw new Error('It is no longer in the trash')
   writeMemoryRecords(dir, [{ file, record: recordOf(memory) }])
   publisher.publish('memory.changed', null)
 }

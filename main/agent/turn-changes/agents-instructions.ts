@@ -22,6 +22,7 @@ import { readActions } from '../../diagnostics/activity/reading/read-actions.ts'
 import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents.ts'
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { standingInstructions, standingInstructionsPath } from '../../shell/file-system/standing-instructions.ts'
+import { instructionsFileIn } from '../../projects/projects/agents-file.ts'
 import { nativeSandboxOff } from '../../shell/sandbox/wrap.ts'
 import type { Undone } from './undo-setup-changes.ts'
 
@@ -190,7 +191,7 @@ export async function undoInstructions({ after, before }: AgentsInstructions): P
   await unseenMarks(after ?? '')
   const { rootDir } = getWorkspaceConfig()
   using folder = holdShared(rootDir, rootDir)
-  const file = folder.at(PROJECT_FILE_NAME)
+  const { file } = instructionsFileIn(folder)
   if (before === null) rmSync(file, { force: true })
   else replaceFileSync(file, before, { mode: statSync(file, { throwIfNoEntry: false })?.mode })
   return { undone: 1, skipped: 0 }

@@ -72,7 +72,8 @@ export async function undoMemoryChanges(changes: readonly MemoryChange[], dir = 
   for (const { after, before, name, renamedFrom } of changes) {
     const is = nameNow(dir, name)
     const now = (await memoryNamed(dir, is))?.text ?? null
-    if (now !== after || (renamedFrom !== undefined && (await memoryNamed(dir, renamedFrom)))) {
+    const taken = renamedFrom === undefined ? undefined : (await memoryNamed(dir, renamedFrom))?.name
+    if (now !== after || (taken !== undefined && taken !== is)) {
       sum.skipped++
       continue
     }

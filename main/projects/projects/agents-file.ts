@@ -1,7 +1,7 @@
-import { statSync } from 'node:fs'
+import { lstatSync, readlinkSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { splitFrontMatter } from '@tesselwick/shared/front-matter.ts'
-import type { JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import type { HeldPath, JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
@@ -60,12 +60,24 @@ export function withoutFrontMatterKeys(text: string, keys?: ReadonlySet<string>)
 }
 
 /** Writes instructions to a project's folder, keeping what other programs have stored in the file. */
-export function writeInstructionsSync({ at, real }: JudgedFolder, instructions: string): void {
-  const file = at(PROJECT_FILE_NAME)
+export function writeInstructionsSync(folder: JudgedFolder, instructions: string): void {
+  const { file, isLinked } = instructionsFileIn(folder)
   const wanted = instructions.trim()
-  const held = toldTextNow(path.join(real, PROJECT_FILE_NAME))
+  const held = toldTextNow(path.join(folder.real, PROJECT_FILE_NAME))
   const { instructions: standing = '', others } = held === undefined ? {} : parseProjectFile(held, new Date())
   if (standing === wanted) return
-  if (!wanted && !others) rmSync(file, { force: true })
+  if (!wanted && !others && !isLinked) rmSync(file, { force: true })
   else replaceFileSync(file, underOthers(wanted, others), { mode: statSync(file, { throwIfNoEntry: false })?.mode })
+}
+
+/**
+ * The file to write for a folder's instructions. People who use several programs often make `AGENTS.md` a link to the file that another one
+ * reads, such as `CLAUDE.md` beside it. It stays a link.
+ */
+export function instructionsFileIn({ at }: JudgedFolder): { file: HeldPath; isLinked: boolean } {
+  const own = at(PROJECT_FILE_NAME)
+  const isLink = lstatSync(own, { throwIfNoEntry: false })?.isSymbolicLink()
+  const target = isLink ? path.normalize(readlinkSync(own)) : ''
+  const isLinked = target !== '' && path.basename(target) === target && lstatSync(at(target), { throwIfNoEntry: false })?.isFile() === true
+  return { file: isLinked ? at(target) : own, isLinked }
 }

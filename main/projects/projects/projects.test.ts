@@ -4,6 +4,7 @@ import fs, {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -13,7 +14,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
-import { holdFolderNow } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -229,10 +230,23 @@ test('a folder named on a system that stores accents separately still belongs to
   expect(projectOfLink(await readProjects(root), 'Café')?.id).toBe(before!.id)
 })
 
+test('if a folder’s instructions are a link to another program’s file beside it, they stay one', () => {
+  setWorkspaceConfig(undefined)
+  const folder = at('A')
+  put(path.join(folder, 'CLAUDE.md'), 'Words')
+  symlinkSync('./CLAUDE.md', path.join(folder, 'AGENTS.md'))
+  using held = holdWithin(folder, folder)
+  for (const words of ['Other words', '', 'Words']) {
+    writeInstructionsSync(held, words)
+    expect(readlinkSync(path.join(folder, 'AGENTS.md'))).toBe('./CLAUDE.md')
+    expect(readFileSync(path.join(folder, 'CLAUDE.md'), 'utf8').trim()).toBe(words)
+  }
+})
+
 test('instructions keep what other programs wrote, and leave no empty file', () => {
   const folder = at('A')
   put(path.join(folder, 'AGENTS.md'), '---\nmodel: x\nid: old\n---\nWords')
-  using held = holdFolderNow(folder)
+  using held = holdWithin(folder, folder)
   writeInstructionsSync(held, '')
   expect(readFileSync(path.join(folder, 'AGENTS.md'), 'utf8')).toBe('---\nmodel: x\n---\n')
   put(path.join(folder, 'AGENTS.md'), 'Words')

@@ -198,6 +198,23 @@ test('Undo takes back only what the agent’s own command names, and the rest if
   expect(all()).toEqual(was)
 })
 
+test('what a program overwrote without naming it comes back with Undo, even if another chat has written there since', async () => {
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(at(name), name)
+  const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
+  beginTurnFileVersions(other, { note: () => {} })
+  const rename = `python3 -c "import os; os.rename(*sorted(os.listdir())[:2])"`
+  const ended = turn(`${rename}; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop`)
+  await vi.waitFor(() => lstatSync(at('started')), 10_000)
+  await keepOriginalOf(other)(readFileSync(at('b.txt')), at('b.txt'))
+  writeFileSync(at('b.txt'), 'a.txt and more')
+  writeFileSync(at('stop'), '')
+  const reply = await ended
+  await takeOriginals(other.sessionId)
+  await reply.undo()
+  expect(['a.txt', 'b.txt'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['a.txt and more', 'b.txt'])
+})
+
 test.each([
   ['a shell writes through a link', 'echo agent > link.txt; echo agent >> link.txt'],
   ['a copy is made over a link', 'cp other.txt link.txt'],

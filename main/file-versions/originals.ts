@@ -171,22 +171,26 @@ async function markAt(file: string, isRead: boolean): Promise<string | null> {
   return (stats && (await rememberedHash(file))) ?? null
 }
 
-/** What chats have put at places, with the time. Programs of other chats may run in the same folders. */
-const claims = new Map<string, { chatId: ChatId; at: number }>()
+/** What a chat has put at a place. `found`: the hash of what it found there, null if nothing; undefined if that isn't known. */
+type Claim = { chatId: ChatId; at: number; found: string | null | undefined; isMoved: boolean }
+/** By place, the earliest first. Programs of other chats may run in the same folders. */
+const claims = new Map<string, Claim[]>()
 const MOST_CLAIMS: number = MOST_KEPT.files
 
-function claim(place: string, chatId: ChatId): void {
+function claim(place: string, of: Omit<Claim, 'at'>): void {
+  const before = claims.get(place) ?? []
+  const last = before.at(-1)
+  // A program can write thousands of times.
+  const isSame = last?.chatId === of.chatId && last.isMoved === of.isMoved && last.found === undefined && of.found === undefined
   claims.delete(place)
-  claims.set(place, { at: Date.now(), chatId })
+  claims.set(place, [...(isSame ? before.slice(0, -1) : before), { ...of, at: Date.now() }])
   const [oldest] = claims.keys()
   if (claims.size > MOST_CLAIMS && oldest !== undefined) claims.delete(oldest)
 }
 
-const isOfOtherChat = (place: string, chatId: ChatId, since = Infinity): boolean =>
-  foldersAround(place).some((each) => {
-    const claimed = claims.get(each)
-    return claimed !== undefined && claimed.chatId !== chatId && claimed.at >= since
-  })
+/** What other chats have put at a place since a moment. */
+const claimedByOthers = (place: string, chatId: ChatId, since = Infinity): Claim[] =>
+  claims.get(place)?.filter((claimed) => claimed.chatId !== chatId && claimed.at >= since) ?? []
 
 type Original = {
   sessionId: SessionId
@@ -205,7 +209,7 @@ export async function keepOriginal({ sessionId, step: given = {}, ...of }: Origi
   if (!turn) return false
   try {
     for (const { content, hostPath, step } of afterRemoval(turn, { ...of, step: given })) {
-      const own = withoutOthers(turn, realPathOfEntry(hostPath), step)
+      const own = withoutOthers(turn, realPathOfEntry(hostPath), { content, hostPath, step })
       if (own) await noteStep(turn, { content, hostPath, step: { ...own, isUnsure: !isSure(turn, hostPath, step) } })
     }
   } catch (error) {
@@ -240,17 +244,25 @@ function isAsItWas(place: string, content: OldContent | undefined): boolean {
 }
 
 /** Leaves out of a program's changes what other chats have made, and what the shell has announced already. The rest is claimed. */
-function withoutOthers({ chatId, places }: TurnOriginals, place: string, step: StepAt): StepAt | undefined {
+function withoutOthers({ chatId, places }: TurnOriginals, place: string, { content, step }: FoundAt): StepAt | undefined {
   const { isUnsure = false, moves, since, was } = step
-  const isOwn = (each: string) =>
-    !was || (!isOfOtherChat(each, chatId, since) && !(isUnsure && places.isTold(each) && !places.isOthers(each)))
+  const found = content ? hashOfContent(content) : was === 'nothing' || !(was || existsSync(place)) ? null : undefined
+  const [first] = was === 'file' && found && !moves ? claimedByOthers(place, chatId, since) : []
+  // The program had changed the file before another chat wrote there, which so never saw this content.
+  if (first?.found !== undefined && first.found !== found) return { ...step, left: first.found && '' }
+  const isOwn = (each: string) => {
+    // Writing to a file doesn't move it.
+    const others = foldersAround(each).flatMap((around) => claimedByOthers(around, chatId, since))
+    return !was || (!others.some(({ isMoved }) => isMoved || !moves) && !(isUnsure && places.isTold(each) && !places.isOthers(each)))
+  }
   const own = moves?.filter(({ to }) => isOwn(realPathOfEntry(to)))
   if (own ? !own.length : !isOwn(place)) return undefined
   // What may be somebody else's doing is left for them to claim.
   if (!isUnsure && was !== 'part') {
-    for (const { from } of own ?? []) claim(realPathOfEntry(from), chatId)
+    const isMoved = own !== undefined
+    for (const { from } of own ?? []) claim(realPathOfEntry(from), { chatId, found: undefined, isMoved })
     for (const each of own?.map(({ to }) => realPathOfEntry(to)) ?? [place]) {
-      claim(each, chatId)
+      claim(each, { chatId, found: each === place ? found : undefined, isMoved })
       if (!was || existsSync(each)) for (const other of turns.values()) if (other.chatId !== chatId) other.places.putByOthers(each)
     }
   }
@@ -269,7 +281,7 @@ export async function noteTrashed(sessionId: SessionId, trashed: readonly { from
   const turn = turns.get(sessionId)
   if (!turn) return
   const { chatId, files, onlyMoved, places, written } = turn
-  for (const { from } of trashed) claim(from, chatId)
+  for (const { from } of trashed) claim(from, { chatId, found: undefined, isMoved: true })
   const moves = trashed.filter(({ from, to }) => {
     const isMade = places.isMade(from)
     if (isMade) places.makeAgain(from)

@@ -176,6 +176,8 @@ export class TurnPlacesNow {
     const isTaken = (place: string) => carry(place) === place && all.some(({ to }) => isAtOrIn(to, place))
     const carryAll = <Value>(places: Iterable<[string, Value]>) =>
       new Map(Array.from(places).flatMap(([place, value]) => (isTaken(place) ? [] : [[carry(place), value] as const])))
+    // A program's moves are only told afterwards. Somebody else may have written there since.
+    const theirs = new Set(isDone ? all.flatMap(({ to }) => (this.isOthers(to) ? [to] : [])) : [])
     for (const each of this.#moved.values()) each.to = carry(each.to)
     this.#made = carryAll(this.#made)
     this.#fresh = carryAll(this.#fresh)
@@ -187,7 +189,8 @@ export class TurnPlacesNow {
       const now = carry(place)
       if (now === place) return isTaken(place) ? [file.hostPath] : []
       // Moving a file doesn't make what others have written there the turn's own.
-      if (file.left !== undefined && !written.has(file.hostPath)) onlyMoved.add(file)
+      if (theirs.has(now)) file.left = ''
+      if (theirs.has(now) || (file.left !== undefined && !written.has(file.hostPath))) onlyMoved.add(file)
       file.found ??= place
       file.hostPath = now
       if (file.real !== undefined) file.real = now

@@ -4,6 +4,7 @@ import { isAskedAfter } from '@tesselwick/workspace/lib/agent-tools/asks/ask-sta
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { NotePart } from '../../../base/turns/session-notes.ts'
+import { computerName } from '../drawn-asks.ts'
 import type { Driving } from './driving.ts'
 import { openSignInsOf } from './sign-ins.ts'
 
@@ -75,8 +76,11 @@ export async function wake(
 const isYes = (ask: AskRecord, { outcome }: Closed) =>
   ask.kind === 'permission' && ask.on !== 'page' && outcome.kind === 'permission' && outcome.data.answer !== 'declined'
 
-async function wakePartOf(driving: Driving, chatId: ChatId, ask: AskRecord, { outcome }: Closed): Promise<NotePart | undefined> {
-  if (outcome.kind === 'permission') return { type: 'data-permissionAnswer', data: { ...outcome.data, ask: ask.id } }
+async function wakePartOf(driving: Driving, chatId: ChatId, ask: AskRecord, { answer, outcome }: Closed): Promise<NotePart | undefined> {
+  if (outcome.kind === 'permission') {
+    const computer = answer && answer.device !== ask.device ? await computerName(ask.device, ask.device) : undefined
+    return { type: 'data-permissionAnswer', data: { ...outcome.data, ...(computer !== undefined && { computer }), ask: ask.id } }
+  }
   if (outcome.kind !== 'question' || ask.kind !== 'question') return undefined
   const signIns = await openSignInsOf(driving, chatId)
   const { id, partId, questions } = ask

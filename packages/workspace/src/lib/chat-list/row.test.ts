@@ -1,12 +1,14 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { chat } from '../records/chat-records.fixture.ts'
+import { resolveChat } from '../chats/chat-index.ts'
 import { chatAgents } from '../chats/chat-agents.ts'
 import { recordChanged } from '../chats/record-changes.ts'
 import { newChat, openWorkspace } from '../chats/open-workspace.fixture.ts'
 import { StoreId, type SessionId } from '../ids/store-id.ts'
 import type { ChatRecords } from '../records/write/chat-records.ts'
-import { createComputer, metadataOf } from '../records/write/records.fixture.ts'
+import { createComputer, metadataOf, startedSession } from '../records/write/records.fixture.ts'
 import { workspaceLayout } from '../files/workspace-layout.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { MessageMetadata, SessionMessage } from '../session-message/message.ts'
@@ -159,6 +161,20 @@ test.each<[string, [SessionMessage['role'], object[], Partial<MessageMetadata>?]
   // Once the person has gone on here, it is this computer's turn.
   await here.appendMessageWithParts(chatId, message(sessionId, 'user', [text('Go on')]))
   expect(await chatById(chatId)).not.toHaveProperty('elsewhere')
+})
+
+test('a chat that a newer version began on another computer is listed', async () => {
+  const other = createComputer({ folder: workspace.chatsDir })
+  await startedSession(other.records)
+  await other.records.dispose()
+  for (const name of readdirSync(other.dir)) {
+    const file = path.join(other.dir, name)
+    writeFileSync(file, readFileSync(file, 'utf8').replace('"format":1', '"format":2'))
+  }
+  expect(resolveChat(chat)).toBe(chat)
+  expect(await chatById(chat)).toMatchObject({ id: chat })
+  expect(await chatById(chat)).not.toHaveProperty('isBlank')
+  expect(await workspace.records.lacking(chat)).toEqual([{ device: other.device, why: 'newer' }])
 })
 
 test('the person’s actions on a chat are shown in its row, and each change keeps the others', async () => {

@@ -60,13 +60,14 @@ export class ChatFold {
     const { offset } = state.cursor
     if (file.kind === 'log') this.#addLog(file, state, bytes)
     else this.#addSettings(file, state, bytes)
+    if (state.refused === 'later-format') this.addUnread(name)
     const read = state.cursor.offset - offset
     // Copy the bytes, because the caller may reuse its buffer.
     if (read) state.end = Buffer.from(bytes.subarray(Math.max(0, read - END_BYTES), read))
     return !state.refused
   }
 
-  /** Call this for a file that can't be read. The name of a log still tells that there is such a session. */
+  /** For a file that can't be read, or only by a newer version. The name of a log still tells that there is such a session. */
   addUnread(name: string): void {
     const file = parseRecordFileName(name)
     if (file?.kind !== 'log' || this.has(file.session)) return

@@ -49,7 +49,7 @@ export const DATA_PART_SAMPLES: { [Name in DataPartName]: DataParts[Name] } = {
     removed: [{ path: '/home/sam/old' }],
   },
   pageTakeover: { tab: 't1', page, stage: 'taken' },
-  permissionAnswer: { kind: 'page', target: 't1', answer: 'always', page, through: 'macos', ask: 'ask-1' },
+  permissionAnswer: { kind: 'page', target: 't1', answer: 'always', page, through: 'macos', computer: 'Studio', ask: 'ask-1' },
   questionAnswer: {
     ask: 'ask-1',
     partId: StoreId.newPartId(),

@@ -78,6 +78,8 @@ export const PermissionAnswerDataPartSchema = z.object({
   page: PageSeenSchema.optional(),
   /** Set if the operating system also had to allow the access. */
   through: z.enum(['macos', 'windows-protection']).optional(),
+  /** The name of the computer on which this holds. Set if the person answered from another one. */
+  computer: z.string().optional(),
   ask: z.string().optional(),
 })
 

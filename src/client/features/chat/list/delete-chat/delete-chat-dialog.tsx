@@ -1,4 +1,5 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
+import type { Elsewhere } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { useAtom, useStore } from 'jotai'
 import { useState } from 'react'
@@ -27,6 +28,11 @@ const toldEntries = (atStake: readonly AtStake[]) =>
     'Deleting the chat',
   )
 
+const HOUR_MS = 60 * 60_000
+/** A reply that has gone on within the last hour may still be written, and would be lost. */
+const atWorkElsewhere = (elsewhere: Elsewhere | undefined) =>
+  elsewhere && Date.now() - elsewhere.grewAt < HOUR_MS ? `${elsewhere.computer} may still be at work in this chat.` : undefined
+
 /** Asks before a chat is moved to the trash, and says what will be deleted with it. */
 export function DeleteChatDialog() {
   const client = useQueryClient()
@@ -45,13 +51,14 @@ export function DeleteChatDialog() {
   const tasks = going ?? listed
   if (!chat) return null
   const more = tasks.length - TASKS_NAMED
+  const told = [atWorkElsewhere(chat.elsewhere), lost].filter(Boolean).join('\n')
   const named = [...tasks.slice(0, TASKS_NAMED), ...(more > 0 ? [`and ${more} more`] : [])]
   return (
     <DeleteWithProgressDialog
       alternative={
         chat.archived ? undefined : { label: 'Archive instead', onSelect: () => void setArchived(client, { id: chat.id }, true) }
       }
-      content={lost && <p className="whitespace-pre-line wrap-anywhere">{lost}</p>}
+      content={told && <p className="whitespace-pre-line wrap-anywhere">{told}</p>}
       description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
       items={named.length ? named : undefined}
       onDelete={async (forGood, tell) => {

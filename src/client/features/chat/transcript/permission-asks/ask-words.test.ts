@@ -14,6 +14,12 @@ test.each([
   expect(cardTitle({ kind, status }, 'Music')).toBe(title)
 })
 
+test('a card that opens a folder on another computer names that computer', () => {
+  expect(cardTitle({ computer: 'Studio', here: false, kind: 'folder', status: 'open' }, 'Music')).toBe(
+    'Can Tesselwick use this folder on Studio?',
+  )
+})
+
 test.each([
   ['Allow it in Windows Security.', 'Allow it in Windows Security.'],
   ["ENOSPC: no space left on device, open '/data/.~permissions.json.7.tmp'", 'Couldn’t save your answer. The disk is full.'],

@@ -3,8 +3,10 @@ import { inPlainWords } from '../../../../common/base/rpc/reason-of.ts'
 import { FOLDER_GIVES } from '../../../../common/files/folder-gives.ts'
 import { nameOf, relativeHostPath } from '../../../../../shared/host-path.ts'
 
+type Titled = Pick<PermissionAsk, 'isFile' | 'kind' | 'status'> & Partial<Pick<PermissionAsk, 'computer' | 'here'>>
+
 /** The title of a permission card: its question, or what the system is doing about the answer. `name` is the folder's or the app's. */
-export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile' | 'kind' | 'status'>, name: string): string {
+export function cardTitle({ computer, here = true, isFile, kind, status }: Titled, name: string): string {
   switch (status) {
     case 'macos-asking':
       return `Your Mac is asking about ${name}`
@@ -15,7 +17,7 @@ export function cardTitle({ isFile, kind, status }: Pick<PermissionAsk, 'isFile'
     case 'windows-blocked':
       return `Windows is blocking Tesselwick from changing ${name}`
     case 'open':
-      return `Can Tesselwick use this ${isFile ? 'file' : kind === 'folder' ? 'folder' : 'app'}?`
+      return `Can Tesselwick use this ${isFile ? 'file' : kind === 'folder' ? 'folder' : 'app'}${here ? '' : ` on ${computer}`}?`
   }
 }
 

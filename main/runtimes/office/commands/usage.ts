@@ -12,6 +12,7 @@ export const OFFICE_USAGE = `Usage:
       Formats: ${CONVERTS_TO.join(' ')}. A workbook becomes one CSV file per sheet.
   office recalc <workbook> [--check]
       Computes every formula of an .xlsx or .xlsm file, writes the values into it and lists the errors.
+      Run it last on each workbook that a program wrote: libraries save formulas without their results.
       With --check the file stays as it is.
 `
 

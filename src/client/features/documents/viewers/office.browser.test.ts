@@ -176,6 +176,34 @@ test('a search covers all sheets of a workbook, and long numbers keep their firs
   await page.getByText('A1', { exact: true }).waitFor()
 })
 
+test('formulas without saved results are computed over whole columns, and what can’t be computed is marked', async () => {
+  const { open, page } = await openDocuments()
+  const paid = [7000, 450.59].map((amount, index) => [`Bill ${index + 1}`, amount])
+  const sums = ["=SUM('Paid bills'!B:B)", '=IF(A1&gt;5000,"over","under")', '=VLOOKUP("Bill 2",\'Paid bills\'!A:B,2,FALSE)', '=1/0']
+  await open('xlsx', await workbook({ Sums: [sums], 'Paid bills': paid }))
+  const toolbar = page.getByRole('toolbar').first()
+  await page.getByRole('tab', { name: 'Paid bills' }).waitFor()
+  await find(page, 'over')
+  for (const [value, count] of [
+    ['over', 1],
+    ['7450.59', 1],
+    ['450.59', 3],
+    ['#DIV/0!', 1],
+  ] as const) {
+    await page.getByLabel('Find in this document').fill(value)
+    await page.getByText(`1 of ${count}`, { exact: true }).waitFor()
+  }
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('ArrowLeft')
+  await expect.poll(() => toolbar.textContent()).toContain(`=VLOOKUP("Bill 2",'Paid bills'!A:B,2,FALSE)`)
+  expect(await page.getByText('Not shown here').count()).toBe(0)
+
+  await open('xlsx', await workbook({ Sums: [['=LAMBDA(x,x+1)(2)', '=A1+1']], Notes: [['None']] }))
+  await page.getByText('Not shown here: formula results that aren’t saved in the file.').waitFor()
+  await find(page, '#CALC!')
+  await page.getByText('1 of 2', { exact: true }).waitFor()
+})
+
 test('the next version of a workbook opens at the same sheet and cells', async () => {
   const { open, page } = await openDocuments()
   const versionOf = (name: string) =>

@@ -21,6 +21,8 @@ import { readRange, selectedRange, type CellRange } from './cell-range.ts'
 import { showsWords } from './find-in-sheets.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
 import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
+import { makeComputable, type Computable } from './computable.ts'
+import { useSeenUncomputed } from './use-seen-uncomputed.ts'
 import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
 import { useSheetComments } from './use-sheet-comments.ts'
@@ -47,16 +49,18 @@ const withRelativeTargets = editEach(/\.rels$/, relativeTargets)
 type Workbook = {
   file: ArrayBuffer
   isLarge: boolean
-  /** Says what isn't drawn. */
-  note: string | undefined
+  leftOut: Omit<LeftOut, 'results'> | undefined
+  formulas: Computable | undefined
 }
 
 async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook> {
-  let leftOut: LeftOut | undefined
+  let leftOut: Workbook['leftOut']
+  let formulas: Computable | undefined
   const { bytes, sizes } = await readOfficePackage({
     async edit(parts) {
       leftOut = await findLeftOut(parts)
-      return withRelativeTargets(parts)
+      formulas = await makeComputable(parts)
+      return new Map([...formulas.changed, ...(await withRelativeTargets(parts))])
     },
     mainPart: /^xl\/workbook\.(?:xml|bin)$/,
     signal,
@@ -68,7 +72,8 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook>
   return {
     file: bytes.buffer.slice(bytes.byteOffset, bytes.byteOffset + bytes.byteLength),
     isLarge,
-    note: leftOut && tellLeftOut(leftOut, isLarge),
+    leftOut,
+    formulas,
   }
 }
 
@@ -87,7 +92,7 @@ async function copyRange(controller: XlsxViewerController, range: CellRange): Pr
 
 type XlsxWorkbookProps = Workbook & { filename: string; placeRef: RefObject<SheetPlace | undefined> }
 
-function XlsxWorkbook({ file, filename, isLarge, note, placeRef }: XlsxWorkbookProps) {
+function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, placeRef }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,
@@ -107,14 +112,17 @@ function XlsxWorkbook({ file, filename, isLarge, note, placeRef }: XlsxWorkbookP
   useSheetComments(controller, grid)
   useSheetPlace({ controller, grid, placeRef })
   const keepWhole = useWholeNumbers(controller)
+  const [hasUncomputed, lookForUncomputed] = useSeenUncomputed(formulas?.lacksResults === true)
+  const note = leftOut && tellLeftOut({ ...leftOut, results: hasUncomputed }, isLarge)
   const [words, setWords] = useState('')
   const wanted = words.trim()
   const styleCell = useCallback(
     (cell: XlsxCellStyleContext) => {
       keepWhole(cell)
+      lookForUncomputed(cell)
       return { ...alignNumbers(cell), ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }) }
     },
-    [keepWhole, wanted],
+    [keepWhole, lookForUncomputed, wanted],
   )
   const { error, setZoomScale, zoomScale } = controller
   if (error) throw error
@@ -122,7 +130,9 @@ function XlsxWorkbook({ file, filename, isLarge, note, placeRef }: XlsxWorkbookP
     <div className="flex size-full flex-col">
       <ViewerToolbar>
         <span className="truncate px-1.5 tabular-nums">{controller.selectedRangeAddress ?? controller.activeCellAddress}</span>
-        <span className="min-w-0 truncate text-foreground">{controller.selectedFormula || controller.selectedValue}</span>
+        <span className="min-w-0 truncate text-foreground">
+          {formulas?.asInFile(controller.selectedFormula) || controller.selectedValue}
+        </span>
         <ViewerToolbarSpacer />
         <ViewerZoomControl
           max={controller.maxZoomScale / 100}

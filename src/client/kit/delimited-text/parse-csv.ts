@@ -6,7 +6,7 @@ export type ParsedCsv = {
   /** The whole text, including a byte-order mark. */
   text: string
   bom: boolean
-  /** A single character. Later versions of the file are parsed with the same one. */
+  /** A single character. */
   delimiter: string
   /** The first line ending of the text. */
   eol: string

@@ -119,6 +119,21 @@ test('another writer’s change is added below unsaved edits', async () => {
   expect(screen.lit).toEqual(['3:0', '3:1'])
 })
 
+test('a table that another program saves with another delimiter keeps its columns, and so do unsaved edits and undone ones', async () => {
+  const { hostPath, onDisk, screen, session, set } = await open('id,name,note\n1,a,x;y\n2,b,\n3,c,\n')
+  session.edit({ kind: 'deleteRows', refs: [{ record: 1, key: recordKey(screen.doc, 1) }] })
+  await session.flush()
+  set(1, 1, 'mine')
+  writeFileSync(hostPath, 'id;name;note\n2;b;\n3;c;theirs\n')
+  await session.flush()
+  expect(onDisk()).toBe('id;name;note\n2;mine;\n3;c;theirs\n')
+  expect(screen.doc.values[1]).toEqual(['2', 'mine', ''])
+  session.undo()
+  session.undo()
+  await session.flush()
+  expect(onDisk()).toBe('id;name;note\n1;a;"x;y"\n2;b;\n3;c;theirs\n')
+})
+
 test('a person edits while a program rewrites the file, and neither loses a cell', async () => {
   const rows = Array.from({ length: 40 }, (_, row) => `${row},,x\n`).join('')
   const { hostPath, onDisk, screen, session, set } = await open(`id,mine,theirs\n${rows}`)

@@ -1,5 +1,7 @@
 import { changedStretch } from '../../../../../shared/text-edits.ts'
+import { editWithDelimiter, withDelimiter } from '../../../../kit/delimited-text/change-delimiter.ts'
 import { changedCells } from '../../../../kit/delimited-text/changed-cells.ts'
+import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
 import {
   applyEdit,
   followRecords,
@@ -94,9 +96,16 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
         }
       },
       takeIn({ content, version }, unread) {
+        // Another program may have saved the table with another delimiter.
+        const delimiter = delimiterOf(options.hostPath, content)
+        useDelimiter(delimiter)
         const theirs = parseAfter(disk.doc, content)
         const shown = doc
-        const { base, edits } = unreadEdits(theirs, unread())
+        const recent = unread().map(({ before, edits }) => ({
+          before: withDelimiter(before, delimiter),
+          edits: edits.map((edit) => editWithDelimiter(edit, before.delimiter, delimiter)),
+        }))
+        const { base, edits } = unreadEdits(theirs, recent)
         const replayed = replayEdits(theirs, [...edits, ...unsaved], base)
         doc = replayed.doc
         disk = { doc: theirs, version }
@@ -107,6 +116,18 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     },
     options,
   )
+
+  /** States everything known about the table for its next version, which has this delimiter. */
+  function useDelimiter(delimiter: string) {
+    const before = doc.delimiter
+    if (before === delimiter) return
+    const change = (edits: readonly TableEdit[]) => edits.map((edit) => editWithDelimiter(edit, before, delimiter))
+    doc = withDelimiter(doc, delimiter)
+    disk = { ...disk, doc: withDelimiter(disk.doc, delimiter) }
+    unsaved = change(unsaved)
+    undos = undos.map(change)
+    redos = redos.map(change)
+  }
 
   /** Returns the edit as it was applied and the edit that undoes it, or undefined if nothing changed. */
   function make(edit: TableEdit, seen = doc): { edit: TableEdit; undo: TableEdit } | undefined {

@@ -1,4 +1,5 @@
 import { useLayoutEffect, type RefObject } from 'react'
+import { isTypingTarget } from './is-typing-target.ts'
 
 /**
  * The keyboard of questions depends on who raised them. One that the person's own press raised gives it to the harmless answer. One that a
@@ -7,16 +8,26 @@ import { useLayoutEffect, type RefObject } from 'react'
  */
 const READ_WITHIN_MS = 500
 
-/** Guards one question after another in the same panel, told apart by `question`. */
-export function useQuestionGuard(panel: RefObject<HTMLElement | null>, question: unknown, isGuarded = true): void {
-  useLayoutEffect(() => (panel.current && isGuarded ? guardQuestion(panel.current) : undefined), [isGuarded, panel, question])
+/**
+ * Guards one question after another in the same panel, told apart by `question`. `isAwaited` says that the person's answer to the one before
+ * brought it. They may answer a whole row by number, so then only clicks, Enter and Space are ignored.
+ */
+export function useQuestionGuard(
+  panel: RefObject<HTMLElement | null>,
+  question: unknown,
+  { isAwaited = false, isGuarded = true }: { isAwaited?: boolean; isGuarded?: boolean } = {},
+): void {
+  useLayoutEffect(
+    () => (panel.current && isGuarded ? guardQuestion(panel.current, isAwaited) : undefined),
+    [isAwaited, isGuarded, panel, question],
+  )
 }
 
 /**
  * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Hand it to the
  * question's panel as its `ref`.
  */
-export function guardQuestion(panel: HTMLElement | null): (() => void) | undefined {
+export function guardQuestion(panel: HTMLElement | null, isAwaited = false): (() => void) | undefined {
   if (!panel) return undefined
   const shownAt = performance.now()
   // A busy window handles events late, so their own time counts.
@@ -28,7 +39,8 @@ export function guardQuestion(panel: HTMLElement | null): (() => void) | undefin
     if (event.type !== 'click' && !isRepeated) isMeant = !isEarly(event)
     // Assistive technology clicks without a press.
     const isPressless = event instanceof MouseEvent && event.type === 'click' && event.detail === 0
-    if (isMeant || (isPressless && !isEarly(event))) return
+    const isGiven = isAwaited && event instanceof KeyboardEvent && !isRepeated && !pressesButton(event)
+    if (isMeant || isGiven || (isPressless && !isEarly(event))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
@@ -43,3 +55,6 @@ export function guardQuestion(panel: HTMLElement | null): (() => void) | undefin
     release()
   }
 }
+
+/** Whether a key may still be meant for the button that had the focus before. */
+const pressesButton = ({ key, target }: KeyboardEvent) => key === 'Enter' || (key === ' ' && !isTypingTarget(target))

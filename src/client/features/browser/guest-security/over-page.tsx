@@ -37,7 +37,7 @@ export function OverPage(props: OverPageProps) {
   const zoom = useAppZoomStyle()
   useLayoutEffect(() => autoUpdate(place, place, () => setBounds(place.getBoundingClientRect())), [place])
   const isDrawn = Boolean(bounds?.width && bounds.height)
-  useQuestionGuard(card, isDrawn, !isOwn)
+  useQuestionGuard(card, isDrawn, { isGuarded: !isOwn })
   // Check the focus before the card is removed. Afterwards, nothing shows that the card had it.
   useLayoutEffect(() => {
     const form = card.current

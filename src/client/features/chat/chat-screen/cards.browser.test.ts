@@ -121,6 +121,30 @@ test('a question ignores keys and clicks until it can have been read, also the n
   await expect.poll(() => card.locator('[data-choice] [data-selected]').count()).toBe(1)
 })
 
+test('questions answered by number, one right after another, each get their own answer', async () => {
+  const { page } = await openChat()
+  const card = page.locator('[data-slot=question-card]')
+  await page.evaluate(() => window.main.asks([window.question('a', 3)]))
+  await card.getByText('Where do we sing first?').waitFor()
+  await expect.poll(() => card.getAttribute('aria-disabled')).toBeNull()
+  await card.locator('[data-choice]').first().focus()
+  const isEnterIgnored = await page.evaluate(async () => {
+    const press = async (key: string, repeat = false) => {
+      const event = new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true })
+      document.activeElement?.dispatchEvent(event)
+      await new Promise((resolve) => setTimeout(resolve))
+      return event.defaultPrevented
+    }
+    await press('2')
+    // Still held down from the question before.
+    await press('2', true)
+    await press('1')
+    return press('Enter')
+  })
+  expect(isEnterIgnored).toBe(true)
+  expect(await card.locator('[data-choice] [data-selected]').allTextContents()).toEqual(['1'])
+})
+
 test('cards that come while the person writes in one wait behind it', async () => {
   const { page } = await openChat()
   const own = page.getByRole('textbox', { name: 'Your own answer' })

@@ -67,7 +67,8 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
   const draft = state.drafts[state.step]
   const isMulti = question.multiSelect ?? false
   const keepKeyboard = useKeyboardInCard(card, state.step)
-  useQuestionGuard(card, state.step)
+  const [answeredTo, setAnsweredTo] = useState<number>()
+  useQuestionGuard(card, state.step, { isAwaited: answeredTo === state.step })
 
   const keep = (before: CardState, after: CardState) => {
     const changed = filledInBy(`${self} ${crypto.randomUUID()}`, before, after, { id, questions })
@@ -100,6 +101,7 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
   }
   const done = (next: CardState) => {
     keepKeyboard()
+    if (next.step !== state.step) setAnsweredTo(next.step)
     if (!isAnswered(next) || note !== undefined) return change(next)
     setState(next)
     void send(next)

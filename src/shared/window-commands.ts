@@ -46,3 +46,5 @@ export type WindowCommand =
   | { type: 'chord'; chord: ChordId }
   | { type: 'chord'; chord: ChordId; requestId: string }
   | { type: 'openDebugPages' | 'toggleDeveloperStrip' | 'reportProblem' | 'shortcutGuide' | 'about' }
+  /** The menu's row means the chats also where its shortcut leads to a web page's address. */
+  | { type: 'searchChats' }

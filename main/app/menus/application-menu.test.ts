@@ -78,12 +78,13 @@ test('a window draws the menu, and carries out what the person chooses', async (
       menu,
       { fromKeyboard: true },
     )
-  for (const label of ['New Chat', 'Reopen Closed Window', 'Merge All Windows', 'Support', 'Keyboard Shortcuts', 'nothing'])
+  for (const label of ['New Chat', 'Reopen Closed Window', 'Merge All Windows', 'Support', 'Keyboard Shortcuts', 'Search Chats', 'nothing'])
     await pick(label)
   expect(did).toEqual([
     ['run', 'newChat', 'window'],
     ['reopenWindow', 'window'],
     ['openExternal', 'https://a.test/support'],
     ['command', 'window', { type: 'shortcutGuide' }],
+    ['command', 'window', { type: 'searchChats' }],
   ])
 })

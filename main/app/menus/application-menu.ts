@@ -97,7 +97,7 @@ function createAppWindowMenu(state: MenuState, actions: MenuActions): MenuTempla
         row('forward', 'chevron.right'),
         row('reloadPage', 'arrow.clockwise'),
         SEPARATOR,
-        row('search'),
+        { ...row('search'), click: (window) => actions.command(window, { type: 'searchChats' }) },
         row('commandMenu'),
         row('toggleInbox', 'sidebar.left'),
         row('showActivity'),

@@ -4,8 +4,8 @@ import { flushSync } from 'react-dom'
 import { currentOs } from '../../../shared/os-conventions.ts'
 import { chordInPage } from '../../../shared/window-chords.ts'
 import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
-import { windowCommands } from '../../common/base/rpc/command-stream.ts'
-import { heldByModal } from '../../common/tabs/held-by-modal.ts'
+import { useWindowCommand, windowCommands } from '../../common/base/rpc/command-stream.ts'
+import { heldByModal, isWindowHeld } from '../../common/tabs/held-by-modal.ts'
 import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
 import type { Direction } from '../../common/tabs/page-chords.ts'
 import { windowActions, type ViewHandlers } from './window-actions.ts'
@@ -19,6 +19,9 @@ export function useWindowCommands(handlers: ViewHandlers): void {
   const run = useEffectEvent((chord: OwnChordId) => flushSync(() => runWindowChord(chord, windowActions({ appTabs, handlers, store }))))
   const step = useEffectEvent((direction: Direction, pressed: Element | undefined) => {
     if (!heldByModal(direction, pressed, store) && !(pressed && stepSurfaceAt(direction, pressed))) handlers[direction]()
+  })
+  useWindowCommand('searchChats', () => {
+    if (!isWindowHeld(store)) handlers.search()
   })
 
   useEffect(() => {

@@ -48,7 +48,12 @@ test.each<[string, string[], (actions: Actions) => void, string[]]>([
   ['but takes the tab of a folder', ['/files?root=/x'], ({ showOrNavigate }) => showOrNavigate('/chats'), ['/chats *']],
   ['no tab can show a setting', ['/files'], ({ open }) => open('/settings/general'), ['/files *']],
   ['nor a page', ['/files'], ({ navigate }) => navigate('//evil.test/x'), ['/files *']],
-  ['Chat leads to the chat shown last', ['/files', OTHER, CHAT], ({ goToPlace }) => goToPlace('chat'), [`${CHAT} *`, OTHER, CHAT]],
+  [
+    'Chat leads to the tab of the chat shown last',
+    ['/files', OTHER, CHAT],
+    ({ goToPlace }) => goToPlace('chat'),
+    ['/files', OTHER, `${CHAT} *`],
+  ],
   ['pressed again, to its start', [CHAT], ({ goToPlace }) => goToPlace('chat', { root: true }), ['/chats *']],
   ['a place in a tab behind', [CHAT], ({ goToPlace }) => goToPlace('apps', { behind: true, newTab: true }), [`${CHAT} *`, '/apps']],
 ])('%s', (_, hrefs, act, result) => {
@@ -61,11 +66,26 @@ test('Chat leads to the last selected chat, wherever its tab is, and never to a 
   const { actions, store, strip } = createStrip(['/files', CHAT, OTHER])
   for (const href of [OTHER, CHAT, '/files']) store.set(lastChatAtom, href)
   actions.goToPlace('chat')
-  expect(strip()).toEqual([`${CHAT} *`, CHAT, OTHER])
+  expect(strip()).toEqual(['/files', `${CHAT} *`, OTHER])
   const deleted = createStrip(['/files'])
   for (const href of [CHAT, '/chats', '/files']) deleted.store.set(lastChatAtom, href)
   deleted.actions.goToPlace('chat')
   expect(deleted.strip()).toEqual(['/chats *'])
+})
+
+test('Files leads back to where this tab was in it, and pressed again or in a new tab to its start', () => {
+  const { actions, strip } = createStrip([CHAT, '/files?root=/elsewhere'])
+  const goToFiles = (more = {}) => {
+    actions.goToPlace('files', { filesStart: '/files?root=/start', ...more })
+    return strip()[0]
+  }
+  expect(goToFiles()).toBe('/files?root=/start *')
+  actions.navigate('/files?root=/choir')
+  actions.navigate(CHAT)
+  expect(goToFiles()).toBe('/files?root=/choir *')
+  expect(goToFiles({ root: true })).toBe(`${filesStartHref()} *`)
+  goToFiles({ newTab: true })
+  expect(strip().at(-1)).toBe('/files?root=/start *')
 })
 
 test('going to a tab’s current address adds no step, and an entry can replace the current one', () => {

@@ -96,23 +96,34 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
     if (hrefs.length) openWindow(hrefs)
   }
 
-  /** `root` says that the person clicked the place that is already open, which leads to the place's start. */
+  /**
+   * Returns to where the person was in a place: the last step of this tab in Files, or the last chat, in the tab that shows it. `root` says
+   * that they clicked the place that is already open, which leads to the place's start.
+   */
   function goToPlace(place: Place, { behind = false, filesStart, newTab, newWindow, root }: GoToPlace = {}): void {
     const home = folderHref('~')
     const lastChat = store.get(lastChatAtom) ?? chatInStrip()
-    const href = placeHrefOf(place, root ? { filesStart: home } : { filesStart: filesStart ?? home, lastChat })
+    const returns = !newTab && !newWindow && !root
+    const lastFiles = returns ? stepsUp().findLast((step) => matchScreen(step).kind === 'computer') : undefined
+    const href = placeHrefOf(place, root ? { filesStart: home } : { filesStart: lastFiles ?? filesStart ?? home, lastChat })
     if (newWindow) openInNewWindow(href)
     else if (newTab) open(href, { select: !behind })
-    else navigate(href)
+    else if (!(returns && chatOfHref(href) !== undefined && showTabHere(href, { store }))) navigate(href)
+  }
+
+  /** The selected tab's history up to where it is. */
+  function stepsUp(): readonly string[] {
+    const up = tabUp()
+    if (!up) return []
+    const { entries, index } = strip.historyOf(up)
+    return entries.slice(0, index + 1)
   }
 
   /** A chat in the selected tab's history, or else in another tab. */
   function chatInStrip(): string | undefined {
     const { selectedId, tabs } = model()
-    const up = tabs.find(({ id }) => id === selectedId)
-    const behindUp = up ? strip.historyOf(up).entries.slice(0, strip.historyOf(up).index + 1) : []
-    const others = tabs.filter((tab) => tab !== up).map(({ pathname }) => pathname)
-    return [...others, ...behindUp].map(chatOfHref).findLast((chat) => chat !== undefined)
+    const others = tabs.filter(({ id }) => id !== selectedId).map(({ pathname }) => pathname)
+    return [...others, ...stepsUp()].map(chatOfHref).findLast((chat) => chat !== undefined)
   }
 
   /** Reopens whatever was closed last: a window, or a tab of this window. */

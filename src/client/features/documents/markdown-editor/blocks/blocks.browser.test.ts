@@ -46,6 +46,25 @@ test('every kind of block can be inserted with a slash, and is written as plain 
   await expect.poll(onDisk).toBe(`Start\n\n${BLOCKS.map(([, , markdown]) => markdown).join('\n\n')}\n\nEnd\n`)
 })
 
+test('what is typed after adding a block stays, and a slash there still searches', async () => {
+  const { onDisk, page } = await write('Start\n')
+  const add = async (below: string) => {
+    await line(page, below).hover()
+    await page.getByRole('button', { name: 'Add a block below' }).click()
+    await page.locator('.md-slash-menu').waitFor()
+  }
+  await add('Start')
+  await page.keyboard.type('No')
+  expect(await page.locator('.md-slash-menu').count()).toBe(0)
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('More')
+  await add('More')
+  await page.keyboard.type('/quote')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Said')
+  await expect.poll(onDisk).toBe('Start\n\nNo\n\nMore\n\n> Said\n')
+})
+
 test('blocks can be converted and moved by their handle, the toolbar and the keyboard, and undo reverts each step', async () => {
   const start = 'First\n\nSecond\n\n- one\n- two\n  - deep\n- three\n\nLast\n'
   const { onDisk, page } = await write(start)

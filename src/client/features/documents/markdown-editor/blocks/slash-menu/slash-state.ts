@@ -10,7 +10,7 @@ export type SlashState = {
   items: readonly SlashItem[]
   active: number
   isOpen: boolean
-  /** Set when the menu was opened in an empty line, without a slash. */
+  /** Set when the menu was opened in an empty line, without a slash. It closes as soon as the person writes there. */
   isAsked: boolean
 }
 
@@ -25,13 +25,13 @@ export function nextSlashState(tr: Transaction, before: SlashState | undefined, 
   const line = lineOf(selection)
   if (!line) return undefined
   const isSame = before !== undefined && tr.mapping.map(before.from, -1) === line.from
-  const isAsked = order.open ?? (isSame && before.isAsked && !line.text.startsWith('/'))
+  const isAsked = order.open ?? (isSame && before.isAsked && !line.text)
   if (!isAsked && !line.text.startsWith('/')) return undefined
   // A pasted path, or a line that the caret moves to, doesn't open the menu.
   const isTyped = tr.docChanged && tr.getMeta('addToHistory') !== false && line.text === '/'
   if (!isAsked && !isSame && !isTyped) return undefined
 
-  const query = isAsked ? line.text : line.text.slice(1)
+  const query = line.text.slice(1)
   const isOpen = !order.close && (!isSame || order.open || before.isOpen)
   if (isSame && query === before.query) return { ...before, from: line.from, active: order.active ?? before.active, isAsked, isOpen }
   return { from: line.from, query, items: slashItems(query), active: 0, isAsked, isOpen }

@@ -128,7 +128,9 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       return isIt ? { from, to } : null
     }),
     /** The versions of a file that a sync service has put beside it. */
-    setAside: procedure.input(ofPath).handler(({ input }) => setAsideOf(input.path, textServices())),
+    setAside: procedure
+      .input(ofPath.extend({ others: z.array(z.string()).optional() }))
+      .handler(({ input }) => setAsideOf(input.path, textServices(), input.others)),
     /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
     /** The paths at which nothing exists. Lists no folders, since the system may ask the person about that. */

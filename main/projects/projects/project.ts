@@ -37,6 +37,8 @@ export type Project = Omit<ProjectRecord, 'created'> & {
   hasUnknownFolders?: true
   /** Why its instructions, which are there, can't be read now. Until they can, nothing about the project changes. */
   unread?: UnreadReason
+  /** Folders that a sync service left at its former names, because they were changed on one computer while it was renamed on another. */
+  leftAt?: string[]
   /** Set if the project was found before this device could write its record. */
   unsaved?: true
 }

@@ -15,6 +15,7 @@ import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import path from 'node:path'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { applySyncedOps } from '@tesselwick/workspace/lib/synced/synced-files.ts'
 import { projectOfLink } from '@tesselwick/shared/project-names.ts'
 import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -65,6 +66,21 @@ test('a project is its folder, and keeps its id when that is renamed, copied or 
   renameSync(path.join(root, 'elsewhere'), at('Travel'))
   expect(await list()).toEqual(['trips: Travel', 'travel-copy: Travel copy'])
   expect((await readProjects(root))[0]).toMatchObject({ about: 'Where to', id: 'trips', instructions: 'Be brief.', name: 'Travel' })
+})
+
+test('what a sync service leaves at a renamed project’s former name, since it was changed there, belongs to that project', async () => {
+  createProjectNow({ name: 'Trips', instructions: 'Be brief.' })
+  cpSync(at('Trips'), at('Voyages'), { recursive: true })
+  expect(await list()).toEqual(['trips: Trips', 'voyages: Voyages'])
+  const value = { from: ['Projects', 'Trips'], to: ['Projects', 'Voyages'] }
+  const devicesDir = path.join(root, '.tesselwick/devices')
+  applySyncedOps({ device: devices[1], devicesDir, domain: 'moves', ops: [{ t: 'set', key: `${devices[1]}/1`, value }] })
+  expect(await readProjects(root)).toMatchObject([{ id: 'trips', name: 'Voyages', leftAt: [at('Trips')] }])
+  rmSync(at('Trips', '.tesselwick-project'))
+  expect(await list()).toEqual(['trips: Voyages'])
+  // Another project that gets this name is one of its own.
+  createProjectNow({ name: 'Trips' })
+  expect(await list()).toHaveLength(2)
 })
 
 test('a record that a cloud service has not downloaded yet only delays listing the projects', async () => {

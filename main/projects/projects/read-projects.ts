@@ -6,6 +6,7 @@ import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { hasWorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import { notedMovesIn } from '../../base/files/moves/workspace-notes.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
 import { readPermissionSettings, UnreadablePermissionsError } from '../../permissions/settings.ts'
@@ -183,8 +184,10 @@ function settle(
   const newRecords: { id: string; record: ProjectRecord; at: number }[] = []
   const newIds: NewId[] = []
   const ids: ProjectId[] = []
-  const all = found
-    .filter((folder) => folder !== undefined)
+  const there = found.filter((folder) => folder !== undefined)
+  const left = leftByRenames(rootDir, there)
+  const all = there
+    .filter((folder) => !left.has(folder))
     .toSorted((one, other) => one.created.getTime() - other.created.getTime() || one.name.localeCompare(other.name))
 
   // A folder without an id must not get one that a newer folder already has.
@@ -220,12 +223,42 @@ function settle(
     projects.push(project)
   }
   if (device) save(rootDir, device, newRecords, newIds)
+  for (const project of projects) {
+    const leftAt = Array.from(left).flatMap(([{ name }, id]) => (id === project.id ? path.join(projectsFolderIn(rootDir), name) : []))
+    if (leftAt.length) project.leftAt = leftAt
+  }
   const order = (project: Project) => Number(project.retired ?? false)
   return {
     projects: projects.toSorted((one, other) => order(one) - order(other) || one.created.getTime() - other.created.getTime()),
     ids,
     lacksIds: all.some(({ id, unread }) => unread && id === undefined),
   }
+}
+
+/** What `leftByRenames` has found, by the folder's identity. */
+const knownAsLeft = new Map<string, string>()
+
+/**
+ * Finds folders that aren't projects of their own: a project was renamed on one computer while something in it was changed on another, so a
+ * sync service has made its former folder again. Returns the id of the project to which each belongs.
+ */
+function leftByRenames(rootDir: string, folders: readonly ProjectFolder[]): Map<ProjectFolder, string> {
+  let moves: ReturnType<typeof notedMovesIn> | undefined
+  return new Map(
+    folders.flatMap((folder) => {
+      const { file, id, identity, name, unread } = folder
+      const owners = folders.filter((other) => other !== folder && other.id !== undefined && (id === undefined || other.id === id))
+      if (unread || !owners.length || (id === undefined && !file)) return []
+      const key = `${identity} ${name}`
+      const known = owners.find((owner) => owner.id === knownAsLeft.get(key))
+      const at = (of: string) => path.join(projectsFolderIn(rootDir), of)
+      const [now] = known ? [] : (moves ??= notedMovesIn(rootDir)).placesAfter(at(name))
+      const owner = known ?? owners.find((other) => at(other.name) === now)
+      if (owner?.id === undefined) return []
+      knownAsLeft.set(key, owner.id)
+      return [[folder, owner.id] as const]
+    }),
+  )
 }
 
 /**

@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
-import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { MOVES_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
-import type { SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.ts'
+import { foldSyncedFiles, type SyncedPlace } from '@tesselwick/workspace/lib/synced/synced-files.ts'
 import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { openSyncedStore } from '@tesselwick/workspace/lib/synced/synced-store.ts'
 import { z } from 'zod'
@@ -18,6 +18,18 @@ const NamesSchema = z
   .array(z.string().refine((name) => name !== '' && name !== '.' && name !== '..' && !/[/\\\0]/.test(name)))
   .refine(([first]) => first !== undefined && first.toLowerCase() !== PRIVATE_FOLDER_NAME)
 const NoteSchema = z.object({ from: NamesSchema, to: NamesSchema })
+
+function placesOf(rootDir: string, value: unknown): Places | undefined {
+  const note = NoteSchema.safeParse(value).data
+  return note && { from: path.join(rootDir, ...note.from), to: path.join(rootDir, ...note.to) }
+}
+
+/** Everything that the workspace's computers have noted until now. */
+export function notedMovesIn(rootDir: string): MoveTrail {
+  const { devicesDir } = workspaceLayout(rootDir)
+  const notes = Array.from(foldSyncedFiles({ devicesDir, domain: MOVES_DOMAIN }).entries().values())
+  return new MoveTrail(notes.flatMap((value) => placesOf(rootDir, value) ?? []).map((places, at) => ({ ...places, at })))
+}
 
 type Noting = SyncedPlace & {
   rootDir: string
@@ -53,9 +65,8 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
     for (const [id, value] of store.entries()) {
       if (seen.has(id)) continue
       seen.add(id)
-      const note = NoteSchema.safeParse(value).data
-      if (!note) continue
-      const move = { from: path.join(rootDir, ...note.from), to: path.join(rootDir, ...note.to) }
+      const move = placesOf(rootDir, value)
+      if (!move) continue
       const noted = { ...move, at: seen.size }
       trail.add(noted)
       if (id.startsWith(own) || isFollowed(id)) continue

@@ -12,7 +12,8 @@ type SetAsideInstructionsProps = { project: ListedProject; onUse: (instructions:
 /** Offers instructions that a sync service has put beside the current ones, because they were changed on two computers. */
 export function SetAsideInstructions({ onUse, project }: SetAsideInstructionsProps) {
   const file = joinHostPath(project.folder, 'AGENTS.md')
-  const { copy, settle } = useSetAside(file, { changed: project.instructions, isFromAnywhere: true })
+  const others = project.leftAt?.map((folder) => joinHostPath(folder, 'AGENTS.md'))
+  const { copy, settle } = useSetAside(file, { changed: project.instructions, isFromAnywhere: true, others })
   const { data } = useQuery(rpcClient.files.read.queryOptions({ input: copy ? { path: copy.path } : skipToken }))
   if (!copy || !data) return null
   const split = splitFrontMatter(data.content.replaceAll('\r\n', '\n'))

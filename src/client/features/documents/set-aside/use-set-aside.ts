@@ -17,10 +17,12 @@ type Watched = {
   changed: unknown
   /** Also offer what comes from another computer while the file is open. Otherwise only that one does, so that nothing is added twice. */
   isFromAnywhere?: boolean
+  /** Places elsewhere where a version of the file may be. */
+  others?: readonly string[] | undefined
 }
 
 /** Finds what a sync service has set aside of an open file: at first everything, and then what was saved on this computer. */
-export function useSetAside(hostPath: string, { changed, isFromAnywhere = false }: Watched) {
+export function useSetAside(hostPath: string, { changed, isFromAnywhere = false, others }: Watched) {
   const [settled, setSettled] = useAtom(settledAtom)
   const [offered, setOffered] = useState<readonly SetAside[]>([])
   const isOpening = useRef(true)
@@ -35,10 +37,11 @@ export function useSetAside(hostPath: string, { changed, isFromAnywhere = false 
       found.filter((copy) => !copy.isMerged && (isAny || isOwnWrite(copy.version) || before.some((one) => keyOf(one) === keyOf(copy)))),
     )
   })
+  const lookUp = useEffectEvent(() => rpcClient.files.setAside.call({ path: hostPath, ...(others && { others: [...others] }) }))
   useEffect(() => {
     let isOver = false
     const look = () =>
-      rpcClient.files.setAside.call({ path: hostPath }).then(
+      lookUp().then(
         (found) => isOver || take(found),
         () => {}, // The file's own view says why it can't be read.
       )

@@ -8,7 +8,6 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { freeBytes, isSpareRoom } from '../base/disks/free-bytes.ts'
 import { followMoves } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import { MOST_KEPT, type OldContent, type StepAt } from '../shell/file-system/original-keeping-fs.ts'
@@ -16,7 +15,7 @@ import { currentHash, hashOfContent, keepCopy, rememberedHash, statHash } from '
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
 import { foldersAround, MOST_READ, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
 import { placesOfChat } from './read-by-rules.ts'
-import { removeCopy, VERSIONS_FOLDER } from './trim-versions.ts'
+import { removeCopy, takeSpareRoom, VERSIONS_FOLDER } from './trim-versions.ts'
 
 // Tracks how a running turn finds the files that it changes and how it leaves them. Undo needs both.
 
@@ -381,14 +380,14 @@ async function noteFound(
   const size = isLarge ? (await stat(content.file)).size : (content?.length ?? stats?.size ?? 0)
   const bytes = isLarge ? undefined : content?.length
   // Copies of large files only have to fit on the disk. But if another program works on one, each command would find it changed.
-  const isFirst = !isUnsure || (before?.copy === undefined && isSpareRoom(freeBytes(workDir(chatId)), size))
-  const isKept = content !== undefined && (bytes === undefined ? isFirst : takesMore(held) && held.bytes + bytes <= MOST_KEPT.bytes)
+  const isKeptLarge = isLarge && (!isUnsure || (before?.copy === undefined && (await takeSpareRoom(size))))
+  const isKept = content !== undefined && (bytes === undefined ? isKeptLarge : takesMore(held) && held.bytes + bytes <= MOST_KEPT.bytes)
   // Reserve the space now: several files are kept at the same time.
   const reserved = isKept && bytes !== undefined ? { bytes, copies: 1 } : { bytes: 0, copies: 0 }
   held.bytes += reserved.bytes
   held.copies += reserved.copies
-  // Somebody else may have deleted it for good.
-  const isForADay = isUnsure && was === 'file' && left === undefined && !existsSync(place)
+  // Somebody else may have deleted it for good, and large ones take the room of others.
+  const isForADay = isUnsure && was === 'file' && (isLarge || (left === undefined && !existsSync(place)))
   const kept = { file: hostPath, isForADay, mode: mode ?? stats?.mode }
   const copy = isKept
     ? await keepCopy(content, path.join(workDir(chatId), VERSIONS_FOLDER), kept).catch((error: unknown) => {

@@ -1,10 +1,11 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { freeBytes } from '../base/disks/free-bytes.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
-import { trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
+import { KEPT_FOR_A_DAY } from './keep-version.ts'
+import { leaveRoom, trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
 
 test('the large copies of all chats together take no more than what is free on the disk', async () => {
   const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
@@ -28,4 +29,25 @@ test('the large copies of all chats together take no more than what is free on t
   vi.spyOn(Date, 'now').mockReturnValue(inTwoHours)
   await trimAllVersions()
   expect(kept()).toEqual(['three', 'two'])
+})
+
+test('copies that are only kept in case are let go as soon as others need the room', async () => {
+  const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
+  onTestFinished(() => rmSync(workFoldersDir, { recursive: true }))
+  setWorkspaceConfig({ workFoldersDir } as WorkspaceConfig)
+  const folders = [KEPT_FOR_A_DAY, 'kept'].map((name) => path.join(workFoldersDir, 'one', VERSIONS_FOLDER, name))
+  for (const folder of folders) {
+    mkdirSync(folder, { recursive: true })
+    for (const name of ['1.mov', '2.mov', '3.mov']) {
+      writeFileSync(path.join(folder, name), '')
+      truncateSync(path.join(folder, name), 1024 ** 3)
+    }
+  }
+  const names = () => folders.flatMap((folder) => (existsSync(folder) ? [readdirSync(folder).length] : [0]))
+  // Another program is about to fill the disk.
+  const free = () => (names()[0] > 1 ? 1 : 3) * 1024 ** 3
+  await leaveRoom(free)
+  expect(names()).toEqual([1, 3])
+  await leaveRoom(() => 0)
+  expect(names()).toEqual([0, 3])
 })

@@ -3,7 +3,8 @@ import path from 'node:path'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { freeBytes } from '../base/disks/free-bytes.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { freeBytes, isSpareRoom } from '../base/disks/free-bytes.ts'
 import { readdir } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { KEPT_FOR_A_DAY, MAX_COPIED_BYTES } from './keep-version.ts'
@@ -56,6 +57,47 @@ export async function trimAllVersions(): Promise<void> {
   await trim(large, MOST_KEPT_BYTES)
 }
 
+/** Smaller copies give nobody room. */
+const GIVES_ROOM_BYTES = 1024 * 1024
+/** What the copies take that are only kept in case, since no command named their files. Unknown until somebody has looked. */
+let spare: { folder: string; bytes: number } | undefined
+
+/** The copies that are only kept in case, of all chats, the oldest first. */
+async function spareCopies(workFoldersDir: string): Promise<Copy[]> {
+  const names = await readdir(workFoldersDir).catch(() => [])
+  const copies = await copiesIn(
+    names.flatMap((name) => versionsFoldersIn(path.join(workFoldersDir, name))),
+    [KEPT_FOR_A_DAY],
+  )
+  const large = copies.filter(({ size }) => size >= GIVES_ROOM_BYTES).toSorted((one, other) => one.keptAt - other.keptAt)
+  spare = { folder: workFoldersDir, bytes: large.reduce((sum, { size }) => sum + size, 0) }
+  return large
+}
+
+/** Takes room for one more of them. Returns false if others need it. */
+export const takeSpareRoom = (bytes: number): Promise<boolean> =>
+  inTurn(SPARE, async () => {
+    const { workFoldersDir } = getWorkspaceConfig()
+    if (spare?.folder !== workFoldersDir) await spareCopies(workFoldersDir)
+    if (!spare || !isSpareRoom(freeBytes(workFoldersDir), bytes, spare.bytes)) return false
+    spare.bytes += bytes
+    return true
+  })
+
+/** Lets go of them as soon as others need the room. Call this all the time: a fast disk takes a gigabyte in a second. */
+export const leaveRoom = (freeOf = freeBytes): Promise<void> =>
+  inTurn(SPARE, async () => {
+    const { workFoldersDir } = getWorkspaceConfig()
+    const isRoom = () => spare?.bytes === 0 || isSpareRoom(freeOf(workFoldersDir), 0, spare?.bytes)
+    if (isRoom()) return
+    for (const { file, folder, size } of await spareCopies(workFoldersDir)) {
+      if (isRoom()) return
+      await removeCopy(path.dirname(folder), file)
+      if (spare) spare.bytes -= size
+    }
+  })
+const SPARE = 'spare copies'
+
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */
 export async function removeCopy(work: string, file: string): Promise<void> {
   const own = path.dirname(file)
@@ -71,12 +113,14 @@ export async function removeCopy(work: string, file: string): Promise<void> {
 
 type Copy = { file: string; folder: string; keptAt: number; size: number }
 
-const copiesIn = async (folders: readonly string[]): Promise<Copy[]> => (await Promise.all(folders.map(filesIn))).flat()
+const copiesIn = async (folders: readonly string[], only?: readonly string[]): Promise<Copy[]> =>
+  (await Promise.all(folders.map((folder) => filesIn(folder, only)))).flat()
 
-async function filesIn(folder: string): Promise<Copy[]> {
+async function filesIn(folder: string, only?: readonly string[]): Promise<Copy[]> {
   // Most chats have changed no files, and an agent may have put anything there.
   const entriesOf = (at: string) => readdir(at, { withFileTypes: true }).catch(() => [])
-  const own = (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
+  const names = only ?? (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => name)
+  const own = names.map((name) => path.join(folder, name))
   const entries = await Promise.all(
     own.map(async (at) => (await entriesOf(at)).map((entry) => ({ entry, file: path.join(at, entry.name) }))),
   )

@@ -41,7 +41,7 @@ const SIGNAL_PROGRAMS = ['kill', 'pkill', 'killall']
 /** What git says if it needs an editor. */
 const NO_EDITOR = /problem with the editor 'false'|could not edit '.*git-rebase-todo'/
 const EDITOR_NOTE =
-  'Nobody can type into an editor here. `GIT_EDITOR=true` before the command takes the text as git made it (`GIT_EDITOR=true git rebase --continue`); give a new message with `-m`.'
+  'Nobody can type into an editor here, and no program can edit for git. `GIT_EDITOR=true` before the command takes the text as git made it (`GIT_EDITOR=true git rebase --continue`), `-m` gives a new message, and `git commit --fixup` with `GIT_EDITOR=true git rebase -i --autosquash` joins commits.'
 const NO_DEVELOPER_TOOLS = /no install could be requested/
 /** Messages of programs that can't create a sandbox of their own. */
 const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
@@ -63,7 +63,7 @@ function notesFor({
   const output = `${stderr}\n${stdout}`
   const developerNote = exitCode !== 0 || name === 'xcode-select' ? commandLineToolsNote(output) : undefined
   // A script may continue after a refused change, and even succeed. So add these notes in any case.
-  const held = [...narrowedNotes(narrowed, output), ...(NO_EDITOR.test(output) ? [EDITOR_NOTE] : [])]
+  const held = narrowedNotes(narrowed, output)
   if (exitCode === 0) return [...held, ...(developerNote ? [developerNote] : [])]
 
   const isRefused = platform === 'darwin' && reach && stderr.includes(file) && stderr.includes('Operation not permitted')
@@ -86,9 +86,16 @@ function notesFor({
     !sandboxNote && cannotOpen
       ? `\`${name}\` can't start apps from here. To show the person a file, folder or page, use \`${windowCommand} show <path or url>\`.`
       : undefined
-  return [...held, packageScopeNote(output), setuidNote, signalNote, sandboxNote, openerNote, developerNote].filter(
-    (note) => note !== undefined,
-  )
+  return [
+    ...held,
+    NO_EDITOR.test(output) ? EDITOR_NOTE : undefined,
+    packageScopeNote(output),
+    setuidNote,
+    signalNote,
+    sandboxNote,
+    openerNote,
+    developerNote,
+  ].filter((note) => note !== undefined)
 }
 
 /** The placeholder for a missing tool doesn't say how to get the tool. */

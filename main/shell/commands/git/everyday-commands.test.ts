@@ -90,7 +90,8 @@ test.each(['rebase', 'merge'])(
     const { code, git, run } = await openRepositories()
     const one = path.join(code, 'one')
     const change = (text: string) => `echo ${text} > a.txt; git commit -qam ${text}`
-    expect(await run('cd two; export GIT_EDITOR=:; git rebase -i HEAD~1')).toMatchObject({ exitCode: 0 })
+    for (const rebase of ['export GIT_EDITOR=:; git', 'git -c core.editor=true'])
+      expect(await run(`cd two; ${rebase} rebase -i HEAD~1`)).toMatchObject({ exitCode: 0 })
     await run(`cd one; git checkout -qb side; ${change('theirs')}; git checkout -q main; ${change('ours')}; git ${subcommand} side`)
     const refused = await run(`cd one; echo both > a.txt; git add a.txt; GIT_EDITOR='touch started' git ${subcommand} --continue`)
     expect(refused.stderr).toContain('`GIT_EDITOR=true git rebase --continue`')

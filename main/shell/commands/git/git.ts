@@ -32,8 +32,11 @@ const FORCED_CONFIG = [
 export function createGitCommand({ chatId, layout }: { chatId: ChatId; layout: Layout }): ShellCommand {
   return programCommand(GIT_COMMAND, async (given, context) => {
     const failed = (message: string) => ({ exitCode: 1, stdout: '', stderr: `git: ${message}\n` })
-    const { env, hostCwd } = await resolveCommandContext(chatId, context)
+    const { env: shellEnv, hostCwd } = await resolveCommandContext(chatId, context)
     const line = readGitLine(hostPathArgs(given), { cwd: hostCwd, isThere })
+    // The variables would override this setting.
+    const takesTexts = line.before.some((word) => /^core\.editor=(?:true|:)$/i.test(word))
+    const env = takesTexts ? { ...shellEnv, GIT_EDITOR: ':', GIT_SEQUENCE_EDITOR: ':' } : shellEnv
     const refusal =
       line.refusal ?? (line.kind === 'reads' ? readRefusal(layout, line.paths) : writeRefusal(layout, line)) ?? escapingPath(layout, line)
     if (refusal) return failed(refusal)

@@ -29,7 +29,8 @@ export function nodeToolsEnvIn({ caches, config, registries, userConfig }: Folde
   return {
     PNPM_HOME: inCaches('pnpm-home'),
     npm_config_cache: inCaches('npm'),
-    npm_config_devdir: inCaches('node-gyp'),
+    // For node-gyp. npm complains about each `npm_config_` that isn't its own.
+    npm_package_config_node_gyp_devdir: inCaches('node-gyp'),
     npm_config_globalconfig: registries ?? globalConfig,
     npm_config_userconfig: ownConfig,
     pnpm_config_cache_dir: inCaches('pnpm'),

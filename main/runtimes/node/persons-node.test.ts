@@ -20,7 +20,7 @@ function openProject(theirs: string) {
   return {
     bin,
     disk,
-    agent() {
+    agent: () => {
       const sessionId = StoreId.newSessionId()
       return async (command: string) => {
         const options = { chatId: CHAT, sessionId, layout: await disk.layout() }

@@ -21,6 +21,8 @@ import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.t
 // alone, and packages that were compiled for theirs don't load.
 
 const RUNS_NODE = /^(?:node|npm|npx|pnpm|pnpx|yarn)$|node_modules/
+/** The agent may have put another one first. */
+const CHOOSES_PROGRAMS = /\bPATH=/
 const OTHER_BUILD = /compiled against a different Node\.js version/
 
 /** The agents that were told, and the projects for which there was nothing to tell. */
@@ -32,7 +34,7 @@ export function tellingNodeVersion(shell: ChatShell, options: ShellOptions): Cha
   return {
     async exec(command, runOptions) {
       const result = await shell.exec(command, runOptions)
-      if (!result.commands.some((name) => RUNS_NODE.test(name))) return result
+      if (CHOOSES_PROGRAMS.test(command) || !result.commands.some((name) => RUNS_NODE.test(name))) return result
       const isRefused = OTHER_BUILD.test(result.stderr + result.stdout)
       if (!isRefused && told.has(options.sessionId)) return result
       const note = await noteFor(command, isRefused, options)

@@ -108,7 +108,7 @@ test('if the disk cannot be written, windows still open and close, and typed tex
   const { api, window } = await load()
   await vi.waitFor(() => expect(api.drafts.initial.areAllHere).toBe(true))
   const inTheWay = [`${home}/data/machines/workspace/window/.~window-state.json.${process.pid}.tmp`, `${workspace}/.tesselwick/drafts`]
-  rmSync(inTheWay[1], { recursive: true })
+  rmSync(inTheWay[1], { force: true, recursive: true })
   mkdirSync(inTheWay[0])
   writeFileSync(inTheWay[1], '')
   const draft = { id: 'draft-1', words: 'On a full disk', createdAt: 1, updatedAt: 1 }

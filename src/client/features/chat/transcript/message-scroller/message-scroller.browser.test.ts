@@ -200,6 +200,26 @@ test('a held row does not move even if there is nothing to scroll above it, and 
   await expect.poll(space).toBeLessThan(1)
 })
 
+test.each([
+  ['with the next scroll', true],
+  ['some moments after the answer is done', false],
+])('the space that folded work leaves above a short chat closes %s', async (_, isRunning) => {
+  const page = await sharedScene(import.meta.url, 'NewChat')
+  const top = await topOf(page, 'q:0')
+  await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'steps', lines: 8 }, { id: 'answer', lines: 2 }]))
+  await page.evaluate((is) => {
+    window.transcript.running(is)
+    window.transcript.hold('answer')
+  }, isRunning)
+  await settled(page)
+  await page.evaluate(() => window.transcript.grow('steps', -7))
+  await settled(page)
+  expect(await topOf(page, 'q:0')).toBe(top + 140)
+  await page.evaluate(() => window.transcript.hold(undefined))
+  if (isRunning) await wheel(page, 100)
+  await expect.poll(() => topOf(page, 'q:0'), { timeout: 10_000 }).toBe(top)
+})
+
 test('a reader above the folding work keeps their line, not the position of the answer', async () => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await wheel(page, -300)

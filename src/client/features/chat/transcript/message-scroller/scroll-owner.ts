@@ -27,6 +27,8 @@ const OWN_MESSAGE_MS = 10_000
 const FRAMES_BEHIND = 3
 /** Content that has grown before that has been drawn. */
 const DRAWN_WITHIN_MS = 1000
+/** How long the blank space above a short chat stays once its answer is done, so that nothing moves as the reader begins. */
+const HEAD_STAYS_MS = 2000
 const SLIDE_MIN_PX = 8
 const SLIDE_MS = 300
 const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
@@ -84,6 +86,7 @@ export class ScrollOwner {
    * view.
    */
   private head = 0
+  private headTimer: ReturnType<typeof setTimeout> | undefined
   private anchorElement: Element | undefined
   private pin: Pin | undefined
   private place: Place | undefined
@@ -153,6 +156,8 @@ export class ScrollOwner {
     this.rows.disconnect()
     this.heldPointer?.abort()
     clearTimeout(this.slideArmedTimer)
+    clearTimeout(this.headTimer)
+    this.headTimer = undefined
     if (this.rowsFrame !== undefined) cancelAnimationFrame(this.rowsFrame)
     if (this.endFrame !== undefined) cancelAnimationFrame(this.endFrame)
     this.rowsFrame = this.endFrame = undefined
@@ -276,6 +281,7 @@ export class ScrollOwner {
   private dropPin(): void {
     this.pin = undefined
     if (this.viewport) this.viewport.style.overflowAnchor = ''
+    this.awaitHeadsEnd()
   }
 
   private retakePin(): void {
@@ -538,6 +544,8 @@ export class ScrollOwner {
     this.noteInput(direction > 0 ? this.lastContentBottom : Infinity)
     const geometry = this.measure()
     if (!geometry) return
+    // Nothing can scroll, so the space above the first row goes in its place.
+    if (this.head > 0 && geometry.scrollTop <= 0 && isAtEnd(geometry)) return this.closeHead()
     // The view is already at that edge or follows it, so nothing changes.
     if (direction > 0 ? this.mode.kind === 'follow' || isAtEnd(geometry) : geometry.scrollTop <= 0) return
     this.pendingJump = undefined
@@ -690,6 +698,33 @@ export class ScrollOwner {
     this.writeScroll(top)
   }
 
+  private awaitHeadsEnd(): void {
+    const mayClose = this.head > 0 && !this.pin && !this.settings.autoScroll
+    if (!mayClose) {
+      clearTimeout(this.headTimer)
+      this.headTimer = undefined
+      return
+    }
+    this.headTimer ??= setTimeout(() => {
+      this.headTimer = undefined
+      // Text that moves under the pointer can't be selected.
+      if (this.heldPointer) this.awaitHeadsEnd()
+      else this.closeHead()
+    }, HEAD_STAYS_MS)
+  }
+
+  /** Removes the blank space above the first row, and slides the text up to where it belongs. */
+  private closeHead(): void {
+    const { head, viewport } = this
+    if (!viewport || this.pin) return
+    this.stopSlide()
+    const before = viewport.scrollTop
+    this.writeHead(0)
+    this.writeScroll(Math.max(0, before - head))
+    this.reconcile()
+    this.startSlide(head + viewport.scrollTop - before)
+  }
+
   private writeSpacer(height: number): void {
     const { content, spacer } = this
     const next = Math.max(0, Math.ceil(height))
@@ -705,6 +740,7 @@ export class ScrollOwner {
     if (!geometry) return
     this.notePlace(geometry)
     this.noteAboveBlank()
+    this.awaitHeadsEnd()
     for (const listener of this.viewListeners) listener()
     const { end, start } = scrollableOf(this.mode, geometry, this.effectiveSettings())
     const edges = { start, end: end && !this.slide }

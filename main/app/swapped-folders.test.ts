@@ -401,7 +401,8 @@ test.skipIf(process.platform !== 'linux')(
     disk.set({ chats: { [CHAT]: { grants: [], appGrants: [], denials: [denial] } } })
     const file = disk.write(path.join(folder, 'a.txt'), '')
     const copy = disk.write(path.join(disk.work, '.versions/a.txt/v1.txt'), 'own')
-    kept.records = [{ copy, device: thisDevice(), file, hash: hashOf(Buffer.from('own')), number: 1, real: file } as VersionRecord]
+    const record: Partial<VersionRecord> = { copy, device: thisDevice(), file, hash: hashOf(Buffer.from('own')), number: 1, real: file }
+    kept.records = [record as VersionRecord]
     const swapping = spawn('python3', ['-c', SWAPPING_NEW, folder, 'a-', started], { stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void swapping.kill('SIGKILL'))
     await new Promise((resolve) => swapping.stdout.once('data', resolve))

@@ -233,6 +233,20 @@ test('pasted and dropped pictures are saved next to the document and appear at o
   `)
 })
 
+test('a dropped picture goes where the line shows, in a paragraph of its own', { timeout: 60_000 }, async () => {
+  const page = await openDocument()
+  await page.getByText('The end.').evaluate((line) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([new Uint8Array(9)], 'a.png', { type: 'image/png' }))
+    const { left, top } = line.getBoundingClientRect()
+    // Over the first letters of the line, nearest to its upper edge.
+    const place = { bubbles: true, cancelable: true, clientX: left + 12, clientY: top + 3, dataTransfer }
+    line.dispatchEvent(new DragEvent('dragover', place))
+    line.dispatchEvent(new DragEvent('drop', place))
+  })
+  await expect.poll(async () => (await fileOf(page)).replace(/(?:%20|\d)+/g, ' ')).toContain('\n\n![](Pasted image .png)\n\nThe end.')
+})
+
 test('a property can be edited in place, and a link shows its target', { timeout: 60_000 }, async () => {
   const page = await openDocument()
   const before = await fileOf(page)

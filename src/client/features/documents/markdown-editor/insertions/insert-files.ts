@@ -1,5 +1,3 @@
-import { Fragment, Slice } from '@milkdown/kit/prose/model'
-import { TextSelection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { api } from '../../../../common/base/bridge-api.ts'
 import { getFileType } from '../../../../common/file-visuals/file-kinds.ts'
@@ -8,7 +6,7 @@ import { base64Of } from '../../../../common/attachments/read-file.ts'
 import { nameOfPath } from '../../../../../shared/host-path.ts'
 import { keepPlace } from '../kept-places.ts'
 import { hrefOfPath } from './document-links.ts'
-import { nodesFor, pastedName, type PlacedFile } from './placed-files.ts'
+import { nodesFor, pastedName, putInline, type PlacedFile } from './placed-files.ts'
 
 /**
  * Puts files beside the document and links them at the current selection, even if that has moved by the time they are there. Files can be
@@ -27,12 +25,9 @@ export async function insertFiles(
     // If the selected text has been deleted meanwhile, use the caret instead.
     const range = place.now() ?? view.state.selection
     place.release()
-    const { doc, schema, tr } = view.state
+    const { schema, tr } = view.state
     if (placed.length) {
-      const inserted = tr
-        .setSelection(TextSelection.between(doc.resolve(range.from), doc.resolve(range.to)))
-        .replaceSelection(new Slice(Fragment.from(nodesFor(schema, placed)), 0, 0))
-      view.dispatch(inserted.scrollIntoView())
+      view.dispatch(putInline(tr, range, nodesFor(schema, placed)).scrollIntoView())
       view.focus()
     }
   }

@@ -1,4 +1,6 @@
-import type { Node, Schema } from '@milkdown/kit/prose/model'
+import { Fragment, Slice, type Node, type Schema } from '@milkdown/kit/prose/model'
+import { TextSelection, type Transaction } from '@milkdown/kit/prose/state'
+import { isList } from '../blocks/block-kinds.ts'
 
 /** A file that was put beside the document, as the document links to it. */
 export interface PlacedFile {
@@ -18,6 +20,24 @@ export function nodesFor(schema: Schema, placed: readonly PlacedFile[]): Node[] 
     const node = isPicture ? picture.create({ src, alt: '', title: '' }) : schema.text(name, link ? [link.create({ href: src })] : [])
     return index > 0 && (!isPicture || wasLink) ? [schema.text(' '), node] : [node]
   })
+}
+
+/** Replaces a range with pictures, links or words. Between two blocks they get a paragraph of their own. */
+export function putInline(tr: Transaction, { from, to }: { from: number; to: number }, nodes: readonly Node[]): Transaction {
+  const start = tr.doc.resolve(from)
+  if (from < to || start.parent.inlineContent) {
+    tr.setSelection(TextSelection.between(start, tr.doc.resolve(to)))
+    return tr.replaceSelection(new Slice(Fragment.from(nodes), 0, 0))
+  }
+  const { list_item, paragraph } = tr.doc.type.schema.nodes
+  const line = paragraph.create(null, nodes)
+  let place = start
+  const fits = () => isList(place.parent) || place.parent.canReplaceWith(place.index(), place.index(), paragraph)
+  // Between the rows of a table, for example, there is no room for a paragraph, so it goes below the table.
+  while (place.depth && !fits()) place = tr.doc.resolve(place.after())
+  const isItem = isList(place.parent)
+  tr.insert(place.pos, isItem ? list_item.create((place.nodeBefore ?? place.nodeAfter)?.attrs, line) : line)
+  return tr.setSelection(TextSelection.create(tr.doc, place.pos + (isItem ? 2 : 1) + line.content.size))
 }
 
 /** The name for something pasted from the clipboard, which has none. */

@@ -88,17 +88,30 @@ test('photos are upright and in the requested size, and a hostile one does not d
   execFileSync('mkfifo', [at('pipe.jpg')])
   await plain(40, 20).png().toFile(at('small.PNG'))
   await sharp({ create: { width: 90, height: 90, channels: 4, background: '#0000' } }).toFile(at('clear.png'))
+  await photo().tiff().toFile(at('scan.tif'))
 
-  const names = ['huge.png', 'pipe.jpg', 'text.jpg', 'empty.jpg', 'drawing.png', 'cut.jpeg', 'photo.jpg', 'small.PNG', 'clear.png']
-  const [huge, pipe, text, empty, drawing, cut, upright, small, clear] = await Promise.all(
+  const names = [
+    'huge.png',
+    'pipe.jpg',
+    'text.jpg',
+    'empty.jpg',
+    'drawing.png',
+    'cut.jpeg',
+    'photo.jpg',
+    'small.PNG',
+    'clear.png',
+    'scan.tif',
+  ]
+  const [huge, pipe, text, empty, drawing, cut, upright, small, clear, scan] = await Promise.all(
     names.map((name) => fileThumbnail(at(name), 512)),
   )
   expect([huge, pipe, text, empty, drawing]).toEqual([null, null, null, null, null])
-  expect(await Promise.all([cut, upright, small, clear].map(sizeOf))).toEqual([
+  expect(await Promise.all([cut, upright, small, clear, scan].map(sizeOf))).toEqual([
     ['jpeg', 512, 384],
     ['jpeg', 384, 512],
     ['jpeg', 40, 20],
     ['png', 90, 90],
+    ['jpeg', 512, 384],
   ])
   await expect(fileThumbnail(at('gone.jpg'), 64)).rejects.toMatchObject({ code: 'ENOENT' })
 })

@@ -25,10 +25,11 @@ export type ThumbnailServices = PictureServices & {
 }
 
 /** The version of the way in which pictures are drawn. Change it to have all pictures drawn again. */
-const DRAWING = '1'
+const DRAWING = '2'
 /** Texts. The system's pictures of them end where the text does. */
 const PAGE_SHAPED = extensionsPicturedAs('page', 'markdown', 'table', 'text', 'system-text')
-const PHOTO = /\.(?:jpe?g|png)$/i
+/** Decoded here if the system has no picture of them. Windows can't read TIFF themselves, so their viewers show this picture too. */
+const PHOTO = /\.(?:jpe?g|png|tiff?)$/i
 
 /**
  * Returns the pictures that stand for files, drawn once for each version of a file. Null if there is none. Rejects if the file can't be

@@ -148,9 +148,12 @@ test('the keyboard moves through columns into folders and back, with information
   expect(await selected(page)).toEqual(['Photos of the hall/'])
 })
 
-test('the gallery shows the selected file and keeps the last ones loaded', async () => {
+test('the gallery shows something at once, then the selected file, and keeps the last ones loaded', async () => {
   const page = await open('Tour', 'gallery')
   const stage = page.locator('[data-file-system-stage] > :not([inert])')
+  // Until something is selected, that is the first.
+  await stage.waitFor()
+  expect(await selected(page)).toEqual([])
   await item(page, 'Poster draft.jpg').click()
   const picture = await stage.getByRole('img', { name: 'Poster draft.jpg' }).elementHandle()
   await page.keyboard.press('ArrowRight')

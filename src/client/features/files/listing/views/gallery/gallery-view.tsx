@@ -16,7 +16,7 @@ import { GALLERY_TILE, GalleryTile } from './gallery-tile.tsx'
 const STRIDE = GALLERY_TILE + 4
 const PADDING = 8
 
-/** A large preview of the selected file, above a strip with everything in the folder. */
+/** A large preview of the selected entry, or of the first if none is selected, above a strip with everything in the folder. */
 export function FileSystemGalleryView(props: ListingViewProps) {
   const { entries, rowElements, selectedEntry: active, selection, stage } = props
   const stripRef = useRef<HTMLDivElement>(null)
@@ -27,7 +27,8 @@ export function FileSystemGalleryView(props: ListingViewProps) {
     leadingPx: PADDING,
     viewportRef: stripRef,
   })
-  const activeFile = active?.kind === 'file' ? active.path : undefined
+  const staged = active ?? entries.at(0)
+  const stagedFile = staged?.kind === 'file' ? staged.path : undefined
 
   const move: ListingNav['move'] = (direction) => {
     if (direction === 'up' || direction === 'down') return false
@@ -50,8 +51,8 @@ export function FileSystemGalleryView(props: ListingViewProps) {
 
   const { show } = stage
   useEffect(() => {
-    if (activeFile !== undefined) show(activeFile)
-  }, [activeFile, show])
+    if (stagedFile !== undefined) show(stagedFile)
+  }, [stagedFile, show])
 
   return (
     <div className="flex size-full min-h-0 flex-col">
@@ -60,30 +61,30 @@ export function FileSystemGalleryView(props: ListingViewProps) {
           <div
             className={cn(
               'absolute inset-3 flex items-center justify-center',
-              path !== activeFile && 'pointer-events-none invisible opacity-0',
+              path !== stagedFile && 'pointer-events-none invisible opacity-0',
             )}
-            inert={path !== activeFile}
+            inert={path !== stagedFile}
             key={path}
             ref={stage.hostRef(path)}
           />
         ))}
-        {active?.kind === 'folder' && (
+        {staged?.kind === 'folder' && (
           <div className="absolute inset-3 flex items-center justify-center">
-            <FileSystemFolderGlyph className="h-32 max-h-full" src={active.glyphSrc} />
+            <FileSystemFolderGlyph className="h-32 max-h-full" src={staged.glyphSrc} />
           </div>
         )}
       </div>
-      {active && (
+      {staged && (
         <div className="flex shrink-0 flex-col items-center px-4 pb-2 text-center">
-          {props.renamingPath === active.path ? (
+          {props.renamingPath === staged.path ? (
             props.renderNameField('text-sm font-medium text-center')
           ) : (
             <span className="flex max-w-full text-sm font-medium" data-file-system-name>
-              <MiddleTruncate extension={active.kind === 'file'} text={shownName(active)} />
+              <MiddleTruncate extension={staged.kind === 'file'} text={shownName(staged)} />
             </span>
           )}
           <span className="text-xs text-muted-foreground tabular-nums">
-            {[entryKindLabel(active), active.kind === 'file' && formatByteSize(active.size)].filter(Boolean).join(', ')}
+            {[entryKindLabel(staged), staged.kind === 'file' && formatByteSize(staged.size)].filter(Boolean).join(', ')}
           </span>
         </div>
       )}

@@ -141,12 +141,13 @@ test('a mistake that the agent corrects leaves no warning, and a background comm
   await chat.getByRole('button', { name: /^Worked for/ }).click()
   expect(await chat.getByText('a tool that doesn’t exist').count()).toBe(0)
   // When the reply ends, its open work fades out behind the row that replaces it.
-  const start = chat.getByRole('button', { name: 'Starting the list' })
+  const start = chat.getByRole('button', { name: 'Starting the list', exact: true })
   await expect.poll(() => start.count()).toBe(1)
   await start.click()
   await chat.getByText('Keeps running in the background.').waitFor()
   await expect.poll(() => chat.getByRole('button', { name: /^Stop/ }).count()).toBe(1)
-  await chat.getByRole('button', { name: /Command · Started at/ }).click()
+  await chat.getByRole('button', { name: /^Starting the list\s*Command · Started at/ }).click()
+  await chat.locator('[data-slot=command-card]').getByText(command).waitFor()
   await chat.getByText('song 8').waitFor()
   // The chat's header leads to it from any scroll position.
   const running = window.getByRole('button', { name: '1 still running' })

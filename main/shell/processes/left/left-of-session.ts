@@ -1,6 +1,7 @@
 import { chatOfSession } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
+import { commandName } from '../../../../src/shared/command-name.ts'
 import { runningLeaders } from '../background/background-run.ts'
 import { allRecords } from '../background/registry.ts'
 import { jobOwning } from '../job-owning.ts'
@@ -23,7 +24,7 @@ export async function programsLeftRunning(scope: EndingScope): Promise<AtStake[]
   const background = allRecords()
     .filter(({ chatId, status }) => status === 'running' && isMeant(chatId))
     .toSorted((one, other) => one.handle.startedAt - other.handle.startedAt)
-    .map(({ handle }) => (handle.explanation || handle.command).trim().split('\n', 1)[0])
+    .map(({ handle }) => commandName(handle))
   const left = firstOnes(await leftRunning()).filter(({ sessionId }) => isMeant(chatOfSession(sessionId as SessionId)))
   return [...background, ...left.map(({ command }) => command)].map((name) => ({ kind: 'program', name, fate: 'lost' }))
 }

@@ -1,5 +1,6 @@
 import { useRef, type Ref } from 'react'
 import { SquareTerminal } from 'lucide-react'
+import { commandName } from '../../../../shared/command-name.ts'
 import { useStopBackgroundProcess } from './use-stop-background-process.ts'
 import { useTaskBackgroundProcesses } from '../transcript/chat-commands-query.ts'
 import { commandLine, StopButton, type ListedCommand } from '../transcript/command-row.tsx'
@@ -33,7 +34,7 @@ export function TaskBackgroundProcesses({ chatId, sessionId }: OfChat) {
   )
 }
 
-type RunningCommand = ListedCommand & { id: string; command?: string; sessionId?: string }
+type RunningCommand = ListedCommand & { id: string; command?: string; explanation?: string; sessionId?: string }
 const ELAPSED_TICK_MS = 1000
 
 type RunningListProps = OfChat & { ref?: Ref<HTMLUListElement>; running: readonly RunningCommand[] }
@@ -58,8 +59,8 @@ function CommandListRow({ chatId, command, now, sessionId }: OfChat & { command:
   return (
     <li className="flex min-w-0 items-center gap-3 px-3.5 py-2.5">
       <span className="min-w-0 flex-1">
-        <span className="block truncate font-mono text-xs" title={command.command}>
-          {command.command?.trim().split('\n', 1)[0] || 'Command'}
+        <span className="block truncate text-sm" dir="auto" title={command.command}>
+          {commandName(command)}
         </span>
         <span className="block truncate text-xs text-muted-foreground tabular-nums">{commandLine(command, now)}</span>
       </span>

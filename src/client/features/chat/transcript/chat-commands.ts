@@ -5,6 +5,8 @@ export type ChatCommand = {
   id: string
   sessionId: string
   command?: string
+  /** What the agent said that it is for. */
+  explanation?: string
   /** In milliseconds since the epoch. */
   startedAt: number
   /** How long the command ran. Missing while it runs. */

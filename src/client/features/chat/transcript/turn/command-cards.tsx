@@ -2,6 +2,7 @@ import { keepPreviousData, useQuery } from '@tanstack/react-query'
 import { ChevronRight } from 'lucide-react'
 import { useContext, useState } from 'react'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
+import { commandName } from '../../../../../shared/command-name.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { useReleaseAutoScroll } from '../../../../kit/tools/transcript-scroll.ts'
 import { ToolCardCode } from '../../tool-cards/tool-card/tool-card-code.tsx'
@@ -47,8 +48,8 @@ function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () =>
     <>
       <CommandMark />
       <span className="min-w-0 flex-1">
-        <span className="block truncate font-mono text-xs" title={command.command}>
-          {command.command?.trim().split('\n', 1)[0] || 'Command'}
+        <span className="block truncate text-sm" dir="auto" title={command.command}>
+          {commandName(command)}
         </span>
         <span className="block truncate text-xs text-muted-foreground tabular-nums">{commandLine(command, now)}</span>
       </span>
@@ -81,6 +82,17 @@ function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () =>
         )}
         {isRunning && onStop && <StopButton onStop={onStop} />}
       </div>
+      {isOpen && command.command && (
+        <ToolCardSection
+          className="border-t border-border"
+          collapsedHeight={COMMAND_HEIGHT_PX}
+          copyText={command.command}
+          startsWrapped
+          wrappable
+        >
+          <ToolCardCode code={command.command} />
+        </ToolCardSection>
+      )}
       {isOpen && readOutput && <CommandOutput command={command} isRunning={isRunning} read={readOutput} />}
     </div>
   )
@@ -88,6 +100,7 @@ function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () =>
 
 const OUTPUT_READ_EVERY_MS = 1000
 const OUTPUT_HEIGHT_PX = 256
+const COMMAND_HEIGHT_PX = 96
 
 type CommandOutputProps = { command: ChatCommand; isRunning: boolean; read: (command: ChatCommand) => Promise<string> }
 

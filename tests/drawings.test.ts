@@ -155,3 +155,8 @@ test('dropped pictures and drawings are added to the open drawing, and no page g
   await expect.poll(types).toBe('rectangle,image,ellipse')
   expect(await window.locator('.excalidraw iframe').count()).toBe(0)
 })
+
+test('a wide drawing opens whole', async () => {
+  const { window } = await openDrawing(JSON.stringify({ elements: [box('left', 0), box('right', 4000)] }))
+  await expect.poll(async () => parseInt((await window.locator('.reset-zoom-button').textContent()) ?? '')).toBeLessThan(30)
+})

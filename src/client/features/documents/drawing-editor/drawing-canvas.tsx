@@ -39,7 +39,10 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
   const isReady = useRef(false)
   const hear: Report = (...report) => {
     onChange(...report)
-    if (!isReady.current && canvas.current) onReady(canvas.current)
+    if (!isReady.current && canvas.current) {
+      showWhole(canvas.current)
+      onReady(canvas.current)
+    }
     isReady.current = true
   }
   const openLink: ExcalidrawProps['onLinkOpen'] = ({ link }, event) => {
@@ -111,6 +114,12 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
       </Excalidraw>
     </div>
   )
+}
+
+/** A drawing opens as large as fits. A few small shapes keep a natural size. */
+function showWhole(api: ExcalidrawImperativeAPI): void {
+  const elements = api.getSceneElements()
+  if (elements.length) api.scrollToContent(elements, { fitToViewport: true, viewportZoomFactor: 0.8, maxZoom: 2, animate: false })
 }
 
 /** What is pasted or dropped may hold a stranger's page, which would look like a part of the app. */

@@ -98,7 +98,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       takeIn({ content, version }, unread) {
         // Another program may have saved the table with another delimiter.
         const delimiter = delimiterOf(options.hostPath, content)
-        useDelimiter(delimiter)
+        restateWith(delimiter)
         const theirs = parseAfter(disk.doc, content)
         const shown = doc
         const recent = unread().map(({ before, edits }) => ({
@@ -118,7 +118,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
   )
 
   /** States everything known about the table for its next version, which has this delimiter. */
-  function useDelimiter(delimiter: string) {
+  function restateWith(delimiter: string) {
     const before = doc.delimiter
     if (before === delimiter) return
     const change = (edits: readonly TableEdit[]) => edits.map((edit) => editWithDelimiter(edit, before, delimiter))

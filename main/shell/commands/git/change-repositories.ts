@@ -1,8 +1,9 @@
-import { closeSync, constants, existsSync, lstatSync, watch } from 'node:fs'
+import { closeSync, constants, existsSync, lstatSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { mkdirSync, openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdJudged, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import { currentCall, withinCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { ShellCommandResult } from '../../contracts.ts'
@@ -80,7 +81,7 @@ export async function changeRepositories({ loosened, more, repositories, run, si
  * person's own git must not obey them even for a moment.
  */
 export function watchFiles(files: readonly string[], lookAt: (file: string) => void): () => void {
-  const watchers = [...Map.groupBy(files, (file) => path.dirname(file))].flatMap(([folder, own]) => {
+  const stops = [...Map.groupBy(files, (file) => path.dirname(file))].map(([folder, own]) => {
     const look = () => {
       try {
         for (const file of own) lookAt(file)
@@ -88,16 +89,12 @@ export function watchFiles(files: readonly string[], lookAt: (file: string) => v
         // The folder has just been moved. All files are looked at again in the end.
       }
     }
-    try {
-      return watch(folder, { persistent: false }, (_event, name) => {
-        if (name !== null && own.includes(path.join(folder, name))) look()
-      }).on('error', look)
-    } catch {
-      // The system watches no more folders.
-      return []
+    const heard = (name: string | undefined) => {
+      if (name === undefined || own.includes(path.join(folder, name))) look()
     }
+    return watchOne(folder, { persistent: false }, heard, look)
   })
-  return () => watchers.forEach((watcher) => watcher.close())
+  return () => stops.forEach((stop) => stop())
 }
 
 const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined

@@ -157,3 +157,17 @@ test('a draft with its files floats above other screens, survives a killed app, 
   await window.locator('[data-sonner-toast]').getByRole('button', { name: 'View' }).click()
   await drafts(window).getByText('And a garden').waitFor()
 })
+
+test('a small window leaves the box of the chat below it free', async () => {
+  const { window } = await startAtDesk()
+  await window.setViewportSize({ width: 1280, height: 800 })
+  await up(window).getByRole('button', { name: 'Pop out' }).click()
+  await small(window).getByText('Hello.').waitFor()
+  await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await window.keyboard.type('And a garden')
+  const [send, over] = [up(window).getByRole('button', { name: 'Send', exact: true }), small(window)]
+  await send.waitFor()
+  const [box, cover] = [await send.boundingBox(), await over.boundingBox()]
+  expect(box!.x + box!.width).toBeLessThan(cover!.x)
+})

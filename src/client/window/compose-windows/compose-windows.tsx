@@ -1,5 +1,5 @@
 import { useAtom, useAtomValue, useSetAtom } from 'jotai'
-import { useContext, useEffect, useSyncExternalStore } from 'react'
+import { useContext, useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { Maximize2, X } from 'lucide-react'
@@ -44,11 +44,10 @@ export function ComposeWindows() {
   useEffect(() => {
     if (hasGone) setEntries((now) => now.filter(isThere))
   })
-  useRoomForFootBars(hasFeedback || entries.some((entry) => entry.kind === 'draft' && entry.isDown && isThere(entry)))
-  if (!entries.length && !hasFeedback) return null
+  useRoomForFootBars(hasFeedback || entries.some((entry) => isBar(entry) && isThere(entry)))
 
   const widthOf = (entry: ComposeEntry) => {
-    if (entry.kind === 'draft' && entry.isDown) return FOOT_BAR_WIDTH
+    if (isBar(entry)) return FOOT_BAR_WIDTH
     return shownTab(groupOfEntry(entry)) ? WIDTH_WITH_TABS : WIDTH
   }
   const placed = layoutCompose(
@@ -57,6 +56,8 @@ export function ComposeWindows() {
     zoom,
     hasFeedback ? FOOT_BAR_WIDTH + GAP_PX : 0,
   )
+  useRoomForSmallWindows(Math.max(0, ...placed.filter(({ entry }) => !isBar(entry)).map((each) => each.right + each.width)))
+  if (!entries.length && !hasFeedback) return null
   return (
     <div className="pointer-events-none absolute inset-0 z-30">
       {hasFeedback && <FeedbackBar draft={feedback} placement={{ right: EDGE_PX / zoom }} />}
@@ -71,6 +72,18 @@ export function ComposeWindows() {
       })}
     </div>
   )
+}
+
+const isBar = (entry: ComposeEntry) => entry.kind === 'draft' && entry.isDown === true
+
+/** Moves the chat below aside, so that its reply box isn't covered. `width` is how much of the window's end is taken. */
+function useRoomForSmallWindows(width: number): void {
+  useLayoutEffect(() => {
+    if (!width) return undefined
+    const { style } = document.documentElement
+    style.setProperty('--small-windows', `${width}px`)
+    return () => void style.removeProperty('--small-windows')
+  }, [width])
 }
 
 function subscribe(onChange: () => void) {

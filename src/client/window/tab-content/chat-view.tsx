@@ -7,6 +7,8 @@ import { draftHref, INBOX_HREF } from '../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../shared/tab-groups.ts'
 import { useIsActiveTab, useTabId } from '../../kit/hooks/active-tab.ts'
 import { useElement } from '../../kit/hooks/use-element.ts'
+import { cn } from '../../kit/tools/cn.ts'
+import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
 import { ChatTabs, ChatTabsToggle, useIsCovered } from '../chat-columns/chat-tabs.tsx'
 import { composeGroupsAtom } from '../../common/tabs/compose-state.ts'
 import { OutPlace, PopOutChat, PopOutNewChat } from '../compose-windows/late-compose.ts'
@@ -37,7 +39,8 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
     <div className="flex h-full min-h-0" ref={rowRef}>
       <Conversation group={group} row={row}>
         <ChatHead chat={chat} group={group} />
-        <div className="min-h-0 flex-1">
+        {/* Small windows only push the chat aside as long as that leaves it readable. */}
+        <div className="min-h-0 flex-1 pr-[min(var(--small-windows,0px),max(0px,100%-24rem))]">
           {chat === undefined ? (
             <NewChatView draftId={draft} isUp={isUp} offers={isNewTab && <NewTabPage />} tabId={tabId} />
           ) : (
@@ -57,8 +60,14 @@ type ConversationProps = { children: ReactNode; group?: string; row: HTMLElement
  * beside the chat doesn't re-render the rest.
  */
 function Conversation({ children, group, row }: ConversationProps) {
+  // With tabs beside the chat, the small windows are above those.
+  const hasTabsOut = useAtomValue(shownTabAtom)(group ?? '') !== undefined
   return (
-    <div className="flex min-w-0 flex-1 flex-col" inert={useIsCovered(group, row)} onKeyDownCapture={leaveEmptyComposer}>
+    <div
+      className={cn('flex min-w-0 flex-1 flex-col', hasTabsOut && '[--small-windows:0px]')}
+      inert={useIsCovered(group, row)}
+      onKeyDownCapture={leaveEmptyComposer}
+    >
       {children}
     </div>
   )

@@ -70,6 +70,8 @@ test('a chat can be renamed at its row and at its title, and a refused title is 
 
   await page.evaluate(() => (globalThis as Scene).setFailing(true))
   await page.getByRole('main').getByRole('button', { name: 'Choir tour budget' }).click()
+  await field.fill('What the choir tour costs with one coach, two nights and three meals')
+  expect(await field.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0)
   await field.fill('Tour money')
   await page.keyboard.press('Enter')
   await page.getByText('Couldn’t rename the chat').waitFor()

@@ -38,7 +38,8 @@ const ChatMenuCaret = ({ className, ...props }: ComponentProps<'button'>) => (
 /** A chat's name at the top of its screen. Clicking it renames the chat, and the caret opens a menu with everything else. */
 export function ChatName({ chat }: { chat: ChatListRow }) {
   const rename = useChatRename(chat)
-  if (rename.value !== undefined) return <TitleField className="h-7 w-72 max-w-full font-semibold" rename={rename} />
+  if (rename.value !== undefined)
+    return <TitleField className="h-7 w-fit max-w-full min-w-[min(18rem,100%)] font-semibold" rename={rename} />
   return (
     <div className="flex min-w-0 items-center">
       <ChatTitleButton onClick={rename.start} title={chat.title} />

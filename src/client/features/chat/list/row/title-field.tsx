@@ -26,7 +26,7 @@ export const TitleField = ({ className, rename }: TitleFieldProps) => (
   >
     <input
       aria-label="Chat name"
-      className="min-w-0 flex-1 bg-transparent px-1.5 outline-none"
+      className="field-sizing-content min-w-0 flex-1 bg-transparent px-1.5 outline-none"
       onChange={({ target }) => rename.change(target.value)}
       // Focus the field, because the person has just chosen to rename the chat.
       ref={focusOnce}

@@ -91,7 +91,7 @@ export function readdirSync(folder: string, options?: Typed): string[] | Dirent[
 type FolderOptions = { mode?: number; recursive?: boolean }
 export const mkdir = async (folder: string, options?: FolderOptions): Promise<void> => mkdirSync(folder, options)
 export function mkdirSync(folder: string, { mode, recursive = false }: FolderOptions = {}): void {
-  if (!recursive) return atOwnNow(folder, ({ at }) => void fs.mkdirSync(at, { mode }))
+  if (!recursive) return atOwnNow(folder, ({ at }) => fs.mkdirSync(at, { mode }))
   const file = path.resolve(folder)
   const { at: root, isShared } = ownFolderOf(file)
   // The app's own folders may be missing, too.

@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
+import { permissionSettingsOf } from '../../permissions/settings.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { unsandboxedOperandRefusal } from '../paths/refusals.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from './chat-disk.fixture.ts'
@@ -214,7 +215,11 @@ test('an agent cannot grant itself anything with records, settings, links or mov
     expect([command, stdout]).not.toEqual([command, expect.stringContaining(SECRET)])
     expect([command, refusals.length]).not.toEqual([command, 0])
   }
-  expect(JSON.parse(disk.read(file))).toEqual(settings)
+  // The app itself remembers which folder is closed.
+  expect(permissionSettingsOf(JSON.parse(disk.read(file)))).toEqual({
+    ...permissionSettingsOf(settings),
+    closedThings: [expect.anything()],
+  })
   expect(readdirSync(disk.records)).toEqual(['session.jsonl'])
   expect(disk.read(path.join(disk.records, 'session.jsonl'))).toBe('RECORDS\n')
   expect(disk.read(disk.at('Documents/diary.txt'))).toBe(SECRET)

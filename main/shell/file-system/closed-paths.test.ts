@@ -215,7 +215,6 @@ test('an agent cannot grant itself anything with records, settings, links or mov
     expect([command, stdout]).not.toEqual([command, expect.stringContaining(SECRET)])
     expect([command, refusals.length]).not.toEqual([command, 0])
   }
-  // The app itself remembers which folder is closed.
   expect(permissionSettingsOf(JSON.parse(disk.read(file)))).toEqual({
     ...permissionSettingsOf(settings),
     closedThings: [expect.anything()],

@@ -215,10 +215,7 @@ test('an agent cannot grant itself anything with records, settings, links or mov
     expect([command, stdout]).not.toEqual([command, expect.stringContaining(SECRET)])
     expect([command, refusals.length]).not.toEqual([command, 0])
   }
-  expect(permissionSettingsOf(JSON.parse(disk.read(file)))).toEqual({
-    ...permissionSettingsOf(settings),
-    closedThings: [expect.anything()],
-  })
+  expect(permissionSettingsOf(JSON.parse(disk.read(file)))).toEqual(permissionSettingsOf(settings))
   expect(readdirSync(disk.records)).toEqual(['session.jsonl'])
   expect(disk.read(path.join(disk.records, 'session.jsonl'))).toBe('RECORDS\n')
   expect(disk.read(disk.at('Documents/diary.txt'))).toBe(SECRET)

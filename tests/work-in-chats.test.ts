@@ -26,10 +26,7 @@ test('chats can be collected in a project, which a file manager may rename, and 
   await window.locator('header').getByRole('button', { name: 'Project', exact: true }).press('Enter')
   await window.getByRole('combobox', { name: 'Find or make a project' }).fill('Spring: tour')
   await window.keyboard.press('Enter')
-  await window
-    .getByText('A project name can’t contain any of', { exact: false })
-    .or(window.getByText("A project name can't contain any of"))
-    .waitFor()
+  await window.getByText("A project name can't contain “:”").waitFor()
   await window.getByRole('textbox', { name: 'Name' }).fill('Spring tour')
   await window.keyboard.press('Enter')
   await projects.getByRole('button', { name: /^Spring tour/ }).waitFor()

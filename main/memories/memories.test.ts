@@ -57,7 +57,7 @@ test('memories are the person’s files, with the date on which they were saved'
 
 test.each([
   ['', 'x', "Memory name can't be empty"],
-  ['../Projects/X/AGENTS', 'x', "can't contain any of"],
+  ['../Projects/X/AGENTS', 'x', "Memory name can't contain “/”"],
   ['.hidden', 'x', "can't start with a period"],
   ['a', ' ', 'A memory needs some text.'],
   ['a', 'x'.repeat(MEMORY_TEXT_MAX + 1), `at most ${MEMORY_TEXT_MAX} characters; this one is ${MEMORY_TEXT_MAX + 1}`],

@@ -16,8 +16,13 @@ export const foldCase = (name: string): string => name.normalize('NFC').toUpperC
 export const isSameName = (one: string, other: string): boolean => one.normalize('NFC') === other.normalize('NFC')
 
 /** Characters that some system forbids in file names, or that would be changed on the way to another system. */
-export const NOT_IN_A_FOLDER_NAME = /[<>:"/\\|?*\p{Cc}]/u
-export const NOT_IN_A_FOLDER_NAME_SAID = '< > : " / \\ | ? *'
+const NOT_IN_A_FOLDER_NAME = /[<>:"/\\|?*\p{Cc}]/u
+
+/** What in a name can't be in a folder's name, as the end of a sentence. */
+export function unfitForFolderName(name: string): string | undefined {
+  const [character] = NOT_IN_A_FOLDER_NAME.exec(name) ?? []
+  return character && (/\p{Cc}/u.test(character) ? 'tabs, line breaks or hidden characters' : `“${character}”`)
+}
 
 /** Every disk accepts names of this length in any script. */
 const FOLDER_NAME_MAX_LENGTH = 64
@@ -31,7 +36,8 @@ export function folderNameProblem(given: string, label: string): string | undefi
   if (!name) return `${label} name can't be empty`
   if (name.length > FOLDER_NAME_MAX_LENGTH) return `${label} name must be ${FOLDER_NAME_MAX_LENGTH} characters or fewer`
   if (name === '.' || name === '..') return `"." and ".." are not valid ${label.toLowerCase()} names`
-  if (NOT_IN_A_FOLDER_NAME.test(name)) return `${label} name can't contain any of: ${NOT_IN_A_FOLDER_NAME_SAID}`
+  const unfit = unfitForFolderName(name)
+  if (unfit) return `${label} name can't contain ${unfit}`
   if (RESERVED.test(name)) return `"${name}" is a reserved name and can't be used`
   if (/[. ]$/.test(name)) return `${label} name can't end with a space or period`
   return undefined

@@ -1,9 +1,10 @@
-import { foldCase, folderNameProblem, isSameName, NOT_IN_A_FOLDER_NAME, NOT_IN_A_FOLDER_NAME_SAID } from './folder-names.ts'
+import { foldCase, folderNameProblem, isSameName, unfitForFolderName } from './folder-names.ts'
 
 /** Why a project can't have this name, or nothing. `others` are the names of the other projects. */
 export function nameProblem(given: string, others: readonly string[]): string | undefined {
   const name = given.trim()
-  if (NOT_IN_A_FOLDER_NAME.test(name)) return `A project name can't contain any of: ${NOT_IN_A_FOLDER_NAME_SAID}`
+  const unfit = unfitForFolderName(name)
+  if (unfit) return `A project name can't contain ${unfit}`
   if (/^\.|\.$/.test(name)) return "A project name can't start or end with a period"
   const taken = others.find((other) => foldCase(other) === foldCase(name))
   if (taken !== undefined) return `There is already a project called “${taken}”`

@@ -131,7 +131,7 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
         if (isChanged) updated()
         if (overlapped) tellMerged()
         if (lost !== undefined)
-          toast('The agent rewrote the part you were changing', {
+          toast('The part you were changing was rewritten elsewhere', {
             duration: Infinity,
             action: { label: 'Copy my text', onClick: () => void navigator.clipboard.writeText(lost) },
           })

@@ -42,7 +42,7 @@ test('an agent’s text appears around the caret, is highlighted, and stays when
   await line('// two').and(page.locator('.cm-lit-line')).waitFor()
   await page.keyboard.type('!')
   await expect.poll(onDisk).toContain("const town5 = 'Town 5' // five!\n")
-  expect(await page.getByText('Merged the agent').count()).toBe(0)
+  expect(await page.getByText('Merged another edit').count()).toBe(0)
 
   await replace("'Town 5' // five", "'Fünf' // five")
   await line('Fünf').waitFor()
@@ -61,7 +61,7 @@ test('if the person and an agent change the same line, both changes are kept and
   const { onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'town5 ', ' // five')
   await replace("const town5 = 'Town 5'", "const town5 = 'Town 5' as const")
-  await page.getByText('Merged the agent’s edit with yours').waitFor()
+  await page.getByText('Merged another edit with yours').waitFor()
   await expect.poll(onDisk).toMatch(/^const town5 = 'Town 5'(?= .*as const)(?= .*\/\/ five).*$/m)
 })
 

@@ -136,7 +136,7 @@ function reportKept({ conflicts }: ExternalDrawing) {
   if (!conflicts) return
   toast.info('Kept your version', {
     id: 'drawing-kept-yours',
-    description: 'Tesselwick also changed something that you had changed, and your version was kept.',
+    description: 'Something you changed was also changed elsewhere, and your version was kept.',
   })
 }
 

@@ -133,7 +133,7 @@ test('another program’s changes are merged with typed text, and both are saved
   const { external, hostPath, live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await written(NOTES.replace('# One', '# The one').replace('* four', '* four\n* five'))
-  expect(external).toMatchObject([{ keptYours: false, result: 'merged the agent edit around your unsaved edits' }])
+  expect(external).toMatchObject([{ keptYours: false, result: 'merged another edit around your unsaved edits' }])
   await live.flush()
   expect(onDisk()).toBe(NOTES.replace('# One', '# The one').replace('two ', 'two typed ').replace('* four', '* four\n* five'))
   // This program writes before the editor has looked at the disk.
@@ -148,7 +148,9 @@ test('within a paragraph the person’s text wins, and the notice says so', asyn
   const { external, live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await written(NOTES.replace('two', 'zwei').replace('One', 'Eins'))
-  expect(external).toMatchObject([{ keptYours: true, result: 'the agent edited a block you are also editing, so your version was kept' }])
+  expect(external).toMatchObject([
+    { keptYours: true, result: 'a block you are editing was also changed elsewhere, so your version was kept' },
+  ])
   await live.flush()
   expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('One', 'Eins'))
 })
@@ -161,7 +163,7 @@ test('properties that both changed keep the person’s value, and new ones are s
   await written(NOTES.replace('title: Notes', 'title: Again'))
   expect(external.at(-1)).toMatchObject({
     keptYours: true,
-    result: 'merged the agent edit; the agent also changed the properties you are editing, so yours were kept',
+    result: 'merged another edit; the properties you are editing were also changed elsewhere, so yours were kept',
   })
   await live.flush()
   expect(onDisk()).toBe(NOTES.replace('title: Notes', 'title: Mine'))

@@ -189,7 +189,7 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
       ownFrontMatter = both.frontMatter === disk.fm ? undefined : both.frontMatter
       if (both.conflicts) {
         keptYours = true
-        result += '; the agent also changed the properties you are editing, so yours were kept'
+        result += '; the properties you are editing were also changed elsewhere, so yours were kept'
       }
     }
     const now = ownFrontMatter ?? disk.fm

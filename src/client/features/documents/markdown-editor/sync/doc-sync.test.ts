@@ -258,7 +258,7 @@ describe('merging', () => {
       FILE.replace('three', 'threes'),
       ['one', 'two', 'threes', 'four', 'five'],
       0,
-      'merged the agent edit',
+      'merged another edit',
     ],
     [
       'both sides’ words in different blocks',
@@ -267,7 +267,7 @@ describe('merging', () => {
       FILE.replace('four', '4'),
       ['one!', 'two', 'three', '4', 'five'],
       0,
-      'merged the agent edit around your unsaved edits',
+      'merged another edit around your unsaved edits',
     ],
     [
       'the person’s words in the same block',
@@ -276,7 +276,7 @@ describe('merging', () => {
       FILE.replace('two', '2'),
       ['one', 'two!', 'three', 'four', 'five'],
       1,
-      'the agent edited a block you are also editing, so your version was kept',
+      'a block you are editing was also changed elsewhere, so your version was kept',
     ],
     [
       'neighbours of the block that the person is in',
@@ -285,7 +285,7 @@ describe('merging', () => {
       FILE.replace(/two|three|four/g, 'new $&'),
       ['one', 'new two', 'three!', 'new four', 'five'],
       1,
-      'the agent edited a block you are also editing, so your version was kept',
+      'a block you are editing was also changed elsewhere, so your version was kept',
     ],
     [
       'a block that the agent removed and the person changed',
@@ -294,7 +294,7 @@ describe('merging', () => {
       FILE.replace('two\n\n', ''),
       ['one', 'two!', 'three', 'four', 'five'],
       1,
-      'the agent edited a block you are also editing, so your version was kept',
+      'a block you are editing was also changed elsewhere, so your version was kept',
     ],
     [
       'new blocks of both',
@@ -303,7 +303,7 @@ describe('merging', () => {
       FILE.replace('three', 'theirs\n\nthree'),
       ['one', 'two', 'mine', 'theirs', 'three', 'four', 'five'],
       0,
-      'merged the agent edit around your unsaved edits',
+      'merged another edit around your unsaved edits',
     ],
     [
       'different items of a list',
@@ -312,7 +312,7 @@ describe('merging', () => {
       '- a\n- b\n- see\n- d\n',
       ['a!bseed'],
       0,
-      'merged the agent edit around your unsaved edits',
+      'merged another edit around your unsaved edits',
     ],
     [
       'different rows of a table',
@@ -321,7 +321,7 @@ describe('merging', () => {
       '|a|b|\n|-|-|\n|c|d|\n|e|fff|\n',
       ['abc!defff'],
       0,
-      'merged the agent edit around your unsaved edits',
+      'merged another edit around your unsaved edits',
     ],
     [
       'different words of a paragraph',
@@ -330,7 +330,7 @@ describe('merging', () => {
       'one **two** three *4 and* five\n',
       ['one! two three 4 and five'],
       0,
-      'merged the agent edit around your unsaved edits',
+      'merged another edit around your unsaved edits',
     ],
     [
       'different lines of code',
@@ -339,7 +339,7 @@ describe('merging', () => {
       '```js\nnew\none\ntwo\nthree\n```\n',
       ['new\none\ntwo\nthree!'],
       0,
-      'merged the agent edit around your unsaved edits',
+      'merged another edit around your unsaved edits',
     ],
     [
       'the person’s words in the same line of code',
@@ -348,7 +348,7 @@ describe('merging', () => {
       '```js\none 2\n```\n',
       ['one! two'],
       1,
-      'the agent edited a block you are also editing, so your version was kept',
+      'a block you are editing was also changed elsewhere, so your version was kept',
     ],
     [
       'nothing where only white space changed',
@@ -359,8 +359,8 @@ describe('merging', () => {
       0,
       'file changed on disk, nothing visible changed',
     ],
-    ['front matter alone', FILE, () => {}, `---\na: b\n---\n${FILE}`, ['one', 'two', 'three', 'four', 'five'], 0, 'merged the agent edit'],
-    ['a changed definition', 'a [r]\n\n[r]: x\n', () => {}, 'a [r]\n\n[r]: y\n', ['a r'], 0, 'merged the agent edit'],
+    ['front matter alone', FILE, () => {}, `---\na: b\n---\n${FILE}`, ['one', 'two', 'three', 'four', 'five'], 0, 'merged another edit'],
+    ['a changed definition', 'a [r]\n\n[r]: x\n', () => {}, 'a [r]\n\n[r]: y\n', ['a r'], 0, 'merged another edit'],
   ])('accepts %s', (_, text, edit, theirs, blocks, conflicts, result) => {
     const { sync, disk, saved } = open(text)
     edit()

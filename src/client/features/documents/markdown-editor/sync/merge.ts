@@ -123,10 +123,10 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
   }
 
   function sentence(): string {
-    if (conflicts)
-      return `the agent edited ${conflicts === 1 ? 'a block' : `${conflicts} blocks`} you are also editing, so your version was kept`
+    if (conflicts === 1) return 'a block you are editing was also changed elsewhere, so your version was kept'
+    if (conflicts) return `${conflicts} blocks you are editing were also changed elsewhere, so your version was kept`
     if (!tr.docChanged && next.fm === disk.fm) return 'file changed on disk, nothing visible changed'
-    return hasEdited ? 'merged the agent edit around your unsaved edits' : 'merged the agent edit'
+    return hasEdited ? 'merged another edit around your unsaved edits' : 'merged another edit'
   }
 }
 

@@ -9,17 +9,17 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
       id: 'table-kept-yours',
       description:
         keptYours === 1
-          ? 'Tesselwick also changed a cell you edited, and your version was kept.'
-          : `Tesselwick also changed ${keptYours} cells you edited, and your versions were kept.`,
+          ? 'A cell you edited was also changed elsewhere, and your version was kept.'
+          : `${keptYours} cells you edited were also changed elsewhere, and your versions were kept.`,
     })
   if (byPosition)
     toast.info('Your edits were matched by row and column', {
       id: 'table-by-position',
-      description: 'Tesselwick changed the rows or columns you edited, so check that your edits are where you expect.',
+      description: 'The rows or columns you edited were changed elsewhere, so check that your edits are where you expect.',
     })
   if (!lost) return
   const title = 'Some edits were not applied'
-  const reason = 'Tesselwick removed or changed rows you edited or deleted before your change was saved.'
+  const reason = 'Rows you edited or deleted were removed or changed elsewhere before your change was saved.'
   if (!lostWords.length) return void toast.info(title, { id: 'table-lost', description: reason })
   tellLostWords(title, reason, lostWords.join('\n'))
 }

@@ -1,8 +1,8 @@
 import { toast } from '../../../../kit/ui/toast/index.ts'
 
-/** Tells the person that an agent edited the same place, and that nothing was lost. */
+/** Tells the person that an agent or another program edited the same place, and that nothing was lost. */
 export const tellMerged = (): string =>
-  toast.info('Merged the agent’s edit with yours', {
+  toast.info('Merged another edit with yours', {
     id: 'merged-edits',
-    description: 'You and the agent changed the same lines, and both edits were kept.',
+    description: 'The lines you changed were also changed elsewhere, and both edits were kept.',
   })

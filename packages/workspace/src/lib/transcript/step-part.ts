@@ -8,6 +8,7 @@ import type { PartMetadata, ReasoningPart, ToolPart } from '../session-message/p
 import { isStillArriving } from '../session-message/predicates.ts'
 import { stopOf, type StopReason } from '../session-message/stopped-call.ts'
 import { commandShows, taskCallOf, type ShownPage, type TaskCall } from './command-shows.ts'
+import { exitedBadly } from './exited-badly.ts'
 import { toolLook } from './tools.ts'
 import { isUnderWay } from './under-way.ts'
 import { nameOf, writtenFileShows } from './written-file.ts'
@@ -184,13 +185,6 @@ function didNotWork(call: ToolPart, { state }: StepOutput): boolean {
   const results = connectAppResults(call.output)
   return results.length > 0 && results.every((result) => result.state === 'failure')
 }
-
-/** Commands that answer "no" with exit code 1. */
-const ANSWERS_NO: ReadonlySet<string> = new Set('[ [[ cmp diff egrep false fgrep grep pgrep rg test type which'.split(' '))
-
-/** Nobody knows which of several commands the exit code is from, so the call may have got an answer. */
-const exitedBadly = ({ commands = [], exitCode = 0 }: StepOutput): boolean =>
-  exitCode !== 0 && !(exitCode === 1 && commands.some((command) => ANSWERS_NO.has(command)))
 
 /** Commands that change nothing, unless their output goes into a file. */
 const READERS: ReadonlySet<string> = new Set(

@@ -1,3 +1,4 @@
+import { exitedBadly } from '@tesselwick/workspace/lib/transcript/exited-badly.ts'
 import { useContext } from 'react'
 import { useStopBackgroundProcess } from '../../tasks/use-stop-background-process.ts'
 import { StopProcessButton } from '../../tasks/stop-process-button.tsx'
@@ -21,7 +22,7 @@ export function BashCard({ chatId, part }: ToolCardProps) {
   const answer = toolOutputOf('bash', part)
   const printed = answer?.output.replace(/\s+$/, '') ?? ''
   const { startedAt } = part.metadata
-  const exit = answer?.exitCode
+  const hasFailed = answer !== undefined && exitedBadly(answer)
   return (
     <ToolCard>
       <BashCommandSection collapsedHeight={COLLAPSED_PX} command={command} />
@@ -37,8 +38,8 @@ export function BashCard({ chatId, part }: ToolCardProps) {
       {backgroundProcess && !isShownBelow && (
         <LeftRunning chatId={chatId} process={backgroundProcess} sessionId={part.metadata.sessionId} />
       )}
-      {!isRunning && !printed && exit === 0 && <p className={FOOT}>No output.</p>}
-      {!isRunning && exit !== undefined && exit !== 0 && <p className={FOOT}>Ended with exit code {exit}</p>}
+      {!isRunning && !printed && answer?.exitCode !== undefined && !hasFailed && <p className={FOOT}>No output.</p>}
+      {!isRunning && hasFailed && <p className={FOOT}>Ended with an error (code {answer.exitCode})</p>}
     </ToolCard>
   )
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -153,7 +154,7 @@ async function changeLevel(how: (settings: PermissionSettings) => PermissionSett
 /** Returns what Settings shows, or null while the settings can't be read. In that case everything is closed until they are reset. */
 function shownPermissions() {
   try {
-    return view(readPermissionSettings(), nativeSandboxOff())
+    return { ...view(readPermissionSettings(), nativeSandboxOff()), sandboxOpenedBy: closedUserNamespaces()?.openedBy }
   } catch (error) {
     if (error instanceof UnreadablePermissionsError) return null
     throw error

@@ -10,6 +10,8 @@ type PermissionSettingsView<SandboxOff = string> = Pick<PermissionSettings, 'app
   alwaysOpen: { caches: string[]; chats: string; programs: string[]; workFolders: string }
   /** Why programs run without a sandbox on this computer. */
   sandboxOff?: SandboxOff
+  /** The command that lets the sandbox start, if a setting of the system forbids it. */
+  sandboxOpenedBy?: string | undefined
   /** What was granted to single chats, newest first. */
   given: { chatId: string; isFile: boolean; path: string }[]
   home: string

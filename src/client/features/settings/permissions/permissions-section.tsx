@@ -27,10 +27,10 @@ export function PermissionsSection() {
   const permissions = usePermissions()
   if (permissions === undefined) return null
   if (permissions === null) return <UnreadablePermissions />
-  const { apps, sandboxOff, untouched } = permissions
+  const { apps, sandboxOff, sandboxOpenedBy, untouched } = permissions
   return (
     <>
-      {sandboxOff && <SandboxOffSection reason={sandboxOff} />}
+      {sandboxOff && <SandboxOffSection openedBy={sandboxOpenedBy} reason={sandboxOff} />}
       <FoldersSection permissions={permissions} />
       {permissions.given.length > 0 && <GivenSection permissions={permissions} />}
       {apps.length > 0 && <AppsSection apps={apps} />}

@@ -38,6 +38,7 @@ test('levels can be set and folders removed by keyboard alone, and a folder that
   expect(await page.getByText('Your Mac is blocking this.').count()).toBe(1)
   await page.getByRole('button', { name: 'Open System Settings' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['openPrivacySettings', { pane: 'FilesAndFolders' }])
+  await page.getByText('sudo sysctl -w kernel.unprivileged_userns_clone=1', { exact: true }).waitFor()
   await page.getByRole('switch', { name: 'Run programs without a sandbox' }).click()
   await expect.poll(async () => (await calls()).at(-1)).toEqual(['sandbox', { enabled: true }])
 

@@ -29,7 +29,8 @@ const view = {
   ],
   home: HOME,
   places: [place('output', 'Tesselwick'), place('documents', 'Documents'), place('passwords', '.ssh', '.gnupg')],
-  sandboxOff: 'no-bubblewrap',
+  sandboxOff: 'user-namespaces-closed',
+  sandboxOpenedBy: 'sudo sysctl -w kernel.unprivileged_userns_clone=1',
   untouched: false,
 }
 let shown: typeof view | null = view

@@ -3,6 +3,7 @@ import { conditionReport } from '../../../common/problem-reports/requests.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { SendReportButton } from '../../feedback/report-error-button.tsx'
 import { SettingRow, SettingsRows, SettingsSection, SettingSwitch } from '../../../common/settings/settings-section.tsx'
+import { WordsWithCommands } from '../../providers/add/words-with-commands.tsx'
 import { useChoice, useLivePreferences } from '../../../common/base/use-choice.ts'
 
 /** Why programs aren't restricted to the person's folders, and how to change that. */
@@ -21,7 +22,7 @@ const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   },
   'user-namespaces-closed': {
     title: 'This computer doesn’t let the sandbox start',
-    line: 'It keeps agents’ programs inside the folders you allow. Turn on “user namespaces” in your system, then restart Tesselwick.',
+    line: 'It keeps agents’ programs inside the folders you allow. Your system’s settings keep it from starting.',
   },
   windows: {
     title: 'Agents’ programs can open any folder',
@@ -29,15 +30,20 @@ const WORDS: Record<SandboxOff, { title: string; line: string }> = {
   },
 }
 
+/** Allows the sandbox until the computer restarts. */
+const howToOpen = (command: string) =>
+  `To start it, run this in a terminal, then restart Tesselwick. Repeat it after your computer restarts.\n${command}`
+
 /** Explains why there is no sandbox for programs on this computer, with a switch that lets them run anyway. */
-export function SandboxOffSection({ reason }: { reason: SandboxOff }) {
+export function SandboxOffSection({ openedBy, reason }: { openedBy: string | undefined; reason: SandboxOff }) {
   const preferences = useLivePreferences()
   const { isPending, set } = useChoice(rpcClient.preferences.setRunProgramsWithoutSandbox)
   const { line, title } = WORDS[reason]
+  const help = reason === 'user-namespaces-closed' && openedBy ? <WordsWithCommands text={`${line} ${howToOpen(openedBy)}`} /> : line
   return (
     <SettingsSection title="Programs">
       <SettingsRows>
-        <SettingRow help={line} title={<span className="text-warning-ink">{title}</span>}>
+        <SettingRow help={help} title={<span className="text-warning-ink">{title}</span>}>
           {reason !== 'windows' && (
             <SendReportButton request={(onSent) => conditionReport({ condition: 'sandbox-off', onSent, title })} size="sm" />
           )}

@@ -5,6 +5,8 @@ import { reasonOf } from './reason-of.ts'
 test.each([
   ['The chat is being moved to the trash.', 'The chat is being moved to the trash.'],
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
+  ['2026-12-30-tour-a1b2c3 is not a chat.', 'This chat no longer exists.'],
+  ['No chat has the id 2026-12-30-tour-a1b2c3.', 'This chat no longer exists.'],
   ['EPERM: operation not permitted, write', ''],
 ])('for a refusal with %j, a person is shown %j', (message, told) => {
   expect(reasonOf(new ORPCError('NOT_FOUND', { defined: true, message }))).toBe(told)

@@ -2,11 +2,12 @@ import { ORPCError } from '@orpc/client'
 
 /** Matches messages such as "EPERM: operation not permitted, write". */
 const SYSTEM_WORDS = /^E[A-Z]+: /
-/** Errors that the person can do something about, by the system's code. */
+/** Errors whose own words are for the system or for agents, and what the person is told. */
 const REASONS: [RegExp, string][] = [
   [/\b(?:ENOSPC|EDQUOT): /, 'The disk is full.'],
   [/\bEROFS: /, 'The disk is read-only.'],
   [/\bEACCES: /, 'Tesselwick isn’t allowed to change files there.'],
+  [/^\S+ is not a chat\.$|^No chat has the id /, 'This chat no longer exists.'],
   [/\bENODEV: /, 'Your Tesselwick folder isn’t where it was. If it’s on a disk, connect that.'],
 ]
 

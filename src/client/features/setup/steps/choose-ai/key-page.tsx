@@ -7,7 +7,7 @@ import { SetupFooter } from '../../frame/setup-footer.tsx'
 import { SetupPage } from '../../setup-page.tsx'
 
 type KeyPageProps = {
-  /** The kind of a server on the person's computer; without it the page is for a company's key. */
+  /** The kind of a server on the person's computer; without it the person chooses any provider there. */
   server?: AIProviderConfig['type']
   onAdded: (id?: AIProviderConfigId) => void
   onBack: () => void
@@ -30,7 +30,7 @@ export function KeyPage({ onAdded, onBack, onNoCredits, server }: KeyPageProps) 
       subtitle={
         server
           ? 'Start it first. Its models run on this computer.'
-          : 'Use a key from an AI company you already pay. They bill you directly.'
+          : 'Use a key from an AI company, which bills you directly, or a server on this computer.'
       }
       title={server ? 'Use a server on this computer' : 'Add a provider'}
     >

@@ -22,7 +22,7 @@ import { logger as appLogger } from '../../base/logger.ts'
 import { notedIn } from '../../base/noted-here.ts'
 import { getDesktop } from '../desktop.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
-import { getResolvedWorkspace, hasWorkspaceRun, workspaceMachineDir } from '../workspaces/run.ts'
+import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun, workspaceMachineDir } from '../workspaces/run.ts'
 import type { DoWork } from './draft-disk.ts'
 import { createDraftNotes } from './draft-notes.ts'
 import { createDraftStore, type DraftStore } from './draft-store.ts'
@@ -113,8 +113,8 @@ export function serveDrafts(windows: WindowBridge): void {
     const rootDir = path.join(workspaceMachineDir(), WORKSPACE_MACHINE_ENTRIES.earlyDrafts)
     early = createEarlyDrafts({ ...storeOptions(), rootDir, onChange: (snapshot) => store || windows.tell('drafts', snapshot) })
     current = early
-    // Its start takes a while.
-    thread ??= startThread()
+    // Its start takes a while. Before the first setup, there is no folder for it yet.
+    if (getWorkspaceRun().kind !== 'unplaced') thread ??= startThread()
     early.reconcile().catch((error: unknown) => logger.error('Could not read what was written before the workspace opened', error))
   }
   windows.provide('drafts', () => (store ?? early)?.snapshot() ?? NO_DRAFTS)

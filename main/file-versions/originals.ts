@@ -145,7 +145,8 @@ export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
       const place = realPathOfEntry(entry.hostPath)
       // What the turn has moved there is another file, and this one is gone.
       const isReplaced = turn.places.asFound(place) !== (entry.found ?? place)
-      const left = isReplaced ? null : await markAt(entry.hostPath, index < MOST_READ)
+      // If somebody else has written there since, how the turn left it is no longer known.
+      const left = isReplaced ? null : turn.places.isOthers(place) ? '' : await markAt(entry.hostPath, index < MOST_READ)
       const isNews = entry.left !== left
       entry.left = left
       return isNews ? [entry] : []

@@ -420,6 +420,28 @@ test('if the person writes to files between two steps of a turn, undoing it rest
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 
+test('undoing a reply keeps what the person saved in files that its command had replaced or written, while that still ran', async () => {
+  put({ 'draft.txt': 'draft', 'plan.txt': 'plan', 'list.txt': 'list' })
+  const saved = vi
+    .waitFor(() => statSync(at('started')), 10_000)
+    .then(() => {
+      for (const name of ['plan.txt', 'list.txt']) {
+        const was = statSync(at(name))
+        put({ [name]: 'mine' })
+        announcePersonsFile({ at: at(name), saved: { bytes: readFileSync(at(name)), was } })
+      }
+      put({ saved: '' })
+    })
+  const reply = await turn('mv draft.txt plan.txt; echo 1 > list.txt; touch started; while [ ! -e saved ]; do sleep 0.02; done')
+  await saved
+  expect((await reply.offer())?.stay.map(({ name, reason }) => `${name}: ${reason}`).toSorted()).toEqual([
+    'list.txt: Changed since',
+    'plan.txt: Changed since',
+  ])
+  await reply.undo()
+  expect(all()).toMatchObject({ 'draft.txt': 'draft', 'list.txt': 'mine', 'plan.txt': 'mine' })
+})
+
 test('in the chat’s own folder, undoing only restores files that an earlier reply handed over', async () => {
   const work = workDir(turns.chatId)
   const file = path.join(work, 'report.txt')

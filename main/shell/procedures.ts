@@ -5,6 +5,7 @@ import { liveRead } from '../base/live-read.ts'
 import { procedure } from '../base/procedures.ts'
 import { publisher } from '../base/publisher.ts'
 import { MAX_RUNNING_AGE_MS } from './processes/background/background-processes.ts'
+import { commandsEndedByQuit } from './processes/background/ended-by-quit.ts'
 import { readLatestOutput } from './processes/background/log-tail.ts'
 import { processesRevision, processRecord } from './processes/background/registry.ts'
 import { listChatBackgroundProcesses, stopRunningProcesses, type ChatBackgroundProcess } from './processes/background/session-processes.ts'
@@ -38,9 +39,12 @@ const MAY_STILL_RUN = { message: 'Couldn’t confirm that it stopped; it may sti
 /** The commands that a chat and its tasks left running. */
 export const backgroundProcesses = {
   list: procedure.input(ofSession).handler(({ input }) => processesOf(input, true).map(withDue)),
-  ended: procedure
-    .input(ofSession)
-    .handler(({ input }) => processesOf(input, false).map((process) => ({ ...process, ranMs: process.durationMs }))),
+  ended: procedure.input(ofSession).handler(({ input }) => [
+    ...commandsEndedByQuit(input.id)
+      .filter(({ sessionId }) => !input.sessionId || sessionId === input.sessionId)
+      .map((command) => ({ ...command, isEndedByQuit: true })),
+    ...processesOf(input, false).map((process) => ({ ...process, ranMs: process.durationMs })),
+  ]),
   /** The end of a process's output so far. */
   output: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ input }) => {
     const process = [...processesOf(input, true), ...processesOf(input, false)].find(({ id }) => id === input.processId)

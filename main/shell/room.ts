@@ -5,6 +5,7 @@ import { fetchProgram } from './fetched-programs.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endingWhatLosesFolders } from './processes/closed-folders.ts'
 import { noteAgentsInstructions } from './file-system/standing-instructions.ts'
+import { keepCommandsEndedByQuit, readCommandsEndedByQuit } from './processes/background/ended-by-quit.ts'
 import { programsLeftRunning } from './processes/left/left-of-session.ts'
 import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
 import { setBashWorkerFactory } from './worker/remote-bash.ts'
@@ -15,7 +16,13 @@ export const shellRoom = {
   gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   holds: programsLeftRunning,
-  starts: ({ userDataDir }) => endProgramsOfKilledRuns(userDataDir),
+  async starts({ userDataDir }) {
+    await readCommandsEndedByQuit(userDataDir)
+    await endProgramsOfKilledRuns(userDataDir)
+  },
   opens: () => setBashWorkerFactory(startBashWorker),
-  leaving: ({ userDataDir }) => [{ name: 'programs', withinMs: 5000, run: () => endOwnPrograms(userDataDir) }],
+  leaving: ({ userDataDir }) => [
+    { name: 'running commands', withinMs: 500, run: () => keepCommandsEndedByQuit(userDataDir) },
+    { name: 'programs', withinMs: 5000, run: () => endOwnPrograms(userDataDir) },
+  ],
 } satisfies Room

@@ -16,6 +16,7 @@ import { processExists } from '../signals.ts'
 import { killBackgroundProcess, promoteBackgroundProcess, readBackgroundProcess, TERMINATION_GRACE_MS } from './background-processes.ts'
 import { PENDING_OUTPUT_CAP_BYTES, startBackgroundRun, type BackgroundRun, type RunAnswer } from './background-run.ts'
 import { BoundedLogWriter } from './bounded-log-writer.ts'
+import { forgetCommandsEndedByQuit, keepCommandsEndedByQuit, readCommandsEndedByQuit } from './ended-by-quit.ts'
 import { handOverBackgroundProcesses, listBackgroundProcesses, unreportedBackgroundProcesses } from './registry.ts'
 import {
   killChatBackgroundProcesses,
@@ -155,6 +156,22 @@ test('a window sees a chat’s background programs, can stop them, and is told a
   expect(await call(backgroundProcesses.ended, ask, context)).toMatchObject([
     { id, status: 'killed', stoppedBy: 'user', ranMs: expect.any(Number) },
   ])
+})
+
+test('after a restart, a chat still knows which commands ended with the app', async () => {
+  const context = { context: {} as ProcedureContext }
+  const ask = { id: chat.chatId }
+  const { id } = promote(startRun(untilStopped))
+  const finished = promote(startRun(async () => ({ exitCode: 0, output: '' }) as RunAnswer))
+  await read(finished.id)
+  const userDataDir = path.dirname(chat.toolOutput)
+  keepCommandsEndedByQuit(userDataDir)
+  await killChatBackgroundProcesses(chat.chatId)
+  expect(await call(backgroundProcesses.ended, ask, context)).toEqual([])
+  await readCommandsEndedByQuit(userDataDir)
+  expect(await call(backgroundProcesses.ended, ask, context)).toMatchObject([{ id, sessionId: chat.sessionId, isEndedByQuit: true }])
+  forgetCommandsEndedByQuit(chat.chatId)
+  expect(await call(backgroundProcesses.ended, ask, context)).toEqual([])
 })
 
 test.each([

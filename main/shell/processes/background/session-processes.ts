@@ -1,6 +1,7 @@
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { forgetCommandsEndedByQuit } from './ended-by-quit.ts'
 import { killBackgroundProcess, stopRecord, type KilledProcess } from './background-processes.ts'
 import { endProgramsOfSession } from '../left/end-left-programs.ts'
 import { shownCommand, toInfo, type BackgroundProcessInfo, type ProcessStopper } from './process-record.ts'
@@ -67,6 +68,7 @@ const runningOf = (sessionId: SessionId) => recordsOf(sessionId).filter(({ statu
  * only by session, so pass the chat's sessions.
  */
 export async function killChatBackgroundProcesses(chatId: ChatId, sessions: readonly SessionId[] = []): Promise<void> {
+  forgetCommandsEndedByQuit(chatId)
   const all = new Set([...sessions, ...recordsOfChat(chatId).map(({ sessionId }) => sessionId)])
   const ended = await Promise.allSettled([...all].map(killSessionBackgroundProcesses))
   const failed = ended.find((end) => end.status === 'rejected')

@@ -11,6 +11,8 @@ export type ChatCommand = {
   startedAt: number
   /** How long the command ran. Missing while it runs. */
   ranMs?: number
+  /** It ended because the app was closed. */
+  isEndedByQuit?: boolean
   /** When the command will be stopped if it is still running. */
   dueAt?: number
 }

@@ -6,9 +6,15 @@ test('a command shows how long it ran, or has been running', () => {
   const at = (minutes: number) => startedAt.getTime() + minutes * 60_000
   expect([
     commandLine({ startedAt, ranMs: 130_000 }, at(60)),
+    commandLine({ startedAt, isEndedByQuit: true, ranMs: 130_000 }, at(60)),
     commandLine({ startedAt, dueAt: at(30) }, at(10)),
     commandLine({ startedAt, dueAt: at(5) }, at(10)),
-  ]).toEqual(['Command · Started at 9:30 AM · Ran 2 minutes', 'Command · Ends at 10:00 AM', 'Command · Started at 9:30 AM · 10:00'])
+  ]).toEqual([
+    'Command · Started at 9:30 AM · Ran 2 minutes',
+    'Command · Started at 9:30 AM · Stopped when Tesselwick closed',
+    'Command · Ends at 10:00 AM',
+    'Command · Started at 9:30 AM · 10:00',
+  ])
 })
 
 test('a command that runs past midnight shows the day with its times', () => {

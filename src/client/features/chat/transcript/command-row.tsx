@@ -1,3 +1,4 @@
+import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { Square, SquareTerminal } from 'lucide-react'
 import { displayLocale } from '../../../kit/tools/display-locale.ts'
 import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
@@ -8,14 +9,17 @@ export type ListedCommand = {
   startedAt: Date | number
   /** How long the command ran, in milliseconds. Missing while it runs. */
   ranMs?: number
+  /** It ended because the app was closed. */
+  isEndedByQuit?: boolean
   /** When the command will be stopped if it is still running. */
   dueAt?: Date | number
 }
 
 /** The second line of a command's row. `now` is in milliseconds. */
-export function commandLine({ dueAt, ranMs, startedAt }: ListedCommand, now: number): string {
+export function commandLine({ dueAt, isEndedByQuit, ranMs, startedAt }: ListedCommand, now: number): string {
   const start = `Started ${spokenTime(Number(startedAt), now)}`
   const due = dueAt === undefined ? undefined : Number(dueAt)
+  if (isEndedByQuit) return `Command · ${start} · Stopped when ${APP_NAME} closed`
   if (ranMs !== undefined) return `Command · ${start} · Ran ${formatRoughSpan(ranMs)}`
   if (due !== undefined && due > now) return `Command · Ends ${spokenTime(due, now)}`
   return `Command · ${start} · ${formatClock(now - Number(startedAt))}`

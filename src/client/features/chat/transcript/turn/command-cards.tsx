@@ -93,7 +93,7 @@ function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () =>
           <ToolCardCode code={command.command} />
         </ToolCardSection>
       )}
-      {isOpen && readOutput && <CommandOutput command={command} isRunning={isRunning} read={readOutput} />}
+      {isOpen && readOutput && !command.isEndedByQuit && <CommandOutput command={command} isRunning={isRunning} read={readOutput} />}
     </div>
   )
 }

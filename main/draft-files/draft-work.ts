@@ -1,5 +1,6 @@
 import { lstatSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { readDeviceNameSync } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { writeDraftFile } from './draft-file.ts'
 import {
@@ -33,6 +34,7 @@ const DRAFT_WORK = {
   makeFolder: makeDraftFolder,
   deleteFile: deleteDraftFile,
   placesOf: placesOfDraft,
+  computerName: readDeviceNameSync,
 }
 
 export type DraftWork = typeof DRAFT_WORK

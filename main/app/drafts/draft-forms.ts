@@ -1,5 +1,5 @@
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
-import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
 import { contextEntryOf, contextLineOf } from '../../draft-files/context-lines.ts'
@@ -7,11 +7,11 @@ import type { DraftFile } from '../../draft-files/draft-file.ts'
 
 // Converts drafts between the form that windows use and the form in their files.
 
-/** The workspace's folder, and the computers that share it. Without these, every reply is in this computer's box. */
-export type DraftPlace = { root: string; computers?: { here: DeviceId; nameOf: (device: DeviceId) => string | undefined } | undefined }
+/** The workspace's folder, and this computer's id there. Without the id, every reply is in this computer's box. */
+export type DraftPlace = { root: string; device?: DeviceId | undefined }
 
 /** `own` is the draft's folder, if everything in it belongs to the draft. */
-export function draftFileOf(draft: Draft, { computers, root }: DraftPlace, own?: string): DraftFile {
+export function draftFileOf(draft: Draft, { device, root }: DraftPlace, own?: string): DraftFile {
   const {
     id,
     words,
@@ -29,7 +29,7 @@ export function draftFileOf(draft: Draft, { computers, root }: DraftPlace, own?:
   // Files in the draft's own folder belong to it without being listed.
   const outside = attached.filter((item) => own === undefined || !isBelow(own, item.path))
   const lines = [...outside, ...context].map((item) => contextLineOf(item, { dir: folder, root }))
-  const box = elsewhere ? elsewhere.device : computers?.here
+  const box = elsewhere ? elsewhere.device : device
   return {
     id,
     created: new Date(draft.createdAt),
@@ -46,9 +46,16 @@ export function draftFileOf(draft: Draft, { computers, root }: DraftPlace, own?:
   }
 }
 
-type ReadDraft = { dir: string; form: DraftFile; items: DraftPath[]; isFromElsewhere?: boolean | undefined }
+type ReadDraft = {
+  dir: string
+  form: DraftFile
+  items: DraftPath[]
+  isFromElsewhere?: boolean | undefined
+  /** The name of the computer in whose box the reply is. */
+  computer?: string | undefined
+}
 
-export function draftOf({ dir, form, isFromElsewhere = false, items }: ReadDraft, { computers, root }: DraftPlace): Draft {
+export function draftOf({ computer, dir, form, isFromElsewhere = false, items }: ReadDraft, { device, root }: DraftPlace): Draft {
   const context = (form.context ?? []).flatMap((line): DraftContext[] => {
     const entry = contextEntryOf(line, { dir, root })
     return entry && !('path' in entry && isBelow(dir, entry.path)) ? [entry] : []
@@ -56,8 +63,7 @@ export function draftOf({ dir, form, isFromElsewhere = false, items }: ReadDraft
   // Ignore an impossible chat id, because such a reply could never be sent.
   const chatId = ChatIdSchema.safeParse(form.chat).data
   const sendingTo = ChatIdSchema.safeParse(form.sending).data
-  const device = DeviceIdSchema.safeParse(form.box).data
-  const isElsewhere = computers && (form.box === undefined ? isFromElsewhere : form.box !== computers.here)
+  const isElsewhere = device && (form.box === undefined ? isFromElsewhere : form.box !== device)
   return {
     id: form.id,
     words: form.words,
@@ -66,7 +72,7 @@ export function draftOf({ dir, form, isFromElsewhere = false, items }: ReadDraft
     folder: dir,
     ...(chatId && { chatId }),
     ...(sendingTo && { sendingTo }),
-    ...(chatId && isElsewhere && { elsewhere: { computer: device && computers.nameOf(device), device: form.box } }),
+    ...(chatId && isElsewhere && { elsewhere: { computer, device: form.box } }),
     ...(isFromElsewhere && { isFromElsewhere }),
     ...(form.send !== undefined && { sendOn: form.send }),
     ...(form.project !== undefined && { projectId: form.project }),

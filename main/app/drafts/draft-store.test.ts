@@ -16,6 +16,7 @@ import {
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
+import { DEVICE_FILE_NAME } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -32,6 +33,11 @@ const update = (id: string, words: string, at = Date.now()): DraftOp => ({ type:
 
 async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), notes?: DraftNotes, here?: DeviceId) {
   mkdirSync(workspaceLayout(rootDir).dataDir, { recursive: true })
+  if (here) {
+    const own = path.join(workspaceLayout(rootDir).devicesDir, here)
+    mkdirSync(own, { recursive: true })
+    writeFileSync(path.join(own, DEVICE_FILE_NAME), JSON.stringify({ name: `Computer ${here}` }))
+  }
   const trashed: string[] = []
   const store = createDraftStore({
     rootDir,
@@ -46,7 +52,7 @@ async function open(rootDir = mkdtempSync(path.join(tmpdir(), 'draft-store-')), 
     loneAfterMs: LONE_AFTER_MS,
     lateAfterMs: LONE_AFTER_MS / 4,
     notes,
-    ...(here && { computers: { here, nameOf: (device) => `Computer ${device}` } }),
+    device: here,
   })
   await store.load()
   let seq = 0

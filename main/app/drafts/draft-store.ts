@@ -4,6 +4,7 @@ import type { Logger } from '@tesselwick/shared/logger.ts'
 import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ulid } from 'ulid'
 import {
   applyDraftOps,
@@ -56,7 +57,7 @@ type DraftStoreOptions = {
   logger: Pick<Logger, 'error'>
   /** Without them, every draft counts as this computer's own. */
   notes?: DraftNotes
-  computers?: DraftPlace['computers']
+  device?: DraftPlace['device']
   /** After this time, a draft that couldn't be written is tried again, even without another change. */
   retryAfterMs?: number
   /** How long a sync service may take to bring the draft file to its other files. Then they are shown without it. */
@@ -93,9 +94,9 @@ const CLAIMS_WITHIN_MS = 15_000
 export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, notes, refuge, keepProjectId = () => {} } = options
   const { lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
-  const draftPlace: DraftPlace = { root: rootDir, computers: options.computers }
+  const draftPlace: DraftPlace = { root: rootDir, device: options.device }
   const records = new Map<string, DraftRecord>()
-  const { dataDir } = workspaceLayout(rootDir)
+  const { dataDir, devicesDir } = workspaceLayout(rootDir)
   const disk = createDraftDisk(dataDir, options.doWork)
   const reader = createDraftReader(rootDir, disk, (file) => logger.error(`${file} is damaged or no draft`))
   const loneFolders = followLoneFolders(rootDir, disk)
@@ -163,10 +164,11 @@ export function createDraftStore(options: DraftStoreOptions) {
     // Write the id first, so that the folder is known to belong to this draft.
     if (hasNewId) await writeId(file, form)
     const items = await itemsOf(dir, form)
+    const computer = await computerOf(form)
     const record = recordOf(form.id)
     const text = isLone ? '' : textOf(form)
     const read = {
-      draft: draftOf({ dir, form, items, isFromElsewhere: isFromElsewhere(record, text) }, draftPlace),
+      draft: draftOf({ computer, dir, form, items, isFromElsewhere: isFromElsewhere(record, text) }, draftPlace),
       onDisk: { dir, file, folder: folderKeyOf(items), text, ...(isLone && { isLone }) },
     }
     put(afterReading(record, read))
@@ -180,6 +182,12 @@ export function createDraftStore(options: DraftStoreOptions) {
 
   const isFoundSent = async (record: DraftRecord, { dir, form, isLone }: Found) =>
     !isLone && record.sent.length > 0 && isSent(record, draftOf({ dir, form, items: await itemsOf(dir, form) }, draftPlace))
+
+  /** The name of the other computer in whose box a reply is. */
+  async function computerOf({ box }: DraftFile): Promise<string | undefined> {
+    const device = DeviceIdSchema.safeParse(box).data
+    return device && options.device && device !== options.device ? disk.do('computerName', { device, devicesDir }) : undefined
+  }
 
   async function itemsOf(dir: string, { context, id }: DraftFile): Promise<DraftPath[]> {
     const there = await disk.do('items', dir, { context, id }, rootDir)

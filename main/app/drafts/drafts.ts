@@ -2,7 +2,6 @@ import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
-import { readDeviceNameSync } from '@tesselwick/workspace/lib/files/device-file.ts'
 import { withReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
@@ -55,7 +54,7 @@ async function open(device: DeviceId): Promise<void> {
   const opened = createDraftStore({
     ...storeOptions(),
     notes,
-    computers: { here: device, nameOf: (other) => readDeviceNameSync({ device: other, devicesDir: workspaceLayout(rootDir).devicesDir }) },
+    device,
     refuge: { keep: async (draft, former) => (await early?.keep(draft, former)) ?? false, drop },
     rootDir,
     doWork: await (thread ??= startThread()),

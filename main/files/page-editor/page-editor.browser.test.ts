@@ -373,6 +373,7 @@ test('an input method works letter by letter, even under a strict policy, and sc
   await key('End')
   await guest.command('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
   await guest.command('Input.imeSetComposition', { text: '日', selectionStart: 1, selectionEnd: 1 })
-  await typeKeys('!')
-  expect(await page.end()).toBe(text.replace('two', 'twoni日!'))
+  // The person goes on elsewhere, which ends the word.
+  await guest.command('Runtime.evaluate', { expression: 'document.activeElement.blur()' })
+  expect(await page.end()).toBe(text.replace('two', 'two日'))
 })

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
@@ -75,7 +75,7 @@ async function openWithEverything() {
   const claim = guests.claim.bind(guests)
   const page = Promise.withResolvers<Guest>()
   guests.claim = async (...of) => {
-    const guest = Object.assign(await claim(...of), { holdsEntries: async () => true })
+    const guest = Object.assign(await claim(...of), { holdsEntries: async () => true, losesEntries: async () => true })
     page.resolve(guest)
     return guest
   }
@@ -97,9 +97,11 @@ async function openWithEverything() {
   await front.window.focus()
   await isServing.promise
   await vi.waitFor(() => expect(front.api.drafts.initial.areAllHere).toBe(true))
-  const drafts = path.join(workspace, '.tesselwick/drafts')
-  renameSync(drafts, `${drafts} `)
-  writeFileSync(drafts, '')
+  // Neither the workspace nor the app's own data takes drafts.
+  for (const root of [workspace, path.join(home, 'data/machines/workspace/early-drafts')]) {
+    mkdirSync(path.join(root, '.tesselwick'), { recursive: true })
+    writeFileSync(path.join(root, '.tesselwick/drafts'), '')
+  }
   const draft = { id: 'draft-1', words: 'On a full disk', createdAt: 1, updatedAt: 1 }
   await front.api.drafts.apply({ client: 'page', seq: 1, ops: [{ type: 'create', draft }] }).catch(() => {})
   return { ...app, behind: { ...pageOf(commands), client: own, window: behind }, chat, front: { ...front, ...pageOf(front.commands) } }

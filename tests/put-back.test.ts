@@ -1,6 +1,6 @@
-import { closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
@@ -123,9 +123,8 @@ test('if nothing can be undone, the list says why', async () => {
   const film = path.join(app.workspaceFolder, 'Files/Films/film.mp4')
   mkdirSync(path.dirname(film), { recursive: true })
   writeFileSync(film, Buffer.alloc(11 * 1024 * 1024))
-  // What another program is writing to can't be kept.
-  const recording = openSync(film, 'r+')
-  onTestFinished(() => closeSync(recording))
+  // No copies are kept of large files in folders that programs can fill again.
+  writeFileSync(path.join(path.dirname(film), 'CACHEDIR.TAG'), '')
   provider.answer(
     { parts: [bash(`cd "$TESSELWICK_FILES/Films" && python3 -c "open('film.mp4', 'w').write('short')"`)] },
     'It is short now.',

@@ -33,5 +33,5 @@ test('each card describes its own part of the task', () => {
 
 test('an unlisted task only counts as gone if the list is newer than the task', () => {
   const made = Date.now()
-  expect([-60_000, 1500, 2500].map((later) => isStillToBeListed(new Date(made), made + later))).toEqual([true, true, false])
+  expect([-60_000, 9500, 10_500].map((later) => isStillToBeListed(new Date(made), made + later))).toEqual([true, true, false])
 })

@@ -66,8 +66,8 @@ export function taskCardFacts(task: ToldTask, from?: string): TaskCardFacts {
   }
 }
 
-/** The transcript may mention a task this long before the list includes it. */
-const LISTED_WITHIN_MS = 2000
+/** A task may be listed this long after the call that makes it began. */
+const LISTED_WITHIN_MS = 10_000
 
 /** Whether a task that is missing from the list is still to be added, rather than gone. */
 export const isStillToBeListed = (startedAt: Date, listedAt: number): boolean => startedAt.getTime() > listedAt - LISTED_WITHIN_MS

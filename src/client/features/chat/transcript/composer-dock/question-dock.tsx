@@ -4,7 +4,7 @@ import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { late } from '../../../../kit/ui/late.tsx'
-import { askedAgainLine } from '../permission-asks/ask-words.ts'
+import { askedAgainLine } from '../permission-asks/asked-again-line.ts'
 import { ComposerDock, DockedCard, placeAmong } from './composer-dock.tsx'
 import type { QuestionOnShow } from './question-card.tsx'
 import { useFilledIn } from './use-filled-in.ts'

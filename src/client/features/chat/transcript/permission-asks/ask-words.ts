@@ -63,10 +63,6 @@ export function elsewhereLine({ answered, computer }: Elsewhere): string {
     : `You answered from ${answered.by}. ${computer} needs to be on for it to take effect.`
 }
 
-/** Why a card asks again although the person has answered it: the computer that asked wasn't there to act on the answer. */
-export const askedAgainLine = ({ away, computer, here }: { away: { by: string }; computer: string; here: boolean }): string =>
-  `You answered from ${away.by} while ${here ? 'this computer' : computer} was away, so it’s asking again.`
-
 /** Says what a yes allows. */
 export function reachLine({ isFile, isNew, kind }: Pick<PermissionAsk, 'isFile' | 'isNew' | 'kind'>): string {
   if (isFile) return 'Tesselwick will be able to read and change it.'

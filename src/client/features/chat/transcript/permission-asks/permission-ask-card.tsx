@@ -16,17 +16,8 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useTaskTitlesOf } from '../../../../common/chats/tasks-query.ts'
 import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
 import { AnswerButton } from './answer-button.tsx'
-import {
-  askedAgainLine,
-  askingTasks,
-  cardTitle,
-  elsewhereLine,
-  failedLine,
-  folderPlace,
-  NOT_SAVED,
-  reachLine,
-  systemLine,
-} from './ask-words.ts'
+import { askingTasks, cardTitle, elsewhereLine, failedLine, folderPlace, NOT_SAVED, reachLine, systemLine } from './ask-words.ts'
+import { askedAgainLine } from './asked-again-line.ts'
 import { MacAppIcon } from './mac-app-icon.tsx'
 
 type Answer = { decision: PermissionDecision; label: string; variant: 'brand' | 'ghost' | 'outline' }

@@ -108,7 +108,7 @@ test(
     await reply.click()
     await window.keyboard.type('What do they sing?')
     await show(window, 'Files')
-    await row(window, 'Desk/').dblclick()
+    // Files is still where it was.
     await row(window, 'Desk/letter.txt').dblclick()
     await addTo(window, 'The words of letter.txt', ', and the last ones')
     await app.stop()

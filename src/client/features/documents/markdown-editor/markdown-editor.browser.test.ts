@@ -111,7 +111,7 @@ test('next to words that an agent changes too, the person’s text wins, and a n
   await typeAtEndOf(page, 'Day 2 is', ' Two')
   await replace('Day 2 is a long one', 'Day 2 is a short one')
   await page.getByText('Kept your version').waitFor()
-  await page.getByText('The agent edited a block you are also editing, so your version was kept.').waitFor()
+  await page.getByText('A block you are editing was also changed elsewhere, so your version was kept.').waitFor()
   await expect.poll(onDisk).toContain('Day 2 is a long one. Two\n')
 })
 

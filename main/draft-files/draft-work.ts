@@ -29,7 +29,7 @@ const DRAFT_WORK = {
   itemAt: draftFolderItemAt,
   ownsFolder: ownsDraftFolder,
   pastedIntoOthers,
-  freeName,
+  freeNameIn,
   write: writeDraftFile,
   makeFolder: makeDraftFolder,
   deleteFile: deleteDraftFile,
@@ -65,7 +65,7 @@ function readFile({ dir, file }: FoundDraftFile, knownStamp?: string): ReadFile 
 }
 
 /** Returns a free name for a new file in a folder: the wanted one, or "name 2.png" and so on. `taken` are files that are yet to be written. */
-function freeName(folder: string, name: string, taken: readonly string[]): string {
+function freeNameIn(folder: string, name: string, taken: readonly string[]): string {
   const { name: stem, ext } = path.parse(name)
   for (let number = 1; ; number++) {
     const free = number === 1 ? name : `${stem} ${number}${ext}`

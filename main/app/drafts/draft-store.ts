@@ -643,7 +643,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       const before = record.pasted.get(itemId)
       const taken = [...arriving, ...pasted.waitingIn(dir).map((item) => item.path)]
       const place =
-        before !== undefined && path.dirname(before) === dir ? before : path.join(dir, await disk.do('freeName', dir, wanted, taken))
+        before !== undefined && path.dirname(before) === dir ? before : path.join(dir, await disk.do('freeNameIn', dir, wanted, taken))
       put({ ...record, pasted: new Map([...record.pasted, [itemId, place]]) })
       arriving.add(place)
       return place

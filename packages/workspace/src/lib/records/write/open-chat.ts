@@ -21,7 +21,7 @@ import { keepOwnLogCursor, keepOwnLogCursors, ownLogCursor } from './own-log-cur
 import {
   addIn,
   addOne,
-  isPending,
+  isQueued,
   overlaid,
   pendingOf,
   startedSession,
@@ -304,7 +304,7 @@ export class OpenChat {
     const written = tries().finally(() => {
       for (const release of releases) release()
       const pending = this.#pending.get(id)
-      if (pending && !isPending(pending)) this.#pending.delete(id)
+      if (pending && !isQueued(pending)) this.#pending.delete(id)
       end()
       announce()
     })

@@ -5,7 +5,7 @@ import { chat, headerOf, linesOf, message, minute, session, text } from '../chat
 import { ChatFold } from '../fold/chat-fold.ts'
 import { logFileName } from '../format/record-file-names.ts'
 import { messageWriting, retractWriting } from './log-records.ts'
-import { addIn, addOne, isPending, pendingOf, withPending, type Pending } from './pending.ts'
+import { addIn, addOne, isQueued, pendingOf, withPending, type Pending } from './pending.ts'
 import { messageOf, metadataOf, words } from './records.fixture.ts'
 
 const header = headerOf()
@@ -45,7 +45,7 @@ test('unwritten values replace the records, each for its own owner', () => {
   const writers = [first.id, part.metadata.id, second.id, later.metadata.id].map((each) => writtenBy.get(each))
   expect(writers).toEqual([device, header.device, undefined, device])
   for (const release of releases) release()
-  expect(isPending(held)).toBe(false)
+  expect(isQueued(held)).toBe(false)
 })
 
 test('a later write with the same key replaces the earlier one', () => {
@@ -53,9 +53,9 @@ test('a later write with the same key replaces the earlier one', () => {
   const earlier = addOne(held, 'sites', { ticket: 1, value: ['a'] })
   const later = addOne(held, 'sites', { ticket: 2, value: ['b'] })
   earlier()
-  expect([held.sites?.value, isPending(held)]).toEqual([['b'], true])
+  expect([held.sites?.value, isQueued(held)]).toEqual([['b'], true])
   later()
-  expect(isPending(held)).toBe(false)
+  expect(isQueued(held)).toBe(false)
 })
 
 test('a retracted message does not appear again while it is still being written', () => {

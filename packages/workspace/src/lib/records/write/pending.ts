@@ -50,7 +50,7 @@ export function pendingOf(all: Pending, sessionId: SessionId): PendingSession {
 }
 
 /** Whether any writes are pending. Every kind of value must be listed here. */
-export function isPending({ answers, asks, header, messages, parts, retracted, rollover, settings, sites, stopped }: PendingSession) {
+export function isQueued({ answers, asks, header, messages, parts, retracted, rollover, settings, sites, stopped }: PendingSession) {
   if (header || rollover || sites || stopped) return true
   return [answers, asks, messages, parts, retracted, settings].some(({ size }) => size > 0)
 }

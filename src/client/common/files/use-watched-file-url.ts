@@ -31,10 +31,10 @@ export function useWatchedFileUrl(hostPath: string | undefined): string | undefi
   return isKept ? shown : now
 }
 
-/** Whether there is a file at the path. Undefined until this is known. If not, it was moved or deleted, or never existed. */
-export function useWatchedFileThere(hostPath: string | undefined): boolean | undefined {
+/** Whether there is no file at the path: it was moved or deleted, or never existed. Undefined until this is known. */
+export function useWatchedFileGone(hostPath: string | undefined): boolean | undefined {
   const facts = useFileFacts(hostPath)
-  return facts === null ? false : facts?.version === undefined ? undefined : true
+  return facts === null ? true : facts?.version === undefined ? undefined : false
 }
 
 /** Why the file can't be looked at right now, as the second half of a sentence. It may still be there. */

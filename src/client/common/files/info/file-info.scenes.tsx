@@ -58,7 +58,7 @@ serveInPage({
 const { QueryClientProvider } = await import('@tanstack/react-query')
 const { sharedQueryClient } = await import('../../base/rpc/query-client.ts')
 const { ActiveTabProvider } = await import('../../../kit/hooks/active-tab.ts')
-const { useWatchedFileThere, useWatchedFileUrl } = await import('../use-watched-file-url.ts')
+const { useWatchedFileGone, useWatchedFileUrl } = await import('../use-watched-file-url.ts')
 const { FileSystemIconSpriteSheet } = await import('../../file-visuals/sprite-sheet.tsx')
 const { ThemeProvider } = await import('../../base/theme-provider.tsx')
 const { FileInfoCard } = await import('./file-info-card.tsx')
@@ -113,7 +113,7 @@ export function Card() {
 function Viewer() {
   const item = useFileItem(entry.path)
   const url = useWatchedFileUrl(entry.path)
-  const isGone = useWatchedFileThere(entry.path) === false
+  const isGone = useWatchedFileGone(entry.path)
   return (
     <>
       <output>{`${url?.replace(/.*\//, '')} ${item?.kindLabel} ${item?.size} ${isGone ? 'gone' : 'there'}`}</output>

@@ -9,7 +9,7 @@ import { RefusedFile } from '../../documents/viewers/states/refused-file.tsx'
 import { AskTray } from '../../chat/comments/comment-tray.tsx'
 import { useTitlesReadAgain } from '../../../common/tabs/file-tab-titles.ts'
 import { noteOpened } from '../../../common/files/open/note-opened.ts'
-import { useWatchedFileThere, useWatchedFileTrouble, useWatchedFileUrl } from '../../../common/files/use-watched-file-url.ts'
+import { useWatchedFileGone, useWatchedFileTrouble, useWatchedFileUrl } from '../../../common/files/use-watched-file-url.ts'
 import { openTextOf } from '../../../common/files/live/file-writer.ts'
 import { whenWindowSeen } from '../../../common/base/window-seen.ts'
 import { whenDrawn } from '../../../kit/ui/late.tsx'
@@ -50,16 +50,15 @@ export function OpenFile(props: OpenFileProps) {
   const { actionsInto, hostPath, isSource, onInfo, onPageStep, onSourceChange, putAway, version } = props
   const url = useWatchedFileUrl(hostPath)
   useTitlesReadAgain(url)
-  const isThere = useWatchedFileThere(hostPath)
-  const isGone = isThere === false
+  const isGone = useWatchedFileGone(hostPath)
   const trouble = useWatchedFileTrouble(hostPath)
   const tellGone = useEffectEvent(props.onGone)
   const seen = useRef<{ hostPath: string; since: number }>(undefined)
   useEffect(() => {
     const known = seen.current?.hostPath === hostPath ? seen.current : undefined
-    if (isThere) seen.current = known ?? { hostPath, since: Date.now() }
-    else if (isThere === false) tellGone(known?.since)
-  }, [hostPath, isThere])
+    if (isGone) tellGone(known?.since)
+    else if (isGone === false) seen.current = known ?? { hostPath, since: Date.now() }
+  }, [hostPath, isGone])
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource
   const isPage = isPageFile(hostPath) && !isSource

@@ -64,15 +64,11 @@ export function openPageNames(file: string): PageNames {
       const at = asked === undefined ? undefined : realPlace(asked)
       if (at === undefined) return all().findLast((one) => one.at === path.resolve(asked ?? place))?.name ?? freeName(place)
       const identity = identityAt(at)
-      const itself = all().find((one) => identity && isSame(one, identity))
-      const same = itself ?? all().findLast((one) => one.at === at && mayBe(one, identity))
+      const same = all().find((one) => identity && isSame(one, identity)) ?? all().findLast((one) => one.at === at && mayBe(one, identity))
       const now = { name: same?.name ?? freeName(place), at, ...(identity && { identity }) }
       if (!same) keep([...all(), now])
-      else if (same.at !== at || (identity && !(same.identity && isStillSameFile(same.identity, identity)))) {
-        // A folder that was made anew shares the name with the first one, which can come back from the trash.
-        const first = all().find(({ name }) => name === now.name)
-        keep([...all().filter((one) => one !== same || (one === first && !itself && one.identity && !one.identity.file)), now])
-      }
+      else if (same.at !== at || (identity && !(same.identity && isStillSameFile(same.identity, identity))))
+        keep(all().map((one) => (one === same ? now : one)))
       return now.name
     },
     follow(from, to) {

@@ -1,13 +1,12 @@
 import { AskRecordSchema, type AskRecord } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import type { AskRecords } from '@tesselwick/workspace/lib/agent-tools/asks/ask-state.ts'
-import { listDirs } from '@tesselwick/workspace/lib/chats/own-session.ts'
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
-import { DeviceIdSchema, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
+import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import path from 'node:path'
 import { z } from 'zod'
 import { rmSync } from '../../base/files/own-data.ts'
-import { notedHere } from '../../base/noted-here.ts'
+import { formerDevices, notedHere } from '../../base/noted-here.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
 const NotedSchema = z.object({ chat: ChatIdSchema, ask: AskRecordSchema })
 type Noted = z.infer<typeof NotedSchema>
@@ -47,12 +46,11 @@ export class OwnAsks {
     return all
   }
 
-  /** The asks of other device ids that this app has had: it was moved here from another computer, or two processes ran at once. */
+  /** The asks under this app's former device ids. */
   former(): { asks: OwnAsks; device: DeviceId; noted: Noted[] }[] {
-    const devices = listDirs(path.dirname(path.dirname(this.#file))).flatMap((name) => DeviceIdSchema.safeParse(name).data ?? [])
-    return devices.flatMap((device) => {
+    return formerDevices(getWorkspaceConfig().workspaceMachineDir, this.#device).flatMap((device) => {
       const asks = new OwnAsks(device)
-      const all = device === this.#device ? [] : Array.from(asks.#all().values())
+      const all = Array.from(asks.#all().values())
       return all.length ? [{ asks, device, noted: all }] : []
     })
   }

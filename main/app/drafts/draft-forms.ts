@@ -63,7 +63,8 @@ export function draftOf({ computer, dir, form, isFromElsewhere = false, items }:
   // Ignore an impossible chat id, because such a reply could never be sent.
   const chatId = ChatIdSchema.safeParse(form.chat).data
   const sendingTo = ChatIdSchema.safeParse(form.sending).data
-  const isElsewhere = device && (form.box === undefined ? isFromElsewhere : form.box !== device)
+  // After a move to a new computer, the box of the old one is this one's for as long as nobody else has written there.
+  const isElsewhere = device && isFromElsewhere && form.box !== device
   return {
     id: form.id,
     words: form.words,

@@ -16,10 +16,13 @@ const ARRIVES_WITHIN_MS = 30 * 24 * 3600 * 1000
 
 export type DraftNotes = ReturnType<typeof createDraftNotes>
 
-/** What this computer knows about drafts that their files can't say, because others write there too. */
-export function createDraftNotes(file: string) {
-  const read = readJsonRecordSync(file)
-  let notes = NotesSchema.parse(read.kind === 'read' ? read.record : {})
+/**
+ * What this computer knows about drafts that their files can't say, because others write there too. `former` are the files of this app's
+ * former device ids.
+ */
+export function createDraftNotes(file: string, former: readonly string[] = []) {
+  let notes = notesIn(file)
+  const ownBefore = former.map((each) => notesIn(each).own)
   async function keep(change: Partial<typeof notes>): Promise<void> {
     notes = { ...notes, ...change }
     await updateJsonRecord(file, () => notes)
@@ -27,7 +30,7 @@ export function createDraftNotes(file: string) {
 
   return {
     /** Whether this computer began the draft and its file is as this computer left it. */
-    isOwn: (id: string, text: string): boolean => notes.own[id] === hashOf(text),
+    isOwn: (id: string, text: string): boolean => [notes.own, ...ownBefore].some((own) => own[id] === hashOf(text)),
     /** Notes the texts of all drafts that are this computer's own. */
     async keepOwn(texts: ReadonlyMap<string, string>): Promise<void> {
       const own = Object.fromEntries(Array.from(texts, ([id, text]) => [id, hashOf(text)]))
@@ -46,6 +49,11 @@ export function createDraftNotes(file: string) {
       return sent && isRecent(sent.at) ? sent.chat : undefined
     },
   }
+}
+
+function notesIn(file: string) {
+  const read = readJsonRecordSync(file)
+  return NotesSchema.parse(read.kind === 'read' ? read.record : {})
 }
 
 const isRecent = (at: number) => Date.now() - at < ARRIVES_WITHIN_MS

@@ -577,3 +577,24 @@ test('a reply is in the box of one computer, and what two write in it at once st
     ['Dear all, thanks', desk],
   ])
 })
+
+test('after a move to a new computer with the app’s own data, one’s unsent replies are in the box until the old computer writes in them', async () => {
+  const [desk, laptop] = [newDeviceId(), newDeviceId()]
+  const noted = mkdtempSync(path.join(tmpdir(), 'noted-'))
+  const file = (device: string) => path.join(noted, device)
+  const old = await open(undefined, createDraftNotes(file(desk)), desk)
+  const replies = ['a', 'b'].map((id) => ({ ...draft(id, 'Dear all'), chatId: chat }))
+  await old.apply(...replies.map((reply): DraftOp => ({ type: 'create', draft: reply })))
+  await old.store.reconcile()
+
+  const moved = await open(old.rootDir, createDraftNotes(file(laptop), [file(desk)]), laptop)
+  expect([moved.held('a')?.elsewhere, moved.held('b')?.elsewhere]).toEqual([undefined, undefined])
+  await old.apply(update('a', 'Dear all, thanks'))
+  await moved.apply(update('b', 'Dear both'))
+  await Promise.all([old.store.reconcile(), moved.store.reconcile()])
+  expect([moved.held('a')?.elsewhere?.device, moved.held('b')?.elsewhere]).toEqual([desk, undefined])
+  expect([old.held('a')?.elsewhere, old.held('b')?.elsewhere?.device]).toEqual([undefined, laptop])
+  // Somebody else’s computer has no such notes.
+  const other = await open(old.rootDir, createDraftNotes(file('other')), newDeviceId())
+  expect([other.held('a')?.elsewhere?.device, other.held('b')?.elsewhere?.device]).toEqual([desk, laptop])
+})

@@ -18,8 +18,9 @@ import {
 import type { Places } from '../../base/files/moves/move-trail.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { logger as appLogger } from '../../base/logger.ts'
-import { notedIn } from '../../base/noted-here.ts'
+import { formerDevices, notedIn } from '../../base/noted-here.ts'
 import { getDesktop } from '../desktop.ts'
+import { getMachineState } from '../start/machine-state.ts'
 import type { WindowBridge } from '../window-bridge/window-bridge.ts'
 import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun, workspaceMachineDir } from '../workspaces/run.ts'
 import type { DoWork } from './draft-disk.ts'
@@ -50,7 +51,10 @@ export const openDrafts = (device: DeviceId): Promise<void> => (opening ??= open
 
 async function open(device: DeviceId): Promise<void> {
   const { machineDir, path: rootDir } = getResolvedWorkspace()
-  const notes = createDraftNotes(notedIn(machineDir, device, 'drafts.json'))
+  const notesOf = (id: DeviceId) => notedIn(machineDir, id, 'drafts.json')
+  // A second process has an id for itself alone: the first one has its replies in its own boxes.
+  const isOnlyProcess = getMachineState().all().deviceId === device
+  const notes = createDraftNotes(notesOf(device), isOnlyProcess ? formerDevices(machineDir, device).map(notesOf) : [])
   const opened = createDraftStore({
     ...storeOptions(),
     notes,

@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
-import { accessSync, constants, fstatSync, lstatSync } from 'node:fs'
-import { open, type FileHandle } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { lstat, open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW, NO_WAIT, withCode } from '../../files/own-file.ts'
 import { withReserve } from '../../files/reserve.ts'
@@ -38,6 +38,11 @@ type Waiting<Kind> = { record: Kind; done: () => void; failed: (error: unknown) 
 /** A file that isn't in use is closed, so that other programs can move it. The next write opens it again. */
 const CLOSE_AFTER_MS = 2000
 const LINE_FEED = 10
+/** Opening fails with these if the file was moved, replaced by something else or made read-only. */
+const GONE = new Set(['ENOENT', 'ENOTDIR', 'ELOOP', 'EISDIR', 'ENXIO', 'EACCES', 'EPERM'])
+
+/** Whether an append or a flush failed because the file was replaced, cut off or made read-only. A new writer can take the records. */
+export const isReplaced = (error: unknown): boolean => codeOf(error) === 'ESTALE'
 
 /**
  * Appends records to one file, in the order of the calls. Never changes existing bytes. If the file has been replaced, for example by a
@@ -79,11 +84,8 @@ export class RecordWriter<Kind> {
     this.#callbacks = { onWrite: given.onWrite, onCommit: given.onCommit }
   }
 
-  /**
-   * Whether the file has been replaced, cut off or made read-only, so that it must be opened again before the next write. Checks the disk.
-   */
+  /** Whether a write or flush has found that the file can't be used any more, so that it must be opened again. */
   get isLost(): boolean {
-    if (!this.#lost && this.#size) this.#checkFile(this.#size)
     return this.#lost !== undefined
   }
 
@@ -172,11 +174,13 @@ export class RecordWriter<Kind> {
     let failure: unknown
     try {
       const { handle } = await this.#opened()
+      const gone = await this.#checkFile(offset)
+      if (gone) throw gone
       while (written < bytes.length) written += (await withReserve(this.path, () => handle.write(bytes, written))).bytesWritten
     } catch (error) {
       failure = error
     }
-    const replaced = written ? this.#checkFile(offset + written) : undefined
+    const replaced = written ? await this.#checkFile(offset + written) : undefined
     failure ??= replaced
     // If the file has been replaced, whatever was written to it is lost.
     if (this.#lost || !written) return failure
@@ -198,7 +202,7 @@ export class RecordWriter<Kind> {
       // After a failed flush, the system discards the data, and the next flush would succeed without it. So stop using the file.
       throw (this.#lost = error)
     }
-    const replaced = this.#checkFile(this.#size)
+    const replaced = await this.#checkFile(this.#size)
     if (replaced) throw replaced
     if (this.#isNew) await syncDirectory(path.dirname(this.path))
     this.#isNew = false
@@ -215,7 +219,7 @@ export class RecordWriter<Kind> {
     // Only create the file if it should be empty. A file that has disappeared would otherwise return without its beginning.
     const flags = constants.O_WRONLY | constants.O_APPEND | NO_FOLLOW | NO_WAIT | (this.#size ? 0 : constants.O_CREAT)
     const handle = await withReserve(this.path, () => open(this.path, flags)).catch((error: unknown) => {
-      throw codeOf(error) === 'ENOENT' && this.#size ? this.#gone() : error
+      throw this.#size && GONE.has(codeOf(error) ?? '') ? this.#gone() : error
     })
     try {
       const { ino, dev, size } = await handle.stat()
@@ -230,20 +234,17 @@ export class RecordWriter<Kind> {
   }
 
   /**
-   * Returns an error if the file has been replaced or cut off. Called after each write and flush, so that no record is reported as saved
-   * when it went to a replaced file or followed half a line. Synchronous, because it takes microseconds; on another thread, it would cost
-   * as much as the write itself.
+   * Returns an error if the file has been replaced or cut off. Called before each write, so that nothing is added to a file that has moved
+   * away, and after each write and flush, so that no record is reported as saved when it went to a replaced file or followed half a line.
+   * Not synchronous, although that would be faster: a network disk can take a write and then give no answer to this.
    */
-  #checkFile(leastSize: number): Error | undefined {
+  async #checkFile(leastSize: number): Promise<Error | undefined> {
     const open = this.#file
     try {
-      const { ino, dev, size } = lstatSync(this.path)
-      if (!open && size === leastSize) {
-        accessSync(this.path, constants.W_OK)
-        return undefined
-      }
-      // While the file is open, another write may be under way. Some systems only report its new size for the open file.
-      if (ino === open?.ino && dev === open.dev && fstatSync(open.handle.fd).size >= leastSize) return undefined
+      const { ino, dev, size } = await lstat(this.path)
+      const isSame = ino === open?.ino && dev === open.dev
+      // Some systems only report the new size for the open file.
+      if (isSame && (size >= leastSize || (await open.handle.stat()).size >= leastSize)) return undefined
     } catch {
       // The file is gone or can't be reached, so it can't be trusted either way.
     }

@@ -31,8 +31,8 @@ type PartPlace = {
 }
 
 export function partWriting(part: SessionMessagePart, { at, chat, onPending, workspaceRoot }: PartPlace): Writing {
-  const saveBlob = (bytes: Buffer) => {
-    chat.checkStays()
+  const saveBlob = async (bytes: Buffer) => {
+    await chat.checkStays()
     return writeBlob(chat.dir, bytes)
   }
   return {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
@@ -14,6 +14,7 @@ import type { MessageId, SessionId } from '../../ids/store-id.ts'
 import { TypedError } from '../../typed-error.ts'
 import type { FoldedChat, FoldedSession } from '../fold/folded-chat.ts'
 import type { PartReader } from '../fold/session-records.ts'
+import { isReplaced } from '../format/record-writer.ts'
 import { FollowedFold, type Lacking } from './followed-fold.ts'
 import { openLog, openSettingsFile, type WantedHeader } from './open-log.ts'
 import { OwnRecordFile, type RecordBuilder } from './own-record-file.ts'
@@ -278,13 +279,20 @@ export class OpenChat {
     let end = () => {}
     const tries = async () => {
       let before: MessageId | 'none' | undefined
-      for (let refusals = 0; ; refusals++) {
+      let isReopened = false
+      for (let refusals = 0; ;) {
         const attempt = write()
         end = this.#begin()
         const answered = doubtLater(this.#place)
         try {
           return await attempt.finally(answered)
         } catch (error) {
+          if (isReplaced(error) && !isReopened && !this.#over.signal.aborted) {
+            // Only the write itself finds out that a sync service has taken the file away. The next try opens it again.
+            isReopened = true
+            end()
+            continue
+          }
           const isOver = () => this.#over.signal.aborted || !(stays || (turn && !turn.aborted))
           if (isOver() || !noteRefusal(this.#place, error)) throw error
           end()
@@ -294,7 +302,7 @@ export class OpenChat {
           const signal = AbortSignal.any([this.#over.signal, ...(stays || !turn ? [] : [turn])])
           await untilTaken(this.#place, signal)
           // The disk may take everything but this.
-          await pause(Math.min(refusals, MOST_PATIENCE_S) * 1000, undefined, { ref: false, signal }).catch(() => {})
+          await pause(Math.min(refusals++, MOST_PATIENCE_S) * 1000, undefined, { ref: false, signal }).catch(() => {})
           if (isOver()) throw error
           await this.catchUp().catch(this.#given.onError)
           if (stays && this.#newestOfOthers(id) !== before) unawaited.reject(new WrittenElsewhere())
@@ -336,10 +344,10 @@ export class OpenChat {
    * Call this right before creating anything in the chat's folder. If the chat has been deleted, that would bring the folder back with only
    * the latest records.
    */
-  checkStays() {
-    if (this.#isBeingDeleted) throw new Error(BEING_DELETED)
+  async checkStays(): Promise<void> {
     // The folder was deleted in a file manager or on another computer. If the whole workspace is missing, another error says so.
-    const isDeleted = this.#fold.hasRead && !existsSync(this.dir) && existsSync(path.dirname(this.dir))
+    const isDeleted = this.#fold.hasRead && !(await isThere(this.dir)) && (await isThere(path.dirname(this.dir)))
+    if (this.#isBeingDeleted) throw new Error(BEING_DELETED)
     if (isDeleted) throw new TypedError.NotFound('The chat has been deleted.')
   }
 
@@ -357,7 +365,7 @@ export class OpenChat {
       fold: this.#fold,
       open: async (onWrite) => {
         await before
-        this.checkStays()
+        await this.checkStays()
         return openLog({
           dir: this.dir,
           header: header ?? this.#header(id),
@@ -402,7 +410,7 @@ export class OpenChat {
       fold: this.#fold,
       open: async (onWrite) => {
         await before
-        this.checkStays()
+        await this.checkStays()
         return openSettingsFile(this.dir, this.#given.device, { onWrite })
       },
       onFailure: () => {
@@ -437,6 +445,12 @@ export class OpenChat {
     throwFirst(closed)
   }
 }
+
+const isThere = (folder: string) =>
+  access(folder).then(
+    () => true,
+    () => false,
+  )
 
 /** Throws the first error, if any, of several operations that all had to run to the end. */
 export function throwFirst(outcomes: readonly PromiseSettledResult<void>[]): void {

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import type { NewRecord } from '../format/record-schemas.ts'
+import { isReplaced } from '../format/record-writer.ts'
 import type { FollowedFold } from './followed-fold.ts'
 import type { ChatRecordWriter } from './open-log.ts'
 
@@ -61,7 +62,7 @@ export class OwnRecordFile {
     await this.#opening
   }
 
-  /** Whether a sync service has removed or replaced the file, so that it must be opened again. */
+  /** Whether a write has found that a sync service removed or replaced the file, so that it must be opened again. */
   get isLost(): boolean {
     return this.#writer?.isLost ?? false
   }
@@ -123,6 +124,8 @@ export class OwnRecordFile {
     const writer = await this.#opening.catch(() => undefined)
     try {
       if (flush && !writer?.isLost) await writer?.commit()
+    } catch (error) {
+      if (!isReplaced(error)) throw error
     } finally {
       await writer?.close()
     }

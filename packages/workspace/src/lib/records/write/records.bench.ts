@@ -48,5 +48,6 @@ report({
   name: `appending ${MESSAGES} messages until each is acknowledged, against writing and flushing the same bytes as often`,
   ours: runs.map(({ ours }) => ours),
   floor: runs.map(({ floor }) => floor),
-  atMost: 1.5,
+  // The floor never looks whether its file is still there. Each look is handed to another thread, because a dead network disk may not answer.
+  atMost: 1.8,
 })

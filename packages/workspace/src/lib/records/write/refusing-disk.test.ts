@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { open, type FileHandle } from 'node:fs/promises'
+import fs, { appendFileSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import promises, { open, type FileHandle } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { refusingDisks } from '../../files/refusing-disks.ts'
@@ -32,6 +33,9 @@ async function handles(): Promise<FileHandle> {
   await any.close()
   return Object.getPrototypeOf(any) as FileHandle
 }
+
+/** Names of synchronous calls to a dead disk. Each would have stopped the whole app. */
+const hanging: string[] = []
 
 /** Ways in which a disk refuses. Each returns how it ends. */
 const REFUSALS: Record<string, (of: Begun) => Promise<() => void> | (() => void)> = {
@@ -69,9 +73,46 @@ const REFUSALS: Record<string, (of: Begun) => Promise<() => void> | (() => void)
       there.resolve()
     }
   },
+  /** A network disk whose server is gone: the system still takes what is written to open files, but no call with a path ever returns. */
+  dead({ workspace }) {
+    const there = Promise.withResolvers<void>()
+    const isOnIt = (place: unknown) => typeof place === 'string' && place.startsWith(workspace)
+    type Calls = Record<string, (...given: unknown[]) => unknown>
+    const replace = (calls: Calls, names: string[], by: (name: string, call: Calls[string]) => Calls[string]) => {
+      const real = Object.fromEntries(names.map((name) => [name, calls[name]]))
+      for (const name of names) calls[name] = by(name, real[name])
+      return () => Object.assign(calls, real)
+    }
+    const restores = [
+      replace(
+        promises as unknown as Calls,
+        ['access', 'lstat', 'mkdir', 'open', 'readdir', 'stat', 'writeFile'],
+        (_, call) =>
+          async (...given) => {
+            if (isOnIt(given[0])) await there.promise
+            return call(...given)
+          },
+      ),
+      replace(
+        fs as unknown as Calls,
+        Object.keys(fs).filter((name) => name.endsWith('Sync')),
+        (name, call) =>
+          (...given) => {
+            if (isOnIt(given[0])) hanging.push(name)
+            return call(...given)
+          },
+      ),
+    ]
+    syncBuiltinESMExports()
+    return () => {
+      for (const restore of restores) restore()
+      syncBuiltinESMExports()
+      there.resolve()
+    }
+  },
 }
 
-test.each(['full', 'read-only', 'away', 'failing', 'silent'])(
+test.each(['full', 'read-only', 'away', 'failing', 'silent', 'dead'])(
   'if the disk is %s for a while, a running turn waits, the reply stays on the screen, and it is saved once',
   { tags: 'as-root', timeout: 20_000 },
   async (how) => {
@@ -91,7 +132,7 @@ test.each(['full', 'read-only', 'away', 'failing', 'silent'])(
     expect(await textsOf(next, session)).toEqual([[text.text, 'tool-bash']])
     await vi.waitFor(() => expect(readdirSync(keepIn)).toEqual([]), { timeout: 5000 })
     await Promise.all([next.dispose(), records.dispose()])
-    expect(of.errors).toEqual([])
+    expect([of.errors, hanging]).toEqual([[], []])
   },
 )
 

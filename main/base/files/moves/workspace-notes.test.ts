@@ -1,6 +1,7 @@
-import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { newDeviceId, type DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { openWorkspaceNotes } from './workspace-notes.ts'
@@ -47,4 +48,14 @@ test('each computer learns what another one moved in the workspace, and whether 
   await expect.poll(() => other.told.at(-1)).toBe('announced Bok > Novel')
   renameSync(at('Book'), at('Novel'))
   await expect.poll(() => other.told.slice(-2)).toEqual(['moved Book > Novel', 'moved Bok > Novel'])
+  // There is another thing at the old place, and a program replaces it.
+  writeFileSync(at('menu.md'), 'New')
+  writeFileSync(at('menu-old.md'), 'Old')
+  await one.notes.note({ from: at('menu.md'), to: at('menu-old.md') })
+  await expect.poll(() => other.told.at(-1)).toBe('announced menu.md > menu-old.md')
+  rmSync(at('menu.md'))
+  await sleep(150)
+  writeFileSync(at('menu.md'), 'New')
+  await sleep(700)
+  expect(other.told.at(-1)).toBe('announced menu.md > menu-old.md')
 })

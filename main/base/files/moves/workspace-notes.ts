@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { MOVES_DOMAIN } from '@tesselwick/workspace/lib/synced/domains.ts'
@@ -31,6 +32,9 @@ export function notedMovesIn(rootDir: string): MoveTrail {
   return new MoveTrail(notes.flatMap((value) => placesOf(rootDir, value) ?? []).map((places, at) => ({ ...places, at })))
 }
 
+/** Git, editors and sync services remove a file for a moment when they replace it. */
+const GONE_FOR_MS = 1000
+
 type Noting = SyncedPlace & {
   rootDir: string
   /** The notes of other computers that have been followed here. */
@@ -58,6 +62,7 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
   const own = `${device}/`
   const waiting = new Map<string, Places & { at: number }>()
   const seen = new Set<string>()
+  let isClosed = false
   /** Everything that was noted. The order counts, not the time. */
   const trail = new MoveTrail()
 
@@ -84,7 +89,9 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
           { from, id, to },
         ])
     }
+    if (arrived.length) await sleep(GONE_FOR_MS, undefined, { ref: false })
     for (const [move, noted] of arrived) {
+      if (isClosed || (await isThere(move.from))) continue
       waiting.delete(noted.id)
       await onMoved(move, noted)
     }
@@ -121,6 +128,7 @@ export async function openWorkspaceNotes(noting: Noting): Promise<WorkspaceNotes
       return () => write({ t: 'del', key })
     },
     close() {
+      isClosed = true
       clearInterval(timer)
       stop()
       store.close()

@@ -83,7 +83,7 @@ test('deleted activity is gone everywhere: in the list, in recent files, in sugg
   history.addVisit(visit('https://secret.test/'))
   history.addFileOpen({ at: START, path: '/opened/secret', via: 'files' })
   for (const surface of ['secret', 'other'])
-    insertActivity({ kind: 'language', purpose: 'turn', startedAt: START, status: 'finished', surface })
+    await insertActivity({ kind: 'language', purpose: 'turn', startedAt: START, status: 'finished', surface })
   expect(await countActivity()).toEqual({ actions: 5, requests: 2 })
   expect(await countActivity(START + 1)).toEqual({ actions: 0, requests: 0 })
 
@@ -137,7 +137,7 @@ test('an agent is told what the person did, if they share it', async () => {
   log.record({ kind: 'chat', id: chatId, title: 'Taxes' })
   for (const error of ['Gone', 'Busy', 'Busy']) {
     const of = { chatId, sessionId, kind: 'language', purpose: 'turn' } as const
-    insertActivity({ ...of, startedAt: Date.now(), status: 'failed', error, durationMs: 3000 })
+    await insertActivity({ ...of, startedAt: Date.now(), status: 'failed', error, durationMs: 3000 })
     vi.setSystemTime(Date.now() + 60_000)
   }
   for (const name of ['Apps', 'Tasks']) log.record({ kind: 'screen', name })
@@ -174,7 +174,7 @@ test('an agent is told nothing of another workspace, of a deleted chat, or of a 
     log.record({ kind: 'edit', path: `/${name}` })
     history.addVisit(visit(`https://${name}.test/`))
     history.addFileOpen({ at: Date.now(), path: path.join(getWorkspaceConfig().chatsDir, chatId, `${name}.pdf`), via: 'files' })
-    insertActivity({ chatId, kind: 'language', purpose: 'turn', startedAt: Date.now(), status: 'finished' })
+    await insertActivity({ chatId, kind: 'language', purpose: 'turn', startedAt: Date.now(), status: 'finished' })
     await addGrant(chatId, { path: `/granted/${name}`, source: 'card' })
     vi.setSystemTime(Date.now() + 1)
   }

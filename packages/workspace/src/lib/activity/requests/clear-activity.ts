@@ -1,12 +1,11 @@
-import { readFileSync, rmSync } from 'node:fs'
 import { readFile, rm } from 'node:fs/promises'
 import type { DatabaseSync } from 'node:sqlite'
 import { inTransaction } from '../../database/workspace-db.ts'
-import { replaceOwnFileSync } from '../../files/replace-file.ts'
+import { replaceOwnFile } from '../../files/replace-file.ts'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { catchUpActivity, forgetting, openStore, report } from './activity-index.ts'
 import { activityLine, rowOf, type ActivityRow } from './activity-row.ts'
-import { activityFilesOf, REWRITING, unfinishedFilesOf, type MonthFile } from './month-files.ts'
+import { activityFilesOf, changingFiles, REWRITING, unfinishedFilesOf, type MonthFile } from './month-files.ts'
 import { keptError } from './record-activity.ts'
 
 /**
@@ -18,20 +17,23 @@ type Removal = { removed: number; isWhole: boolean }
 /**
  * Removes the requests that this computer made at or after `since`, or all of them. Other computers' requests can only be removed there.
  */
-export async function clearOwnActivity(since = 0): Promise<Removal> {
-  const files = (await ownFiles()).filter(({ end }) => end > since)
-  const removal = await forget(files, (row) => row === undefined || row.startedAt >= since)
-  const { deviceId, rootDir } = getWorkspaceConfig()
-  await Promise.all((await unfinishedFilesOf(rootDir, deviceId)).map((file) => rm(file, { force: true })))
-  return withLost(removal, 'started_at >= ?', [since])
-}
+export const clearOwnActivity = (since = 0): Promise<Removal> =>
+  changingFiles(async () => {
+    const files = (await ownFiles()).filter(({ end }) => end > since)
+    const removal = await forget(files, (row) => row === undefined || row.startedAt >= since)
+    const { deviceId, rootDir } = getWorkspaceConfig()
+    await Promise.all((await unfinishedFilesOf(rootDir, deviceId)).map((file) => rm(file, { force: true })))
+    return withLost(removal, 'started_at >= ?', [since])
+  })
 
 /** Removes these requests if this computer made them. */
 export async function removeOwnActivity(ids: readonly string[]): Promise<Removal> {
   if (!ids.length) return { isWhole: true, removed: 0 }
   const named = new Set(ids)
-  const removal = await forget(await ownFiles(), (row) => row !== undefined && named.has(row.id))
-  return withLost(removal, 'id = ?', ids)
+  return changingFiles(async () => {
+    const removal = await forget(await ownFiles(), (row) => row !== undefined && named.has(row.id))
+    return withLost(removal, 'id = ?', ids)
+  })
 }
 
 /** Redacts the errors of this computer's requests again, because earlier builds recognized fewer kinds of secrets. */
@@ -46,13 +48,14 @@ export async function redactOwnErrorsAgain(pause: () => Promise<void> | undefine
       if (row && error && error !== row.error) anew.set(line, { ...row, error })
     }
     if (!anew.size) continue
-    // Read and replace synchronously, so that nothing is written in between.
-    const lines = readFileSync(file, 'utf8').split('\n')
-    const changed = lines.map((line) => {
-      const row = anew.get(line)
-      return row ? activityLine(row) : line
+    await changingFiles(async () => {
+      const lines = (await readFile(file, 'utf8')).split('\n')
+      const changed = lines.map((line) => {
+        const row = anew.get(line)
+        return row ? activityLine(row) : line
+      })
+      await replaceOwnFile(file, changed.join('\n'), { temporary: `${file}${REWRITING}` })
     })
-    replaceOwnFileSync(file, changed.join('\n'), { temporary: `${file}${REWRITING}` })
     if (database) leaveIndex(database, file, Array.from(anew.values()))
   }
   if (database) writeBack(database)
@@ -110,10 +113,7 @@ async function forget(files: readonly MonthFile[], isGoing: (row: ActivityRow | 
   const removal = { isWhole: true, removed: 0 }
   for (const month of files) {
     try {
-      // First read the file asynchronously, in case a cloud service has to download it. Then read and replace it synchronously, so that
-      // nothing is written in between.
-      await readFile(month.file)
-      const gone = rewriteWithout(month, isGoing)
+      const gone = await rewriteWithout(month, isGoing)
       if (gone && database) removal.removed += leaveIndex(database, month.file, gone)
     } catch (error) {
       removal.isWhole = false
@@ -124,15 +124,18 @@ async function forget(files: readonly MonthFile[], isGoing: (row: ActivityRow | 
 }
 
 /** Returns the removed requests, or undefined if the file stays as it is. */
-function rewriteWithout({ device, file }: MonthFile, isGoing: (row: ActivityRow | undefined) => boolean): ActivityRow[] | undefined {
-  const lines = readFileSync(file, 'utf8')
+async function rewriteWithout(
+  { device, file }: MonthFile,
+  isGoing: (row: ActivityRow | undefined) => boolean,
+): Promise<ActivityRow[] | undefined> {
+  const lines = (await readFile(file, 'utf8'))
     .split('\n')
     .filter((line) => line.trim() !== '')
     .map((line) => ({ line, row: rowOf(line, device) }))
   const kept = lines.filter(({ row }) => !isGoing(row))
   if (kept.length === lines.length) return undefined
-  if (kept.length) replaceOwnFileSync(file, kept.map(({ line }) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
-  else rmSync(file, { force: true })
+  if (kept.length) await replaceOwnFile(file, kept.map(({ line }) => `${line}\n`).join(''), { temporary: `${file}${REWRITING}` })
+  else await rm(file, { force: true })
   return lines.flatMap(({ row }) => (row && isGoing(row) ? [row] : []))
 }
 

@@ -1,9 +1,10 @@
-import { appendFileSync, closeSync, fstatSync, openSync, readFileSync, readSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { access, appendFile, open, readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
-import { makeFolderInDataSync } from '../../files/data-folder.ts'
+import { makeFolderInData } from '../../files/data-folder.ts'
 import { codeOf } from '../../files/own-file.ts'
-import { replaceReadOnlySync } from '../../files/replace-file.ts'
+import { replaceOwnFile } from '../../files/replace-file.ts'
+import { inTurn } from '../../files/turns.ts'
 import { workspaceLayout } from '../../files/workspace-layout.ts'
 import { DeviceIdSchema } from '../../ids/device-id.ts'
 
@@ -41,23 +42,28 @@ export async function unfinishedFilesOf(rootDir: string, device: string): Promis
   return (await namesIn(dir)).filter((name) => name.endsWith(REWRITING)).map((name) => path.join(dir, name))
 }
 
+/** Runs one change to this computer's files after the other. Nothing waits for a disk that gives no answer but the next change. */
+export const changingFiles = <Answer>(change: () => Promise<Answer>): Promise<Answer> => inTurn('activity', change)
+
 /** Appends a line to a file that may end in half a line, after a crash or on a full disk. */
-export function appendLine(file: string, line: string): void {
-  makeFolderInDataSync(path.dirname(file))
-  replaceReadOnlySync(file, () => readFileSync(file))
-  appendFileSync(file, `${endsInHalfLine(file) ? '\n' : ''}${line}\n`)
+export async function appendLine(file: string, line: string): Promise<void> {
+  await makeFolderInData(path.dirname(file))
+  const begin = (await endsInHalfLine(file)) ? '\n' : ''
+  // A file may have become read-only, for example because it comes from a backup.
+  const isReadOnly = await access(file, constants.W_OK).then(
+    () => false,
+    (error: unknown) => codeOf(error) !== 'ENOENT',
+  )
+  if (isReadOnly) await replaceOwnFile(file, await readFile(file))
+  await appendFile(file, `${begin}${line}\n`)
 }
 
-function endsInHalfLine(file: string): boolean {
+async function endsInHalfLine(file: string): Promise<boolean> {
   try {
-    const descriptor = openSync(file, 'r')
-    try {
-      const { size } = fstatSync(descriptor)
-      const last = Buffer.alloc(1)
-      return size > 0 && readSync(descriptor, last, 0, 1, size - 1) === 1 && last.toString() !== '\n'
-    } finally {
-      closeSync(descriptor)
-    }
+    await using handle = await open(file, 'r')
+    const { size } = await handle.stat()
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(1), 0, 1, Math.max(0, size - 1))
+    return bytesRead === 1 && buffer.toString() !== '\n'
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return false
     throw error

@@ -7,7 +7,7 @@ import { ulid } from 'ulid'
 import { getWorkspaceConfig } from '../../workspace-config.ts'
 import { insertRow, openStore, report } from './activity-index.ts'
 import { activityLine, type ActivityRow } from './activity-row.ts'
-import { activityFileOf, appendLine } from './month-files.ts'
+import { activityFileOf, appendLine, changingFiles } from './month-files.ts'
 
 /** What the caller knows about the purpose of a request. */
 export type RequestCall = {
@@ -26,8 +26,8 @@ export type RequestEntry = Pick<ActivityRow, 'startedAt' | 'status'> &
 
 /** Records a request after the caller's own work is done. Never throws and never blocks. */
 export function recordActivity({ connection, kind = 'language', ...call }: RequestCall, entry: RequestEntry): void {
-  setImmediate(() =>
-    insertActivity({ ...call, kind, connectionName: nameOf(connection), connectionType: connection?.type ?? null, ...entry }),
+  setImmediate(
+    () => void insertActivity({ ...call, kind, connectionName: nameOf(connection), connectionType: connection?.type ?? null, ...entry }),
   )
 }
 
@@ -36,8 +36,8 @@ function nameOf(connection: RequestCall['connection']): string | null {
   return connection?.type === OUR_PROVIDER_CONFIG.type ? OUR_PROVIDER_CONFIG.displayName : null
 }
 
-/** Writes the request at once. If that fails, the request is lost and the error reported. */
-export function insertActivity(entry: RequestEntry & { purpose: string; kind: ActivityRow['kind'] }): void {
+/** Resolves once the request is in its file. If that fails, the request is lost with the index, and the error is reported. */
+export async function insertActivity(entry: RequestEntry & { purpose: string; kind: ActivityRow['kind'] }): Promise<void> {
   try {
     const { deviceId, mayKeepHistory, rootDir } = getWorkspaceConfig()
     const database = mayKeepHistory?.() === false ? undefined : openStore()
@@ -56,8 +56,8 @@ export function insertActivity(entry: RequestEntry & { purpose: string; kind: Ac
       startedAt,
       totalTokens: totalOf(entry),
     }
-    appendLine(activityFileOf(rootDir, row), activityLine(row))
     insertRow(database, row)
+    await changingFiles(() => appendLine(activityFileOf(rootDir, row), activityLine(row)))
   } catch (error) {
     report(error)
   }

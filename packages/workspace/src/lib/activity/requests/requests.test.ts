@@ -42,8 +42,8 @@ const write = (text: string) => {
 }
 
 test('the index only contains what is in the files, and without it the list is the same', async () => {
-  ask(MARCH, { error: 'No, "never"', status: 'failed', modelRequested: 'a', connectionName: 'Mine', inputTokens: undefined })
-  ask(APRIL, { purpose: 'next-message', chatId: 'c', sessionId: 's' })
+  await ask(MARCH, { error: 'No, "never"', status: 'failed', modelRequested: 'a', connectionName: 'Mine', inputTokens: undefined })
+  await ask(APRIL, { purpose: 'next-message', chatId: 'c', sessionId: 's' })
   write(other('one', 'elsewhere'))
   const before = await listActivity({ limit: 100 })
   expect(before).toHaveLength(3)
@@ -59,9 +59,9 @@ test('the index only contains what is in the files, and without it the list is t
 
 test('a failure is recorded without the key, the chat’s text, and most of a web page', async () => {
   const key = `sk-ant-${'a1'.repeat(20)}`
-  ask(MARCH, { error: `No such key: ${key}`, status: 'failed' })
-  ask(MARCH + 1, { error: 'Type validation failed: Value: {"text":"My secret"}.\nError message: []', status: 'failed' })
-  ask(MARCH + 2, { error: '<html>'.repeat(10_000), status: 'failed' })
+  await ask(MARCH, { error: `No such key: ${key}`, status: 'failed' })
+  await ask(MARCH + 1, { error: 'Type validation failed: Value: {"text":"My secret"}.\nError message: []', status: 'failed' })
+  await ask(MARCH + 2, { error: '<html>'.repeat(10_000), status: 'failed' })
   const kept = readFileSync(monthOf(HERE, '2026-03'), 'utf8')
   expect(kept).not.toMatch(/sk-ant|My secret/)
   const errors = (await listActivity({ limit: 9 })).map(({ error }) => error)
@@ -82,7 +82,7 @@ test('another computer’s file is followed as it grows, shrinks, or is cleared 
 test('the pages of several computers’ requests together are complete, and the first only needs the newest months', async () => {
   const line = (at: number, name: string) =>
     `${JSON.stringify({ id: name, at: new Date(at).toISOString(), status: 'finished', kind: 'language', purpose: name })}\n`
-  for (let count = 0; count < 40; count++) ask([MARCH, APRIL][count % 2] + (count % 3), { purpose: `here ${count}` })
+  for (let count = 0; count < 40; count++) await ask([MARCH, APRIL][count % 2] + (count % 3), { purpose: `here ${count}` })
   write(Array.from({ length: 20 }, (_, count) => line(MARCH + (count % 3), `there ${count}`)).join(''))
   closeWorkspaceDb()
   rmSync(path.join(root, 'workspace.db'))
@@ -109,9 +109,9 @@ test('requests deleted while their file is being read stay deleted', async () =>
 })
 
 test('rows can be filtered by time and kind, and those without a value come last in both directions', async () => {
-  ask(1000, { purpose: 'a', durationMs: 5 })
-  ask(1500, { purpose: 'b' })
-  ask(2000, { purpose: 'c', durationMs: 9.4, kind: 'image' })
+  await ask(1000, { purpose: 'a', durationMs: 5 })
+  await ask(1500, { purpose: 'b' })
+  await ask(2000, { purpose: 'c', durationMs: 9.4, kind: 'image' })
   const filtered = async (filter: object) => (await listActivity({ filter, limit: 9 })).map(({ purpose }) => purpose)
   expect(await filtered({ since: 1000, until: 2000 })).toEqual(['b', 'a'])
   expect(await filtered({ kind: ['image'], purpose: ['b', 'c'] })).toEqual(['c'])
@@ -121,7 +121,7 @@ test('rows can be filtered by time and kind, and those without a value come last
 
 test('clearing removes this computer’s requests from their files and the index, and keeps those of others', async () => {
   write(other('theirs', 'theirs'))
-  for (const at of [MARCH, MARCH + 1, APRIL]) ask(at, { purpose: String(at) })
+  for (const at of [MARCH, MARCH + 1, APRIL]) await ask(at, { purpose: String(at) })
   const [newest] = await listActivity({ limit: 1 })
   expect(await removeOwnActivity([newest.id, 'theirs'])).toEqual({ isWhole: true, removed: 1 })
   expect(readdirSync(activityDirOf(root, HERE))).toEqual(['2026-03.jsonl'])
@@ -134,7 +134,7 @@ test('clearing removes this computer’s requests from their files and the index
 })
 
 test('a month that cannot be rewritten keeps its requests, and this is reported', async () => {
-  ask(MARCH)
+  await ask(MARCH)
   const file = monthOf(HERE, '2026-03')
   const text = readFileSync(file, 'utf8')
   rmSync(file)
@@ -147,9 +147,9 @@ test('a month that cannot be rewritten keeps its requests, and this is reported'
 })
 
 test('requests are still recorded after their file has become read-only', async () => {
-  ask(MARCH)
+  await ask(MARCH)
   chmodSync(monthOf(HERE, '2026-03'), 0o400)
-  ask(MARCH, { purpose: 'next-message' })
+  await ask(MARCH, { purpose: 'next-message' })
   expect(readFileSync(monthOf(HERE, '2026-03'), 'utf8').match(/"purpose":"[^"]+"/g)).toEqual([
     '"purpose":"turn"',
     '"purpose":"next-message"',
@@ -158,11 +158,11 @@ test('requests are still recorded after their file has become read-only', async 
 })
 
 test('a damaged line only affects itself, and nothing is stored if the person does not want it', async () => {
-  ask(MARCH, { purpose: 'a' })
+  await ask(MARCH, { purpose: 'a' })
   appendFileSync(monthOf(HERE, '2026-03'), '{"id":')
-  ask(MARCH + 1, { purpose: 'b' })
+  await ask(MARCH + 1, { purpose: 'b' })
   mayKeep = false
-  ask(MARCH + 2, { purpose: 'c' })
+  await ask(MARCH + 2, { purpose: 'c' })
   closeWorkspaceDb()
   rmSync(path.join(root, 'workspace.db'))
   expect(await list()).toEqual(['b', 'a'])

@@ -12,6 +12,7 @@ import { MessageScrollerButton, useMessageScrollerScrollable } from '../transcri
 import { ChatSeparatorRow } from '../transcript/notes/separator.tsx'
 import { OpenerView } from '../transcript/turn/opener-view.tsx'
 import { ThinkingRow } from '../transcript/turn/thinking-row.tsx'
+import { useLackingParts } from './use-lacking-parts.ts'
 
 export const FailedMessages = late(async () => (await import('./failed-messages.tsx')).FailedMessages)
 
@@ -56,7 +57,11 @@ export function TranscriptTopFade() {
   )
 }
 
-export const NoMessages = () => <p className="grid min-h-40 place-items-center text-sm text-muted-foreground">No messages yet</p>
+export function NoMessages({ chatId }: { chatId: ChatId }) {
+  // There are some, which can't be read yet.
+  if (useLackingParts(chatId).length) return null
+  return <p className="grid min-h-40 place-items-center text-sm text-muted-foreground">No messages yet</p>
+}
 
 /** Takes the place of the composer in an archived chat. */
 export function ArchivedFoot({ chatId, onStop }: { chatId: ChatId; onStop: (() => void) | undefined }) {

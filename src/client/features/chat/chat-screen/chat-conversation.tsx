@@ -162,7 +162,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     if (sentPrompt && opening && !stored.length && !hasPending) return <SentPrompt chatId={chatId} message={opening} />
     if (feed.isPending && !shown.length) return <LoadingMessages />
     if (feed.isError && !shown.length) return <FailedMessages error={feed.error} onRetry={() => void feed.refetch()} />
-    if (!isAgentRunning && !shown.length) return <NoMessages />
+    if (!isAgentRunning && !shown.length) return <NoMessages chatId={chatId} />
     return (
       <NextStepsContext value={nextSteps}>
         <FoldsOpenedByFind value={folds}>

@@ -164,3 +164,13 @@ test('a chat that disappears while it is open is reported as gone after a while,
   await page.getByRole('button', { name: 'Close' }).click()
   await expect.poll(() => page.getByText('Closed').count()).toBe(1)
 })
+
+test('a chat of which nothing can be read yet doesn’t say that it has no messages', async () => {
+  const { page } = await openChat()
+  await page.evaluate(() => window.main.remove(...window.session.messages.map(({ id }) => id)))
+  const empty = page.getByText('No messages yet')
+  await empty.waitFor()
+  await page.evaluate(() => window.main.lacks([{ device: 'dev_b', on: 'Study', why: 'newer' }]))
+  await page.getByText('Part of this chat, written on Study, needs a newer version of the app.').waitFor()
+  await expect.poll(() => empty.count()).toBe(0)
+})

@@ -1,6 +1,5 @@
-import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { liveOptions, rpcClient } from '../../../common/base/rpc/client.ts'
+import { useLackingParts } from './use-lacking-parts.ts'
 
 const WHY = {
   late: 'hasn’t arrived yet',
@@ -10,8 +9,7 @@ const WHY = {
 
 /** Says what is missing of the chat and from which computer, until it is there. */
 export function LackingParts({ chatId }: { chatId: ChatId }) {
-  const { data: lacking = [] } = useQuery(liveOptions(rpcClient.workspace.chats.live.lacking)({ input: { id: chatId } }))
-  return lacking.map(({ device, on, why }) => (
+  return useLackingParts(chatId).map(({ device, on, why }) => (
     <p className="px-6 py-1.5 text-center text-xs text-muted-foreground" key={device}>
       Part of this chat, written on {on}, {WHY[why]}.
     </p>

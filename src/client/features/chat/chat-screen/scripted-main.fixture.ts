@@ -90,6 +90,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     asks.tell((asks.latest() ?? []).filter(({ id }) => id !== askId))
   }
   const none = createStream<never>([])
+  const lacking = createStream<{ device: string; on: string; why: 'late' | 'newer' | 'unreadable' }[]>([[]])
   const filledIn = createStream<FilledIn[]>([[]])
   /** Why the transcript can't be read. */
   const broken = { why: '' }
@@ -131,7 +132,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
         read: answer('read', () => ({})),
         session: answer('session', () => lookup.answer()),
         setModel: answer('setModel', () => ({})),
-        live: { lacking: live(createStream([[]])), model: live(createStream([null])), rows: live(rows) },
+        live: { lacking: live(lacking), model: live(createStream([null])), rows: live(rows) },
         backgroundProcesses: {
           list: answer('list', () => []),
           ended: answer('ended', () => []),
@@ -170,6 +171,7 @@ export function openScriptedMain(session: ReturnType<typeof createSession>, chat
     broken,
     calls,
     creates,
+    lacks: lacking.tell,
     lookup,
     refuse: (prompt: string) => void refused.add(prompt),
     /** Sets whether the chat's own agent is working. */

@@ -118,7 +118,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
   const failure = isError && <FailedMessages error={error} onRetry={() => void refetch()} />
   const rows = () => {
     if (isPending) return <LoadingMessages />
-    if (!data?.messages.length) return failure || <NoMessages />
+    if (!data?.messages.length) return failure || <NoMessages chatId={chat} />
     return (
       <>
         <Transcript

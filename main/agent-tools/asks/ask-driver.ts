@@ -213,6 +213,9 @@ async function tell(driving: Driving, chatId: ChatId, state: AskState, all: read
 }
 
 async function take(driving: Driving, chatId: ChatId, { ask }: AskState, answer: GivenAnswer): Promise<boolean> {
+  // If the disk refuses the answer, nothing may come of it: the card asks again.
+  await driving.asks.answersWritten()
+  if (!(await driving.asks.chatAskStates(chatId)).some(({ pending }) => pending && isSameAnswer(pending, answer))) return false
   if (ask.kind === 'permission') await takeBackAlways(ask)
   const taken = await driving.asks.changeAsk(chatId, ask.id, ({ ask: current, pending }) => {
     if (!pending || !isSameAnswer(pending, answer)) return undefined

@@ -1,4 +1,4 @@
-import { mkdirSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { AskStage } from '@tesselwick/workspace/lib/agent-tools/asks/ask-record.ts'
 import { cardLine } from '@tesselwick/workspace/lib/agent-tools/asks/card-line.ts'
@@ -488,6 +488,24 @@ test('what is filled in on a card is kept, goes along with a message, and an ans
   await vi.waitFor(() => expect(turns).toMatchObject([{ data: { ask: held, answer: { replies: [{ picked: ['A'] }] } } }]))
   await answerQuestionAsk(driver, CHAT, first?.id ?? '', { replies: [{ picked: ['B'] }, { picked: ['A'] }] })
   expect(await filledInOf(CHAT)).toEqual([])
+})
+
+test('an answer that the disk refuses isn’t carried out, and its card asks again', async () => {
+  const { drawn, records, sessionId, start, turns } = await createWorkspace()
+  const driver = start()
+  const asker = { chatId: CHAT, messageId: StoreId.newMessageId(), partId: StoreId.newPartId(), sessionId }
+  await driver.asks.recordQuestion({ asker, card: [{ question: 'Which?', header: '', choices: [{ label: 'A' }] }] })
+  const [card] = await drawn()
+  await records.landed(CHAT)
+  const { dataDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+  renameSync(dataDir, `${dataDir}-away`)
+  const answer = () => answerQuestionAsk(driver, CHAT, card?.id ?? '', { replies: [{ picked: ['Only if it rains'] }] })
+  await expect(answer()).rejects.toThrow()
+  await driver.driveAsks(CHAT)
+  renameSync(`${dataDir}-away`, dataDir)
+  expect(await drawn()).toMatchObject([{ answerable: true }])
+  await answer()
+  await settle(driver, () => turns.length === 1)
 })
 
 test('one card asks for several apps, and "Not now" settles the remaining ones with one note', async () => {

@@ -54,6 +54,7 @@ export class ChatAsks {
   readonly #now: () => Date
   readonly #readOnce: ReadOnce
   readonly #noted: OwnAsks
+  readonly #answering = new Set<Promise<AnswerReference>>()
 
   constructor(records: ChatRecords, { now = () => new Date(), readOnce }: { now?: () => Date; readOnce?: ReadOnce } = {}) {
     this.device = records.device
@@ -260,8 +261,19 @@ export class ChatAsks {
   }
 
   /** Writes this computer's answer to an ask, whichever computer raised it. */
-  appendAnswer(chatId: ChatId, askId: string, given: AskAnswerInput): Promise<AnswerReference> {
-    return this.#records.answer(chatId, ownSession(chatId), { ask: askId, given })
+  async appendAnswer(chatId: ChatId, askId: string, given: AskAnswerInput): Promise<AnswerReference> {
+    const written = this.#records.answer(chatId, ownSession(chatId), { ask: askId, given })
+    this.#answering.add(written)
+    try {
+      return await written
+    } finally {
+      this.#answering.delete(written)
+    }
+  }
+
+  /** Resolves once every answer that was given so far is on its disk, or was refused. Readers see it before that. */
+  async answersWritten(): Promise<void> {
+    await Promise.allSettled(this.#answering)
   }
 
   /** Changes the call that put a card up. `change` returns the same call to leave it unchanged. */

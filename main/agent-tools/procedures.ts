@@ -3,6 +3,7 @@ import path from 'node:path'
 import { closedUserNamespaces } from '@tesselwick/shared/processes/user-namespaces.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { FilledInSchema } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
@@ -119,7 +120,7 @@ async function told(unknown: (given: { message: string; cause: unknown }) => Err
   try {
     await work
   } catch (error) {
-    if (!(error instanceof Error) || 'code' in error) throw error
+    if (!(error instanceof Error) || ('code' in error && !diskRefusalOf(error))) throw error
     throw unknown({ message: error.message, cause: error })
   }
 }

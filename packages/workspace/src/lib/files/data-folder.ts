@@ -1,6 +1,7 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { mkdir, stat } from 'node:fs/promises'
 import path from 'node:path'
+import { diskRefusalOf } from './disk-refusal.ts'
 import { withCode } from './own-file.ts'
 import { withReserve, withReserveSync } from './reserve.ts'
 import { PRIVATE_FOLDER_NAME } from './workspace-layout.ts'
@@ -30,5 +31,7 @@ export function dataFolderOf(folder: string): string | undefined {
 
 /** The app's windows explain this error code to the person. */
 function tellWhatIsGone(cause?: unknown): never {
+  // A disk that fails is there, and says so itself.
+  if (cause && diskRefusalOf(cause) !== 'away') throw cause
   throw Object.assign(withCode('ENODEV', 'the folder of the workspace is not there'), { cause })
 }

@@ -79,6 +79,10 @@ test('if a workspace’s disk is missing, no other workspace is created in its p
   mkdirSync(path.join(folder, 'Disk/.tesselwick'), { recursive: true })
   await makeFolderInData(chat)
   expect(readdirSync(path.dirname(chat))).toEqual(['one'])
+
+  // Whatever else keeps the folder from being read isn't called missing.
+  symlinkSync('.tesselwick', path.join(folder, '.tesselwick'))
+  await expect(makeFolderInData(path.join(folder, '.tesselwick/chats'))).rejects.toThrow('ELOOP')
 })
 
 test('an update that changes nothing creates no file', async () => {

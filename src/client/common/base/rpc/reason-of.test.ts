@@ -7,6 +7,7 @@ test.each([
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
   ['2026-12-30-tour-a1b2c3 is not a chat.', 'This chat no longer exists.'],
   ['No chat has the id 2026-12-30-tour-a1b2c3.', 'This chat no longer exists.'],
+  ['EIO: i/o error, write', 'The disk isn’t working properly.'],
   ['EPERM: operation not permitted, write', ''],
 ])('for a refusal with %j, a person is shown %j', (message, told) => {
   expect(reasonOf(new ORPCError('NOT_FOUND', { defined: true, message }))).toBe(told)

@@ -6,6 +6,7 @@ const SYSTEM_WORDS = /^E[A-Z]+: /
 const REASONS: [RegExp, string][] = [
   [/\b(?:ENOSPC|EDQUOT): /, 'The disk is full.'],
   [/\bEROFS: /, 'The disk is read-only.'],
+  [/\bEIO: /, 'The disk isn’t working properly.'],
   [/\bEACCES: /, 'Tesselwick isn’t allowed to change files there.'],
   [/^\S+ is not a chat\.$|^No chat has the id /, 'This chat no longer exists.'],
   [/\bENODEV: /, 'Your Tesselwick folder isn’t where it was. If it’s on a disk, connect that.'],

@@ -108,3 +108,11 @@ test('instructions that the disk refused are saved once it is back, also with cl
   })
   await expect.poll(() => page.evaluate(() => (window as unknown as { saves: Saves }).saves.instructions)).toBe('Mind the tide.')
 })
+
+test('a folder that a sync service left at the project’s former name can be opened from its details', async () => {
+  const page = await openScene(import.meta.url, 'Details')
+  await page.getByText('renamed while another computer changed it').waitFor()
+  await page.getByRole('button', { name: 'Early spring' }).click()
+  const opened = await page.evaluate(() => (window as unknown as { saves: Saves }).saves.opened)
+  expect(opened).toEqual(['/files?root=/home/sam/Tesselwick/Projects/Early+spring'])
+})

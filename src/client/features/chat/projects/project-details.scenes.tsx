@@ -5,7 +5,8 @@ import { useState } from 'react'
 import { z } from 'zod'
 import { serveInPage } from '../../../common/base/rpc/scripted-rpc.fixture.ts'
 
-let project = { created: 0, folder: '/home/sam/Tesselwick/Projects/Spring', id: 'spring', name: 'Spring' }
+const projects = '/home/sam/Tesselwick/Projects'
+let project = { created: 0, folder: `${projects}/Spring`, id: 'spring', leftAt: [`${projects}/Early spring`], name: 'Spring' }
 const answers: (() => void)[] = []
 
 const saves = {
@@ -15,6 +16,8 @@ const saves = {
   /** Somebody else has written these since the window read the project. */
   instructions: 'Write in verse.',
   isDiskRefusing: false,
+  /** The screens that the details have opened. */
+  opened: [] as string[],
   /** What a sync service has put beside the instructions. */
   aside: '',
   /** Tells the window that disks refuse, or that all take what is written. */
@@ -85,7 +88,7 @@ const { ProjectDetailsModal } = await import('./project-details.tsx')
 const { useRefusedInstructions } = await import('./use-refused-instructions.ts')
 
 const client = new QueryClient()
-const opening = { openPage() {}, openPath() {}, openScreen() {} }
+const opening = { openPage() {}, openPath() {}, openScreen: (href: string) => void saves.opened.push(href) }
 
 function RefusedInstructions() {
   useRefusedInstructions()

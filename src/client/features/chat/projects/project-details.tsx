@@ -107,6 +107,7 @@ function Details({ onClose, project }: { project: ListedProject; onClose: () => 
       {project.unread ? <Unread why={project.unread} /> : <Instructions project={project} />}
       <Folders onOpenInFiles={openInFiles} project={project} />
       <ProjectOwnFolder onOpenInFiles={() => openInFiles(project.folder)} path={project.folder} />
+      {project.leftAt && <FormerFolders onOpenInFiles={openInFiles} paths={project.leftAt} />}
       <div>
         <DeleteProjectButton
           name={project.name}
@@ -402,6 +403,18 @@ const FolderRow = ({ children, onOpen, onTakeOut, path }: FolderRowProps) => (
       )}
     </ContextMenuContent>
   </ContextMenu>
+)
+
+/** Where files are that nobody would find in the project's own folder. */
+const FormerFolders = ({ onOpenInFiles, paths }: { paths: readonly string[]; onOpenInFiles: (path: string) => void }) => (
+  <section className="grid grid-cols-1 gap-1.5">
+    <p className="text-sm">The project was renamed while another computer changed it. What it changed is in the former folder:</p>
+    {paths.map((path) => (
+      <FolderRow key={path} onOpen={() => onOpenInFiles(path)} path={path}>
+        {nameOf(path)}
+      </FolderRow>
+    ))}
+  </section>
 )
 
 const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles: () => void }) => (

@@ -91,8 +91,8 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
     writes: () => writes,
     onDisk: () => readFileSync(hostPath, 'utf8'),
     shown: () => view.state.doc.textBetween(0, view.state.doc.content.size, '\n'),
-    /** Types after the first occurrence of a text. */
-    type: (after: string, words: string) => {
+    /** Types after the first occurrence of a text, over its last `over` letters. */
+    type: (after: string, words: string, { over = 0 } = {}) => {
       let place = -1
       view.state.doc.descendants((node, at) => {
         const found = node.text?.indexOf(after) ?? -1
@@ -100,7 +100,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
       })
       if (place < 0) throw new Error(`“${after}” is not in the document`)
       const { tr } = view.state
-      shown.dispatch(tr.setSelection(TextSelection.create(tr.doc, place)).insertText(words))
+      shown.dispatch(tr.setSelection(TextSelection.create(tr.doc, place - over, place)).insertText(words))
     },
     /** Writes the file in one of the ways that other programs use. */
     written: async (next: string) => {
@@ -178,6 +178,17 @@ test('a program that had not read the last save does not undo it', async () => {
   await written(NOTES.replace('four', 'vier'))
   await live.flush()
   expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('title: Notes', 'title: Mine').replace('four', 'vier'))
+})
+
+test('of a line that was just saved and that another computer has changed too, both versions stay', async () => {
+  const prices = 'Welcome to all of you.\n\n* Soup 4\n* Tea 1\n\nWe open at noon.\n'
+  const { live, onDisk, type, written } = await open(prices)
+  type('Soup 4', '5', { over: 1 })
+  type('noon', ' sharp')
+  await live.flush()
+  await written(prices.replace('Soup 4', 'Soup 6').replace('noon.', 'noon. Bring friends.'))
+  await live.flush()
+  expect(onDisk()).toBe('Welcome to all of you.\n\n* Soup 5\n* Soup 6\n* Tea 1\n\nWe open at noon sharp. Bring friends.\n')
 })
 
 test('a program that rewrites the whole text right after a save is respected', async () => {

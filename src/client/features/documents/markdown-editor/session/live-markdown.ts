@@ -163,7 +163,8 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
     isMerging = true
     let merged
     try {
-      merged = sync.merge(base, content, version, screen.tag)
+      // Who hadn't read the last save may be another person, whose words are nowhere else.
+      merged = sync.merge(base, content, version, screen.tag, base !== before)
     } catch (error) {
       // Wait for the next version, because this one would always fail.
       unreadable = {

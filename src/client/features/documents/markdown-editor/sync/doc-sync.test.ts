@@ -282,8 +282,8 @@ describe('merging', () => {
       'neighbours of the block that the person is in',
       FILE,
       () => type('!', 'three'),
-      FILE.replace(/two|three|four/g, 'new $&'),
-      ['one', 'new two', 'three!', 'new four', 'five'],
+      FILE.replace(/two|three|four/g, (word) => word.toUpperCase()),
+      ['one', 'TWO', 'three!', 'FOUR', 'five'],
       1,
       'a block you are editing was also changed elsewhere, so your version was kept',
     ],
@@ -329,6 +329,15 @@ describe('merging', () => {
       () => type('!', 'one'),
       'one **two** three *4 and* five\n',
       ['one! two three 4 and five'],
+      0,
+      'merged another edit around your unsaved edits',
+    ],
+    [
+      'what both added at the end of a paragraph',
+      'one two\n',
+      () => type(' mine', 'two'),
+      'one two and theirs\n',
+      ['one two and theirs mine'],
       0,
       'merged another edit around your unsaved edits',
     ],
@@ -397,6 +406,13 @@ describe('merging', () => {
     const { conflicts, next } = sync.merge(disk, theirs, '2', () => {})
     expect(saved(next)).toBe(theirs.replace('more', 'more!'))
     expect(conflicts).toBe(0)
+  })
+
+  it('does not double what the person typed when an earlier state of it comes back', () => {
+    const { disk, sync } = open('one two\n')
+    type(' and mine', 'two')
+    expect(sync.merge(disk, 'one two and\n', '2', () => {}, true).conflicts).toBe(0)
+    expect(shown()).toEqual(['one two and mine'])
   })
 
   it('only changes the text that differs, and reports where', () => {

@@ -41,7 +41,7 @@ export interface DocSync {
    * Applies another program's version to the document with the smallest possible edits, outside of the undo history. Throws if the text
    * can't be parsed, and then leaves the document unchanged.
    */
-  merge: (disk: DiskState, text: string, version: string, tag: TagMerge) => MergeResult
+  merge: (disk: DiskState, text: string, version: string, tag: TagMerge, keepsBoth?: boolean) => MergeResult
   /** The first and last line of the file, from 1, that a selection comes from. Undefined for text that hasn't been saved. */
   sourceLines: (doc: Node, disk: DiskState, from: number, to: number, quote: string) => { first: number; last: number } | undefined
 }
@@ -109,9 +109,9 @@ export function createDocSync(editor: SyncEditor): DocSync {
     bodyWith: (disk, doc) => splice(disk, doc.children).analysis.body,
     lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
     minimizeEscapes: minimized,
-    merge(disk, text, version, tag) {
+    merge(disk, text, version, tag, keepsBoth) {
       const next = patchDisk(disk, text, version)
-      const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
+      const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag, keepsBoth)
       textsOfOthers.unshift(next)
       textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
       return merged

@@ -26,8 +26,11 @@ export interface MergeResult {
 /** Receives each transaction of a merge before it is dispatched, with the ranges that it changes. */
 export type TagMerge = (transaction: Transaction, flashes: DocRange[]) => void
 
-/** Applies the changes between two states of the file to the document. What the person changed stays. */
-export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, tag: TagMerge): MergeResult {
+/**
+ * Applies the changes between two states of the file to the document. What the person changed stays. With `keepsBoth`, the file's version of
+ * a block that both changed follows the person's.
+ */
+export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, tag: TagMerge, keepsBoth = false): MergeResult {
   editor.flushTyping()
   const view = editor.view()
   const { doc } = view.state
@@ -72,6 +75,10 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
           const at = starts[one.ours] + 1
           if (isListThrice(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
           else if (mergeText(was, mine, new_, at)) left--
+          else if (keepsBoth && mine.type === new_.type && mine.type.name !== 'table_header_row') {
+            addBelow(new_, starts[one.ours + 1])
+            left--
+          }
         },
       })),
     ]
@@ -82,9 +89,14 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
     return left
   }
 
+  function addBelow(block: Node, at: number) {
+    tr.insert(at, block)
+    changes.push({ from: at, to: at + block.nodeSize, steps: tr.steps.length })
+  }
+
   /**
-   * Merges the text of a block whose content starts at a position. Returns false if there is no unchanged word between both sides' changes, or
-   * in code no line break.
+   * Merges the text of a block whose content starts at a position. Returns false if both sides changed words next to each other. In code, there
+   * must be a line break between the changes, and in other text an unchanged word, unless both only added something.
    */
   function mergeText(was: Node, mine: Node, now: Node, at: number): boolean {
     const [bareWas, bareMine, bareNow] = [was, mine, now].map(stripIds)
@@ -94,7 +106,12 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
     const isBehind = other.from > own.to
     const [start, end] = isBehind ? [own.to, other.from] : [other.to, own.from]
     const between = start < end ? was.textBetween(start, end, '\n', '\uFFFC') : ''
-    if (!(was.type.spec.code ? /\n/ : /\s\S+\s/).test(between)) return false
+    const isCode = was.type.spec.code
+    const onlyAdded = !isCode && own.from === own.to && other.from === other.to
+    if (!onlyAdded && !(isCode ? /\n/ : /\s\S+\s/).test(between)) return false
+    // The other writer has an earlier state of what the person typed.
+    if (onlyAdded && own.from === other.from && wordsIn(mine, own).startsWith(wordsIn(now, other))) return true
+    // Of two additions at one place, the person's comes last, and the caret stays behind it.
     const from = at + other.from + (isBehind ? own.end - own.to : 0)
     tr.replace(from, from + other.to - other.from, new Slice(now.content.cut(other.from, other.end), 0, 0))
     changes.push({ from, to: from + other.end - other.from, steps: tr.steps.length })
@@ -136,6 +153,8 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
  */
 const isListThrice = (was: Node, mine: Node, now: Node): boolean =>
   /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type
+
+const wordsIn = (block: Node, { from, end }: { from: number; end: number }) => block.textBetween(from, end, '\n', '\uFFFC')
 
 /** The part of a block's content that was changed, `from` to `to`, and where it now ends. */
 function changedPart({ content: before }: Node, { content: after }: Node): { from: number; to: number; end: number } | undefined {

@@ -7,6 +7,7 @@ import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { refusalWords } from '@tesselwick/shared/refusing-disk.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -83,6 +84,7 @@ type Refusals = Pick<ErrorMakers, 'INVALID_INPUT' | 'STORAGE_ERROR'>
 /** Runs `work`. If a name, a project or the disk refuses it, the error says why. */
 async function refusable<Answer>(errors: Refusals, work: () => Answer | Promise<Answer>): Promise<Answer> {
   try {
+    await untilDiskAnswers(getWorkspaceConfig().rootDir)
     return await work()
   } catch (error) {
     if (error instanceof ProjectNameError || error instanceof UnreadProjectError)

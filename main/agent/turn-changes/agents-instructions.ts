@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { realpathSync, statSync } from 'node:fs'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -169,6 +170,7 @@ export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boole
     const read = await readJsonRecord(atWork())
     const before = read.kind === 'read' ? AtWorkSchema.safeParse(read.record).data : undefined
     if (!before && !isGoingOn) return
+    await untilDiskAnswers(getWorkspaceConfig().rootDir)
     const [at, held, text] = [new Date().toISOString(), heldInstructions(), standingInstructions()]
     const isChanged = before?.text !== text || before.held !== held
     const isPersons = async (since: string) => (await personsActions(['edit'], Date.parse(since))).length > 0

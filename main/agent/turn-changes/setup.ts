@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { z } from 'zod'
 import { workspaceSkillsDir } from '../../base/skills/skill-sources.ts'
@@ -22,6 +23,7 @@ export type Setup = z.infer<typeof SetupSchema>
 
 export async function readSetup(): Promise<Setup> {
   const { rootDir } = getWorkspaceConfig()
+  await untilDiskAnswers(rootDir)
   const [projects, memories, skills] = await Promise.all([readProjects(rootDir), listMemories(memoryFolder()), skillFolders()])
   return {
     instructions: standingInstructions(),

@@ -3,7 +3,9 @@ import path from 'node:path'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { getWorkspaceConfig } from '../workspace-config.ts'
 import { isOnOtherDisk, personsDisks } from './mounts.ts'
 
 // A network disk whose server is gone, or a stick that hangs, blocks whoever touches it, some for ever. So the app first asks another
@@ -21,9 +23,11 @@ const STILL_SILENT_MS = 200
 
 /**
  * Finds out which disks answer. Wait for this before a change or a request that looks at folders of the person's choice. `chosen` are such
- * folders: one that leads to several servers, as the file manager's does, can answer while a server in it doesn't.
+ * folders: one that leads to several servers, as the file manager's does, can answer while a server in it doesn't. Without the workspace's
+ * own disk nothing can go on, so this waits for it.
  */
 export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
+  await untilDiskAnswers(getWorkspaceConfig().rootDir)
   const disks = personsDisks().map(({ at }) => at)
   const isOnDisk = (place: string) => isOnOtherDisk(place, disks)
   silent = silent.filter(isOnDisk)

@@ -1,6 +1,7 @@
 import { statSync, type Stats } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFileSync } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { PROJECT_FILE_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -120,6 +121,7 @@ export type ProjectId = {
 /** Like `readProjects`, but also tells which folder has which id. Ids in `filed` are written without waiting for another one to arrive. */
 export async function readProjectsAndIds(rootDir: string, filed?: ReadonlySet<string>): Promise<ProjectsAndIds> {
   const dir = projectsFolderIn(rootDir)
+  await untilDiskAnswers(rootDir)
   const entries = sharedEntries(rootDir, dir)
   const folders = await Promise.all(entries.filter(isProjectFolder).map(({ name }) => readProjectFolderAsync(path.join(dir, name))))
   return settle(rootDir, folders, await readProjectRecords(rootDir), { filed })

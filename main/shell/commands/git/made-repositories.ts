@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
@@ -31,9 +32,12 @@ export function settingStartersAside(shell: ChatShell, { chatId, layout }: Shell
       }
       try {
         const result = await shell.exec(command, options)
+        // A command can take hours.
+        await untilDiskAnswers(layout.chat.hostRoot)
         const stderr = [result.stderr, ...finish()].filter(Boolean).join('\n')
         return { ...result, stderr }
       } catch (error) {
+        await untilDiskAnswers(layout.chat.hostRoot)
         const notes = finish()
         if (notes.length > 0) untold.set(chatId, notes)
         throw error

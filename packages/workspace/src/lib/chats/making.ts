@@ -7,6 +7,7 @@ import { redactSecrets, SECRET_MARKER } from '@tesselwick/shared/secrets.ts'
 import { randomInt } from 'node:crypto'
 import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
+import { untilDiskAnswers } from '../files/answering-disks.ts'
 import { makeFolderInData } from '../files/data-folder.ts'
 import { removeFolderLeftEmpty } from '../files/found-files.ts'
 import { codeOf } from '../files/own-file.ts'
@@ -14,6 +15,7 @@ import { ChatIdSchema, MAX_FOLDER_NAME_LENGTH, type ChatId } from '../ids/folder
 import type { SessionId } from '../ids/store-id.ts'
 import type { SessionRow } from '../records/write/session-row.ts'
 import { fileSystemError, TypedError } from '../typed-error.ts'
+import { getWorkspaceConfig } from '../workspace-config.ts'
 import { addChat, allChatsFound, chatOfSession, folderOf, forgetChat, resolveChat, sessionOfChat } from './chat-index.ts'
 import { ChatReads } from './chat-reads.ts'
 import { ChatWrites } from './chat-writes.ts'
@@ -36,6 +38,7 @@ const MAX_OPENING_LENGTH = 120
  */
 export async function ensureChat({ firstWords, sessionId }: { firstWords: string; sessionId: SessionId }): Promise<{ id: ChatId }> {
   await allChatsFound()
+  await untilDiskAnswers(getWorkspaceConfig().chatsDir)
   const known = chatOfSession(sessionId)
   // While a chat is being created, it is already in the index, but its session can't be written to yet.
   if (known && !underWay.has(sessionId)) return { id: known }

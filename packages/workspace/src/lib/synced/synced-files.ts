@@ -1,6 +1,7 @@
 import { closeSync, constants, fsyncSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { untilDiskAnswers } from '../files/answering-disks.ts'
 import { CONFLICT_MARKER } from '../files/conflict-copies.ts'
 import { makeFolderInDataSync } from '../files/data-folder.ts'
 import { holdWithin, openOwnFile, openOwnFileToRead } from '../files/held-folder.ts'
@@ -21,6 +22,7 @@ type Domain = { devicesDir: string; domain: string }
 /** Reads the files of all devices for one domain. If a file has to be downloaded first, only this caller waits. */
 export async function readSyncedFiles({ devicesDir, domain }: Domain): Promise<SyncedFold> {
   checkDomain(domain)
+  await untilDiskAnswers(devicesDir)
   const files = syncedFiles(devicesDir, domain)
   const held = await Promise.all(files.map((file) => readToEnd(file, devicesDir).then(hold(file), lastOf(file))))
   return foldOf(domain, files, held)

@@ -373,7 +373,7 @@ export class ChatRecords {
         this.#refused.delete(chatId)
         // If the chat still exists, its next use reads it again.
         this.#letGo(chatId)
-        this.#kept.forgetDeleted(chatId)
+        void this.#kept.forgetDeleted(chatId).catch(this.#options.onError)
       }
     }
   }

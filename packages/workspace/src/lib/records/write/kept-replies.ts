@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { untilDiskAnswers } from '../../files/answering-disks.ts'
 import { replaceOwnFile } from '../../files/replace-file.ts'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { findById } from '../../ids/id-order.ts'
@@ -102,9 +103,11 @@ export class KeptReplies {
   }
 
   /** Deletes what was kept of a chat, if that is gone and not only its disk. */
-  forgetDeleted(chatId: ChatId): void {
+  async forgetDeleted(chatId: ChatId): Promise<void> {
     const { dirOf, folder } = this.#given
+    if (!this.#files?.size) return
     const dir = dirOf(chatId)
+    await untilDiskAnswers(path.dirname(dir))
     if (folder === undefined || existsSync(dir) || !existsSync(path.dirname(dir))) return
     for (const name of Array.from(this.#files?.keys() ?? [])) {
       if (!sessionIn(name, chatId)) continue

@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import fs, { appendFileSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import promises, { open, type FileHandle } from 'node:fs/promises'
-import { syncBuiltinESMExports } from 'node:module'
+import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { open, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { killDisk } from '../../files/dead-disk.fixture.ts'
 import { refusingDisks } from '../../files/refusing-disks.ts'
 import { newDeviceId } from '../../ids/device-id.ts'
 import { StoreId } from '../../ids/store-id.ts'
@@ -34,8 +34,8 @@ async function handles(): Promise<FileHandle> {
   return Object.getPrototypeOf(any) as FileHandle
 }
 
-/** Names of synchronous calls to a dead disk. Each would have stopped the whole app. */
-const hanging: string[] = []
+/** Names of synchronous calls to a dead disk. */
+let hanging: string[] = []
 
 /** Ways in which a disk refuses. Each returns how it ends. */
 const REFUSALS: Record<string, (of: Begun) => Promise<() => void> | (() => void)> = {
@@ -73,42 +73,10 @@ const REFUSALS: Record<string, (of: Begun) => Promise<() => void> | (() => void)
       there.resolve()
     }
   },
-  /** A network disk whose server is gone: the system still takes what is written to open files, but no call with a path ever returns. */
   dead({ workspace }) {
-    const there = Promise.withResolvers<void>()
-    const isOnIt = (place: unknown) => typeof place === 'string' && place.startsWith(workspace)
-    type Calls = Record<string, (...given: unknown[]) => unknown>
-    const replace = (calls: Calls, names: string[], by: (name: string, call: Calls[string]) => Calls[string]) => {
-      const real = Object.fromEntries(names.map((name) => [name, calls[name]]))
-      for (const name of names) calls[name] = by(name, real[name])
-      return () => Object.assign(calls, real)
-    }
-    const restores = [
-      replace(
-        promises as unknown as Calls,
-        ['access', 'lstat', 'mkdir', 'open', 'readdir', 'stat', 'writeFile'],
-        (_, call) =>
-          async (...given) => {
-            if (isOnIt(given[0])) await there.promise
-            return call(...given)
-          },
-      ),
-      replace(
-        fs as unknown as Calls,
-        Object.keys(fs).filter((name) => name.endsWith('Sync')),
-        (name, call) =>
-          (...given) => {
-            if (isOnIt(given[0])) hanging.push(name)
-            return call(...given)
-          },
-      ),
-    ]
-    syncBuiltinESMExports()
-    return () => {
-      for (const restore of restores) restore()
-      syncBuiltinESMExports()
-      there.resolve()
-    }
+    const dead = killDisk(workspace)
+    hanging = dead.hanging
+    return dead.back
   },
 }
 

@@ -1,0 +1,34 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import { openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
+import { killDisk } from '@tesselwick/workspace/lib/files/dead-disk.fixture.ts'
+import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { insertActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
+import { expect, test } from 'vitest'
+import { hearDisks } from '../base/disks/silent-disks.ts'
+import { getWorkspaceConfig } from '../base/workspace-config.ts'
+import { listMemories } from '../memories/memories.ts'
+import { readProjects } from '../projects/projects/read-projects.ts'
+import { readSetup } from './turn-changes/setup.ts'
+
+test('while the workspace’s disk gives no answer, only those who need it wait, and not the whole app', async () => {
+  await openWorkspace()
+  const { rootDir } = getWorkspaceConfig()
+  const { back, hanging } = killDisk(rootDir)
+  const waiting = [
+    ensureChat({ firstWords: 'Hello', sessionId: StoreId.newSessionId() }),
+    hearDisks(),
+    insertActivity({ kind: 'language', purpose: 'turn', startedAt: Date.now(), status: 'finished' }),
+    listMemories(memoryFolder()),
+    readProjects(rootDir),
+    readSetup(),
+  ]
+  let settled = 0
+  for (const each of waiting) void each.finally(() => settled++).catch(() => {})
+  await pause(100)
+  const before = { hanging: Array.from(hanging), settled }
+  back()
+  await Promise.all(waiting)
+  expect(before).toEqual({ hanging: [], settled: 0 })
+})

@@ -55,6 +55,12 @@ test('a UTF-16 file is read, changed elsewhere, refused, merged and saved in its
   })
 })
 
+test('a file that its disk can’t find the way to isn’t called the app’s own data', async () => {
+  const loop = path.join(temporaryFolder(), 'loop')
+  symlinkSync('loop', loop)
+  await expect(save(path.join(loop, 'plan.txt'), 'Noon')).rejects.toMatchObject({ code: 'ELOOP' })
+})
+
 test('fifty simultaneous saves through a link and the real path keep the bytes, the link and the permissions', async () => {
   const folder = temporaryFolder()
   const [at, link, before] = [path.join(folder, 'notes.md'), path.join(folder, 'link'), 'a'.repeat(500_000)]

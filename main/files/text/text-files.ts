@@ -218,12 +218,12 @@ function noteMode(at: string, mode: number) {
   if (oldest !== undefined && modes.size > KEPT_MODES) modes.delete(oldest)
 }
 
-/** Follows a path. Rejects if its disk doesn't answer, or if it leads to the app's own data. */
+/** Follows a path. Rejects if its disk doesn't let it be followed, or if it leads to the app's own data. */
 export async function reach(given: string, services: TextServices): Promise<string> {
   if (!path.isAbsolute(given) || given.includes('\0')) throw new Error('This is not a place on this computer')
   const at = path.resolve(given)
   await services.disk.look('examine', { at }).catch((error: unknown) => {
-    if (codeOf(error) === 'ETIMEDOUT') throw error
+    if (codeOf(error) !== 'ENOENT' && codeOf(error) !== 'ENOTDIR') throw error
   })
   const reached = await resolveThroughAliases(at, services)
   const rule = services.viewRule()

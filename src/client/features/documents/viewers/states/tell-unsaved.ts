@@ -8,6 +8,7 @@ const REASONS: [RegExp, string][] = [
   [/^EISDIR\b/, 'There’s now a folder with the file’s name.'],
   [/^(?:EACCES|EPERM)\b/, MAY_NOT_CHANGE],
   [/^EROFS\b/, 'Its disk can only be read.'],
+  [/^(?:ENODEV|ENOTCONN|ENXIO|ESTALE)\b/, 'Its disk isn’t connected.'],
 ]
 /** How the app's own explanations of a failed save begin. */
 const SENTENCE = /^(?:Another program|Tesselwick) /

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
+import { folderHref } from '../../../../shared/screen-routes.ts'
 import type { Saves } from './project-details.scenes.tsx'
 
 const savedNames = (page: Page) => page.evaluate(() => (window as unknown as { saves: Saves }).saves.names)
@@ -114,5 +115,5 @@ test('a folder that a sync service left at the project’s former name can be op
   await page.getByText('renamed while another computer changed it').waitFor()
   await page.getByRole('button', { name: 'Early spring' }).click()
   const opened = await page.evaluate(() => (window as unknown as { saves: Saves }).saves.opened)
-  expect(opened).toEqual(['/files?root=/home/sam/Tesselwick/Projects/Early+spring'])
+  expect(opened).toEqual([folderHref('/home/sam/Tesselwick/Projects/Early spring')])
 })

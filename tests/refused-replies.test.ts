@@ -18,6 +18,8 @@ test('while the workspace’s folder is away, a reply goes on, its call waits, a
   goesOn.resolve()
   await transcript(window).getByText('I look at all of the songs.').waitFor()
   await transcript(window).getByText('Your Tesselwick folder isn’t where it was. Waiting').waitFor()
+  await transcript(window).getByText('Waiting', { exact: true }).waitFor()
+  expect(await transcript(window).getByText('Running a command').count()).toBe(0)
   await window.waitForTimeout(1000)
   expect(await transcript(window).getByText('There are twelve.').count()).toBe(0)
   renameSync(`${app.workspaceFolder}-away`, app.workspaceFolder)

@@ -22,13 +22,13 @@ import { WorkingMark } from '../working-mark/working-mark.tsx'
 import { Fold } from './fold.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
 import { useWasLive } from './use-was-live.ts'
-import { WAITING_FOR_ANSWER } from './waiting-row.tsx'
 
 type ActivityViewProps = {
   chatId?: string
   row: ActivityRow
   isLive: boolean
-  isAsking?: boolean
+  /** What the last call says if it can't go on by itself. */
+  waits?: string
   /** More work follows. */
   goesOn?: boolean
   /** The agent has moved on since, so an error in this activity needs nobody's attention. */
@@ -37,7 +37,7 @@ type ActivityViewProps = {
 
 /** Several calls of the agent in one row. While the agent works on them, a second line says what it is doing. */
 export const ActivityView = memo(
-  function ActivityView({ chatId, goesOn, isAsking = false, isLive, isPassed = false, row }: ActivityViewProps) {
+  function ActivityView({ chatId, goesOn, isLive, isPassed = false, row, waits }: ActivityViewProps) {
     const [isOpen, setOpen] = useState(false)
     const releaseAutoScroll = useReleaseAutoScroll()
     const wasLive = useWasLive(isLive)
@@ -50,12 +50,12 @@ export const ActivityView = memo(
     return (
       <>
         <RowLine
-          detail={isLive || wasLive ? <LiveLine isAsking={isAsking} isLive={isLive} label={label} row={row} /> : undefined}
+          detail={isLive || wasLive ? <LiveLine isLive={isLive} label={label} row={row} waits={waits} /> : undefined}
           goesOn={goesOn}
           isLive={isLive}
           isOpen={isOpen}
           label={label}
-          mark={isLive ? <WorkingMark isResting={isAsking} /> : <StepMark arrives={wasLive} step={shown} warns={warns} />}
+          mark={isLive ? <WorkingMark isResting={waits !== undefined} /> : <StepMark arrives={wasLive} step={shown} warns={warns} />}
           onClick={() => {
             releaseAutoScroll()
             setOpen(!isOpen)
@@ -72,9 +72,9 @@ export const ActivityView = memo(
   (before, now) =>
     before.chatId === now.chatId &&
     before.goesOn === now.goesOn &&
-    before.isAsking === now.isAsking &&
     before.isLive === now.isLive &&
     before.isPassed === now.isPassed &&
+    before.waits === now.waits &&
     isSameActivity(before.row, now.row),
 )
 
@@ -90,17 +90,17 @@ function ActivitySteps({ chatId, steps }: { chatId?: string; steps: TurnStep[] }
   )
 }
 
-function LiveLine({ isAsking, isLive, label, row }: Required<Pick<ActivityViewProps, 'isAsking' | 'isLive' | 'row'>> & { label: string }) {
-  const now = useTicking(isLive && !isAsking)
+function LiveLine({ isLive, label, row, waits }: Pick<ActivityViewProps, 'isLive' | 'row' | 'waits'> & { label: string }) {
+  const now = useTicking(isLive && !waits)
   const current = currentStep(row.steps)
-  const words = isAsking ? WAITING_FOR_ANSWER : liveDetail(label, current, current)
+  const words = waits ?? liveDetail(label, current, current)
   // The counts show that a long command is making progress.
   const counts = countsLine(row.counts)
   return (
     <Fold as="span" isClosed={!isLive}>
       <span className="flex min-w-0 items-center">
-        <RollingText rollKey={rollKeyOf(words)}>{counts && !isAsking ? `${words} · ${counts}` : words}</RollingText>
-        {!isAsking && (
+        <RollingText rollKey={rollKeyOf(words)}>{counts && !waits ? `${words} · ${counts}` : words}</RollingText>
+        {!waits && (
           <span className="ml-1 shrink-0">
             <MidDot />
             {formatClock(now - row.steps[0].metadata.createdAt.getTime())}

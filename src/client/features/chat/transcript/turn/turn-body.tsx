@@ -22,7 +22,7 @@ import { TaskCardRow } from './task-card-row.tsx'
 import { ThinkingRow } from './thinking-row.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
 import { useThinking } from './use-thinking.ts'
-import { WaitingRow } from './waiting-row.tsx'
+import { WAITING_FOR_ANSWER, WaitingRow } from './waiting-row.tsx'
 import { WorkedRow } from './worked-row.tsx'
 
 const MessageError = late(async () => (await import('../errors/message-error.tsx')).MessageError)
@@ -101,6 +101,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
                   isPassed={row !== lastRow}
                   row={row}
                   turn={turn}
+                  waitsForDisk={waitsForDisk}
                 />
               </DrawnOrPlain>
             ) : (
@@ -210,15 +211,17 @@ type TurnRowViewProps = {
   isPassed: boolean
   row: TurnRow
   turn: Turn
+  waitsForDisk: boolean
 }
 
-function TurnRowView({ chatId, goesOn, isAsking, isLast, isPassed, row, turn }: TurnRowViewProps) {
+function TurnRowView({ chatId, goesOn, isAsking, isLast, isPassed, row, turn, waitsForDisk }: TurnRowViewProps) {
   switch (row.kind) {
     case 'text':
       return <AssistantMessage chatId={chatId} part={settledText(row.part, turn)} />
     case 'activity': {
       const isLive = turn.live?.kind === 'activity' && turn.live.activityId === row.id
-      return <ActivityView chatId={chatId} goesOn={goesOn} isAsking={isAsking} isLive={isLive || isAsking} isPassed={isPassed} row={row} />
+      const waits = isAsking ? WAITING_FOR_ANSWER : isLive && waitsForDisk ? 'Waiting' : undefined
+      return <ActivityView chatId={chatId} goesOn={goesOn} isLive={isLive || isAsking} isPassed={isPassed} row={row} waits={waits} />
     }
     case 'ask':
       return isAsking && isOpenQuestion(row) ? <WaitingRow /> : <AskRow chatId={chatId} part={row.part} />

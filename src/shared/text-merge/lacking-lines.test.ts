@@ -8,7 +8,12 @@ test.each([
   ['a new last line', 'A\r\nB', 'A\nB\nC', 'A\r\nB\r\nC'],
   ['all of an emptied file', '', 'A\nB\n', 'A\nB\n'],
   ['two places', 'A\nx\nB\ny', 'A\n1\nB\n2', 'A\nx\n1\nB\ny\n2'],
-  ['no line to which something was added', 'Soup. And tea.\n\nBread\n', 'Soup.\n\nBread 2\n', 'Soup. And tea.\n\nBread\n\nBread 2\n'],
+  [
+    'what was added to a line, and not what was added here',
+    'Soup. And tea.\n\nBread\n',
+    'Soup.\n\nBread 2\n',
+    'Soup. And tea.\n\nBread 2\n',
+  ],
   ['a line that is only part of a word', 'Soup 45\n', 'Soup 4\n', 'Soup 45\n\nSoup 4\n'],
   ['nothing if all lines are there', 'A\nB\nC\n', 'C\nA\n', 'A\nB\nC\n'],
 ])('another version gives a text %s', (_, text, other, both) => {

@@ -27,7 +27,7 @@ function isWithin(text: string, words: string): boolean {
 
 /**
  * Adds the lines that only another version of a text has, each where it stands there. It isn't known from which text both began, so nothing is
- * removed, and of a line that differs both versions stay.
+ * removed, and of a line that differs both versions stay, unless one has all of the other.
  */
 export function withLackingLines(text: string, other: string): string {
   const form = textForm(text)
@@ -45,6 +45,12 @@ export function withLackingLines(text: string, other: string): string {
     if (firstLacking(now, words) === undefined) return
     const replaced = now.slice(from, to).trimEnd()
     if (!replaced) return add(to, words)
+    // The other version has all of it, and more.
+    if (isWithin(words, replaced)) {
+      add(from, words)
+      done = to
+      return
+    }
     // A paragraph of its own stays one.
     const isApart = (from === 0 || now.slice(0, from).endsWith('\n\n')) && /^\s*(?:\n|$)/.test(now.slice(to))
     add(from + replaced.length, `${isApart ? '\n\n' : '\n'}${words.trimEnd()}`)

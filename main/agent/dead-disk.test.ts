@@ -1,3 +1,4 @@
+import { call } from '@orpc/server'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { openWorkspace } from '@tesselwick/workspace/lib/chats/open-workspace.fixture.ts'
@@ -7,8 +8,10 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { insertActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
 import { expect, test } from 'vitest'
 import { hearDisks } from '../base/disks/silent-disks.ts'
+import type { ProcedureContext } from '../base/procedures.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { listMemories } from '../memories/memories.ts'
+import { projectProcedures } from '../projects/procedures.ts'
 import { readProjects } from '../projects/projects/read-projects.ts'
 import { readSetup } from './turn-changes/setup.ts'
 
@@ -31,4 +34,13 @@ test('while the workspace’s disk gives no answer, only those who need it wait,
   back()
   await Promise.all(waiting)
   expect(before).toEqual({ hanging: [], settled: 0 })
+})
+
+test('a window soon hears that the disk gives no answer to what it saves of a project, so that it keeps the words', async () => {
+  await openWorkspace()
+  const { back } = killDisk(getWorkspaceConfig().rootDir)
+  const { create } = projectProcedures({ moveProjectDrafts() {} })
+  const created = call(create, { name: 'Tour', instructions: 'Be brief' }, { context: {} as ProcedureContext })
+  await expect(created).rejects.toThrow('isn’t answering').finally(back)
+  expect(await readProjects(getWorkspaceConfig().rootDir)).toEqual([])
 })

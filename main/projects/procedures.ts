@@ -2,13 +2,14 @@ import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { ORPCError } from '@orpc/server'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { refusalWords } from '@tesselwick/shared/refusing-disk.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { noteRefusal } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -84,7 +85,6 @@ type Refusals = Pick<ErrorMakers, 'INVALID_INPUT' | 'STORAGE_ERROR'>
 /** Runs `work`. If a name, a project or the disk refuses it, the error says why. */
 async function refusable<Answer>(errors: Refusals, work: () => Answer | Promise<Answer>): Promise<Answer> {
   try {
-    await untilDiskAnswers(getWorkspaceConfig().rootDir)
     return await work()
   } catch (error) {
     if (error instanceof ProjectNameError || error instanceof UnreadProjectError)
@@ -96,6 +96,16 @@ async function refusable<Answer>(errors: Refusals, work: () => Answer | Promise<
     throw why ? errors.STORAGE_ERROR({ message: `${refusalWords({ why })}.`, cause: error }) : error
   }
 }
+
+const ANSWERS_WITHIN_MS = 2000
+
+/** Like `refusable`, for what the person has written. If the disk gives no answer, their window has to know, so that it keeps the words. */
+const saving = <Answer>(errors: Refusals, work: () => Answer | Promise<Answer>): Promise<Answer> =>
+  refusable(errors, async () => {
+    const isSilent = () => withCode('ETIMEDOUT', 'the disk gives no answer')
+    await withinTimeout(untilDiskAnswers(getWorkspaceConfig().rootDir), ANSWERS_WITHIN_MS, isSilent)
+    return work()
+  })
 
 /** What projects need of the drafts' store. */
 export type ProjectDrafts = {
@@ -113,7 +123,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     }),
   },
   create: procedure.input(z.object({ name: text, ...looks, instructions: text.optional() })).handler(async ({ errors, input }) => {
-    const { project, was } = await refusable(errors, () => createProjectNow(input))
+    const { project, was } = await saving(errors, () => createProjectNow(input))
     if (was === 'in use') throw errors.INVALID_INPUT({ message: `There is already a project called “${project.name}”`, cause: undefined })
     announcePersonsFile({ at: path.join(projectsFolderIn(getWorkspaceConfig().rootDir), project.name) })
     return (await projectOf(project.id)) ?? listed(project)
@@ -121,7 +131,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
   update: changing
     .input(ofProject.extend({ name: text.optional(), ...looks, instructions: z.object({ was: text, now: text }).optional() }))
     .handler(({ errors, input: { id, instructions, ...change } }) =>
-      refusable(errors, async () => {
+      saving(errors, async () => {
         const before = await projectOf(id)
         // Somebody may have deleted the project while the person was writing. Its folder still takes the words.
         if (!before || (before.retired && !instructions)) throw errors.NOT_FOUND({ message: GONE, cause: undefined })

@@ -3,6 +3,8 @@ import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
+import { noteRefusal, untilTaken } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -11,6 +13,7 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { type NotePart, saveNote } from '../../base/turns/session-notes.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { isWorking, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { countOnItsWay } from './on-its-way.ts'
 import { modelURIFor, wakeModel } from './wake-model.ts'
@@ -155,6 +158,8 @@ async function finish({ release, settled, wake }: Waiting, work: () => Promise<v
     await work()
   } catch (error) {
     capture(error, { chatId: wake.chatId })
+    // Whoever waits for this wake brings its news again after the next start.
+    if (isQuitting) return release()
   }
   release()
   settled.resolve()
@@ -189,7 +194,7 @@ async function deliver(
   const isOver = () => delivery.isQuiet || isQuitting || !sessionFor(wake)
   try {
     if (wake.beforeNote) await wake.beforeNote(part)
-    const message = await saveNote(chatId, sessionId, part)
+    const message = await saveNews(of, part)
     if (isOver()) return
     const model = found ?? (await lookUp(of))
     if (isOver()) return
@@ -202,6 +207,19 @@ async function deliver(
   } finally {
     delivering.delete(delivery)
     release()
+  }
+}
+
+/** Writes news into its session. If the disk refuses it, nobody else has it, so this waits until the disk takes it. */
+async function saveNews({ chatId, sessionId }: OfSession, part: NotePart): Promise<SessionMessage> {
+  const { dataDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+  for (;;) {
+    try {
+      return await saveNote(chatId, sessionId, part)
+    } catch (error) {
+      if (isQuitting || !noteRefusal(dataDir, error)) throw error
+      await untilTaken(dataDir)
+    }
   }
 }
 

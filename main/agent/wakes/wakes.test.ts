@@ -1,7 +1,10 @@
+import { renameSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ok, unwrap } from '@tesselwick/shared/result.ts'
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
+import { refusingDisks } from '@tesselwick/workspace/lib/files/refusing-disks.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
@@ -9,6 +12,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NotePart } from '../../base/turns/session-notes.ts'
 import { exceptionRecorder } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import {
   killBackgroundProcess,
   promoteBackgroundProcess,
@@ -91,6 +95,21 @@ test('a wake for an idle session waits for a turn that started while its model w
   await woken
   await turns.rest()
   expect(await lines()).toEqual(['Thanks', 'You are welcome.', 'make', 'It is built.'])
+})
+
+test('news that the disk refuses reaches the agent once the disk takes it', async () => {
+  await open()
+  await chooseModel()
+  turns.provider.answer('It is built.')
+  const { dataDir } = workspaceLayout(getWorkspaceConfig().rootDir)
+  await ChatWrites.landed(turns.chatId)
+  renameSync(dataDir, `${dataDir}-away`)
+  const woken = wake()
+  await vi.waitFor(() => expect(refusingDisks.get()).toHaveLength(1))
+  renameSync(`${dataDir}-away`, dataDir)
+  await woken
+  await turns.rest()
+  expect(await lines()).toEqual(['make', 'It is built.'])
 })
 
 test('a background process that ended by itself wakes its session once, unless the agent read about it or somebody stopped it', async () => {

@@ -144,28 +144,45 @@ test('a deletion that fails has lost nothing', async () => {
   expect(removed).toEqual([])
 })
 
-test.each([0, 20, 120, 200, 260, 400])('a chat that is put back %i ms after it was deleted is listed again', async (ms) => {
-  const { chatId } = await newChat()
-  await say(chatId, 'user', 'Go')
+/** Returns what a list shows that reads the chat after each change. */
+async function followListed(chatId: ChatId): Promise<() => boolean> {
   const arrivals = await startRecordArrivals()
   onTestFinished(() => arrivals.stop())
   arrivals.setForeground(true)
-  /** What a list shows that reads the chat after each change. */
+  await arrivals.look()
   let isListed = true
   const read = async () => void (isListed = listChatIds().includes(chatId) && (await ChatReads.sessions({ chatId })).ok)
   onTestFinished(host.publisher.subscribe('record.changed', ({ id }) => void (id === chatId && read())))
-  const putBack = Promise.withResolvers<void>()
+  return () => isListed
+}
+const putBack = (chatId: ChatId) =>
+  renameSync(path.join(trash, `${path.basename(path.dirname(chatDir(chatId)))} ${chatId}`), chatDir(chatId))
+
+test.each([0, 20, 120, 200, 260, 400])('a chat that is put back %i ms after it was deleted is listed again', async (ms) => {
+  const { chatId } = await newChat()
+  await say(chatId, 'user', 'Go')
+  const isListed = await followListed(chatId)
+  const { promise: isBack, resolve } = Promise.withResolvers<void>()
   const removed = remove(chatId, async (thing) => {
     await trashItem(thing)
-    if (thing.real !== chatDir(chatId)) return
-    setTimeout(() => {
-      renameSync(path.join(trash, `${path.basename(path.dirname(thing.real))} ${chatId}`), thing.real)
-      putBack.resolve()
-    }, ms)
+    if (thing.real === chatDir(chatId)) setTimeout(() => resolve(putBack(chatId)), ms)
   })
   onTestFinished(chatRemains.from([() => pause(250)]).give())
-  await Promise.all([removed, putBack.promise])
-  await vi.waitFor(() => expect(isListed).toBe(true), { timeout: 3000 })
+  await Promise.all([removed, isBack])
+  await vi.waitFor(() => expect(isListed()).toBe(true), { timeout: 3000 })
   await pause(300)
-  expect(isListed).toBe(true)
+  expect(isListed()).toBe(true)
+})
+
+test('a chat that is put back right after its deletion is listed again, each time', async () => {
+  const { chatId } = await newChat()
+  await say(chatId, 'user', 'Go')
+  const isListed = await followListed(chatId)
+  for (let times = 0; times < 2; times++) {
+    await remove(chatId)
+    await vi.waitFor(() => expect(isListed()).toBe(false))
+    // Nobody has looked at the folder while it was gone.
+    putBack(chatId)
+    await vi.waitFor(() => expect(isListed()).toBe(true), { timeout: 3000 })
+  }
 })

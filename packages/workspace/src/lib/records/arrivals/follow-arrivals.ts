@@ -115,6 +115,7 @@ function messagesBetween(before: FoldedChat, after: FoldedChat): Arrival['messag
 export function chatGone(chatId: ChatId): void {
   awaitNoLonger(chatId)
   forgetChat(chatId)
+  running?.forget(chatId)
   recordChanged(chatId, 'session')
 }
 

@@ -140,6 +140,11 @@ export class RecordArrivals {
     return this.#looks
   }
 
+  /** Call this when a chat has been deleted. If its folder comes back unchanged, that is news. */
+  forget(chat: ChatId): void {
+    this.#seen.delete(chat)
+  }
+
   /** Call this when a window of the app comes to the front, and when none is in front any more. */
   setForeground(isInFront: boolean): void {
     clearTimeout(this.#sweeping)

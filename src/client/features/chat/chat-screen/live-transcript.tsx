@@ -22,6 +22,7 @@ import { SentViewChips } from '../transcript/user-message/sent-view-chips.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
 
 const RatingCard = late(async () => (await import('../feedback-cards/rating-card.tsx')).RatingCard)
+const OvertakenAnswers = late(async () => (await import('../tool-cards/live-question-card.tsx')).OvertakenAnswers)
 const WorkCards = late(async () => (await import('../transcript/work-cards/work-cards.tsx')).WorkCards)
 const UndoReplyFiles = late(async () => (await import('../transcript/undo/undo-reply-files.tsx')).UndoReplyFiles)
 const UndoableRepliesRead = late(async () => (await import('../transcript/undo/use-undoable-replies.ts')).UndoableRepliesRead)
@@ -44,6 +45,7 @@ export function LiveTranscript({ chatId, children, onRetry }: LiveTranscriptProp
   const pieces = useMemo(
     () => ({
       ChatName,
+      OvertakenAnswers,
       ProjectName,
       RatingCard,
       SentChips: SentViewChips,

@@ -35,6 +35,9 @@ const SkillRow = ({ description, name }: { description?: string; name: string })
 
 const replyWords = (reply: QuestionAnswer['replies'][number]) => ('picked' in reply ? reply.picked.join(', ') : 'Skipped')
 
+export const otherAnswerLine = ({ answer: { note, replies }, by }: GivenOnCard) =>
+  `Another answer, from ${by}: ${[...replies.map(replyWords), ...(note ? [note] : [])].join('; ')}`
+
 /** The agent's questions, with the person's answers. `given` are those that the call doesn't tell. */
 export function ToolChoose({ given = [], part }: ToolCardProps & { given?: readonly GivenOnCard[] }) {
   const output = toolOutputOf('choose', part)
@@ -63,9 +66,9 @@ export function ToolChoose({ given = [], part }: ToolCardProps & { given?: reado
             {elsewhereLine({ answered: { by: onItsWay.by, taken: false }, computer: onItsWay.awaits })}
           </dd>
         )}
-        {others.map(({ answer: { note, replies: theirs }, by }, index) => (
+        {others.map((other, index) => (
           <dd className="text-pretty text-muted-foreground" key={index}>
-            Another answer, from {by}: {[...theirs.map(replyWords), ...(note ? [note] : [])].join('; ')}
+            {otherAnswerLine(other)}
           </dd>
         ))}
       </dl>

@@ -43,6 +43,15 @@ test('the work of a finished turn folds, and what is below it stays in place', a
   await page.getByText('Put it into the budget').waitFor()
 })
 
+test('an answer that another one has overtaken stays in sight when its question folds away', async () => {
+  const page = await open('Overtaken')
+  await page.getByText('They are red.').waitFor()
+  await page.getByText('Another answer: Blue').waitFor()
+  expect(await page.getByText('Which color?').count()).toBe(0)
+  await page.getByRole('button', { name: /^Worked/ }).click()
+  await page.getByText('Another answer: Blue').waitFor({ state: 'detached' })
+})
+
 test('a working turn leaves no blank space below it if its lines get wider, for example after a zoom', async () => {
   const page = await open('Long')
   await page.getByText('Answer 299.').waitFor()

@@ -281,6 +281,26 @@ function others() {
   return { chat, tasks }
 }
 
+/** A question that was answered on two computers. */
+export function Overtaken() {
+  const [chat] = useState(() => {
+    const session = createSession()
+    session.user('Print the posters.')
+    const questions = [{ question: 'Which color?', header: '', choices: [{ label: 'Red' }, { label: 'Blue' }] }]
+    session.agent(
+      [call('choose', { questions }, { output: { answer: { replies: [{ picked: ['Red'] }] }, asked: true } }), text('They are red.')],
+      AUTO,
+    )
+    return session
+  })
+  return (
+    <TurnPiecesContext value={{ OvertakenAnswers }}>
+      <Chat isRunning={false} messages={chat.transcript()} sessionId={chat.sessionId} />
+    </TurnPiecesContext>
+  )
+}
+const OvertakenAnswers = ({ questions }: { questions: readonly string[] }) => questions.map((id) => <p key={id}>Another answer: Blue</p>)
+
 /** An answer to a permission card, a change of model, and other chats that the agent organised. */
 export function Notes() {
   const [chat] = useState(() => {

@@ -29,6 +29,8 @@ export type TurnPieces = {
    * name stays plain text unless it matches a skill that can be called that way.
    */
   SentSkill?: ComponentType<{ kind: 'skill' | 'slash'; name: string }>
+  /** Shown while questions are folded away with a turn's work: the answers that came after another one. */
+  OvertakenAnswers?: ComponentType<{ chatId: ChatId; questions: readonly string[] }>
   /** Shown in the replies' footer: undoes what they changed in files. */
   UndoReplyFiles?: ComponentType<{ chatId: string; messages: readonly TranscriptMessage[] }>
   /** Undoes the changes that a card lists. Returns how many were undone and how many weren't. */

@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react'
 import { useContext, useState } from 'react'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { foldedActivityLines } from '@tesselwick/workspace/lib/transcript/step-lines.ts'
 import type { Turn, TurnRow } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
@@ -10,7 +11,7 @@ import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { SessionMarkdown } from '../../../../common/markdown/session-markdown.tsx'
 import { WarningMark } from '../../../../kit/ui/warning-mark.tsx'
 import { AskRow } from './ask-row.tsx'
-import { FoldsOpenedByFind } from './turn-pieces.ts'
+import { FoldsOpenedByFind, useTurnPieces } from './turn-pieces.ts'
 import { workedLine } from './worked-line.ts'
 
 /** Stands for a finished turn's work: says how long it took and what was done. Opening it lists everything. */
@@ -20,6 +21,10 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
   const releaseAutoScroll = useReleaseAutoScroll()
   const isOpen = chosen ?? isFound
   const { hasFailed, label } = workedLine(turn)
+  const { OvertakenAnswers } = useTurnPieces()
+  const questions = turn.rows.flatMap((row) =>
+    row.kind === 'ask' && row.part.type === 'tool-choose' && turn.foldedRowIds.has(row.id) ? [row.part.metadata.id] : [],
+  )
   const toggle = () => {
     releaseAutoScroll()
     setChosen(!isOpen)
@@ -45,6 +50,9 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
       >
         {isOpen && <FoldedRows chatId={chatId} rows={turn.rows.filter((row) => turn.foldedRowIds.has(row.id) && isListed(row))} />}
       </RowLine>
+      {OvertakenAnswers && chatId && !isOpen && questions.length > 0 && (
+        <OvertakenAnswers chatId={chatId as ChatId} questions={questions} />
+      )}
     </div>
   )
 }

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { ORPCError } from '@orpc/server'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
@@ -206,6 +207,10 @@ async function tell(driving: Driving, chatId: ChatId, state: AskState, all: read
     driving.asks.changeAsk(chatId, state.ask.id, ({ ask }) =>
       ask.stage.is === 'closed' && !ask.stage.woken ? { ...ask, stage: { ...ask.stage, woken: true } } : undefined,
     )
+  const { ask } = state
+  // The disk may have refused it the first time, and the app may have ended since.
+  if (ask.kind === 'question' && ask.stage.is === 'closed' && ask.stage.outcome.kind === 'question')
+    await writeOntoCall(driving, chatId, ask, { answer: ask.stage.outcome.answer })
   const onItsWay = await wake(driving, chatId, state, all)
   if (!onItsWay) return Boolean(await markWoken())
   onItsWay.setWake.then(markWoken).catch(driving.report)
@@ -270,6 +275,7 @@ function writeOntoCall({ asks }: Driving, chatId: ChatId, ask: QuestionAskRecord
     if (!isToolPart(part) || part.type !== 'tool-choose' || part.state !== 'output-available') return part
     const output = ChooseOutputSchema.safeParse(part.output).data
     if (!output || (given.inReply && (output.answer || output.inReply))) return part
+    if (given.answer && isDeepStrictEqual(output.answer, given.answer)) return part
     return { ...part, output: { ...output, ...given } }
   })
 }

@@ -427,6 +427,8 @@ test('the questions of one turn are answered after it, and wake the session once
   vi.spyOn(driver.asks, 'updateCall').mockRejectedValueOnce(new Error('The disk is full'))
   await expect(answerQuestionAsk(driver, CHAT, cards[0]?.id ?? '', answer)).rejects.toThrow('The disk is full')
   expect(await drawn()).toMatchObject([{ answerable: true }, { answerable: true }])
+  // The disk refuses this one, and what was kept of it is gone.
+  vi.spyOn(driver.asks, 'updateCall').mockResolvedValueOnce()
   await Promise.all(cards.map(({ id }) => answerQuestionAsk(driver, CHAT, id, answer)))
   await settle(driver, async () => (await driver.asks.chatAskStates(CHAT)).every(({ ask }) => ask.stage.is === 'closed' && ask.stage.woken))
   expect([turns.length, (await notes()).length]).toEqual([1, 2])

@@ -36,6 +36,20 @@ test('each command gets the files as they were before it, even if two run at the
   expect(files.changed(2)).toEqual({ changed: [], made: [], moved: [], partly: [] })
 })
 
+test('a file that somebody’s build removes while the folder is being read is not attributed to the command', () => {
+  const { folder, write } = openFolder()
+  write('passing.s', 'one')
+  let times = 0
+  const files = createHeldFiles(() => {
+    // Files are read after the folder was listed.
+    if (++times === 3) rmSync(path.join(folder, 'passing.s'))
+    return 0
+  })
+  files.hold(1, [folder])
+  expect(times).toBeGreaterThan(2)
+  expect(files.changed(1)).toEqual({ changed: [], made: [], moved: [], partly: [] })
+})
+
 test('notices a program that resets the times of the files it changed', () => {
   const { folder, texts, write } = openFolder()
   write('a.txt', 'one')

@@ -82,6 +82,8 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
         const fits = copies < MOST_KEPT.files && !isLate() && seen.size <= Math.min(room, MOST_KEPT.ofOne)
         const known = fits ? recent.map((each) => each.get(file)).find((each) => each?.read && isSame(each, seen)) : undefined
         const found = fits ? (known?.read ?? read(file, seen.size)) : undefined
+        // Others work here too. What they have removed since the look isn't there when the command begins.
+        if (fits && !found && !seenAt(file)) continue
         files.set(file, { ...seen, ...(found && { read: found }) })
         if (!found) unread.push([file, seen])
         room -= found?.bytes.length ?? 0

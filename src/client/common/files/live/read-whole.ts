@@ -12,18 +12,25 @@ const READERS_PATIENCE_MS = 1000
 const WRITERS_PATIENCE_MS = 10_000
 const END_CHARS = 64
 
+/** `mid-line`: the text is shorter and has lost its last line break, as if a sync service had only brought the first part so far. */
+export type Cut = boolean | 'mid-line'
+
 /**
  * Whether a file's text lacks the end of the previous version, so that it may still be incomplete. Text that was only appended to doesn't
  * count.
  */
-export const mayBeCut = (content: string, before: { text: () => string; end: (chars: number) => string }): boolean =>
-  !(content.endsWith(before.end(END_CHARS)) || content.startsWith(before.text()))
+export function mayBeCut(content: string, before: { text: () => string; end: (chars: number) => string }): Cut {
+  if (content.endsWith(before.end(END_CHARS))) return false
+  const text = before.text()
+  if (content.startsWith(text)) return false
+  return content.length >= text.length || content.endsWith('\n') || !text.endsWith('\n') || 'mid-line'
+}
 
 type WholeReader = {
   files: Pick<TextFiles, 'isBeingWritten' | 'read'>
   /** Returns where the file is now. */
   path: () => string
-  isCut: (content: string) => boolean
+  isCut: (content: string) => Cut
   /** Whether the person was just typing and would lose their place. */
   isTyping: () => boolean
 }
@@ -34,7 +41,7 @@ type WholeReader = {
  */
 export function createWholeReader({ files, path, isCut, isTyping }: WholeReader): (found: ReadText) => Promise<ReadText | undefined> {
   let cutSince = 0
-  const isHalf = ({ content, saveable }: ReadText) => !saveable || isCut(content)
+  const isHalf = ({ content, saveable }: ReadText) => !saveable || isCut(content) !== false
 
   /** Reads again until two reads give the same text. */
   async function settled(found: ReadText): Promise<ReadText> {
@@ -52,9 +59,10 @@ export function createWholeReader({ files, path, isCut, isTyping }: WholeReader)
   return async (found) => {
     let read = await settled(found)
     while (isHalf(read)) {
-      if (await files.isBeingWritten?.(path())) {
+      const isBeingWritten = await files.isBeingWritten?.(path())
+      if (isBeingWritten || isCut(read.content) === 'mid-line') {
         cutSince ||= Date.now()
-        return Date.now() - cutSince > (isTyping() ? WRITERS_PATIENCE_MS : READERS_PATIENCE_MS) ? read : undefined
+        return Date.now() - cutSince > (isBeingWritten && isTyping() ? WRITERS_PATIENCE_MS : READERS_PATIENCE_MS) ? read : undefined
       }
       // The program may have finished since the last read.
       const last = await files.read(path())

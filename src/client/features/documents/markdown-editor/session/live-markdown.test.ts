@@ -275,3 +275,20 @@ test.each(['renamed into place', 'emptied and filled'])(
     expect(lost).toEqual([])
   },
 )
+
+test.each([
+  ['typed', false],
+  ['saved', true],
+])('what was just %s survives a text that a sync service brings in halves', async (_, isSaved) => {
+  const notes = 'Soup old\n\nTea\n\nNote a\n\nNote b\n\nNote c\n\nNote d\n'
+  const { live, onDisk, type, written } = await open(notes)
+  type('Note b', ' mine')
+  if (isSaved) await live.flush()
+  const theirs = notes.replace('old', 'new')
+  await written(theirs.slice(0, theirs.indexOf('te a')))
+  type('Note b mine', '!')
+  await pause(400)
+  await written(theirs)
+  await live.flush()
+  expect(onDisk()).toBe(theirs.replace('Note b', 'Note b mine!'))
+})

@@ -72,6 +72,7 @@ const changing = procedure.errors({
 
 async function listedProjects(): Promise<ListedProject[]> {
   // While the workspace is away, windows keep the projects that they know.
+  await untilDiskAnswers(getWorkspaceConfig().rootDir)
   await stat(workspaceLayout(getWorkspaceConfig().rootDir).dataDir)
   const projects = await listProjects()
   await hearDisks(projects.flatMap(({ folders = [] }) => folders.map(({ path: at }) => at)))

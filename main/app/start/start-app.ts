@@ -6,8 +6,10 @@ import { claimLaunch } from '@tesselwick/desktop/launches/claim-launch.ts'
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Launches, LaunchOptions } from '@tesselwick/desktop/types/launches.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { aroundPrograms } from '@tesselwick/shared/processes/start-program.ts'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { keepReserve } from '@tesselwick/workspace/lib/files/reserve.ts'
 import { installWorkspaceHost } from '@tesselwick/workspace/lib/host.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
@@ -18,6 +20,7 @@ import { joinNetwork } from '../../base/network/network.ts'
 import { publisher } from '../../base/publisher.ts'
 import { runProgram } from '../../base/run-program.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { getWorkspaceConfig, hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { startExceptionCapture } from '../../diagnostics/exceptions/capture.ts'
 import { diagnosticsFolder } from '../../diagnostics/exceptions/environment.ts'
 import { watchUncaughtErrors } from '../../diagnostics/exceptions/uncaught.ts'
@@ -119,7 +122,7 @@ export async function startApp(given: string[]): Promise<void> {
       first = undefined
       return started
     },
-    exit: (code) => process.exit(code),
+    exit: (code) => void endProcess(code),
     isHidden: headless,
     say,
     sayLastWords: async (words) => (await import('../launch/last-words.ts')).sayLastWords(words),
@@ -129,6 +132,20 @@ export async function startApp(given: string[]): Promise<void> {
   watchOnce(firstWindow).catch(captureFor('diagnostics'))
   // A run beside the person's own app, for example by an agent, must not take over its links.
   if (!process.env.USER_DATA_DIR && !process.env.TESSELWICK_WORKSPACE) launches.registerLinkScheme().catch(captureFor('links'))
+}
+
+/** How long a disk may take to answer when everything else has ended. */
+const LAST_ANSWER_MS = 1000
+
+/**
+ * Node.js ends only with all of its threads, and nothing can end one that waits for a dead disk. Then the process is killed once everything
+ * that listens for its end has run.
+ */
+async function endProcess(code: number) {
+  const answer = hasWorkspaceConfig() ? untilDiskAnswers(getWorkspaceConfig().rootDir) : Promise.resolve()
+  const kill = () => void process.once('exit', () => process.kill(process.pid, 'SIGKILL'))
+  await withinTimeout(answer, LAST_ANSWER_MS, kill, { ref: true })
+  process.exit(code)
 }
 
 /** Starts monitoring this run after the first window has appeared. */

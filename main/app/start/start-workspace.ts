@@ -2,6 +2,7 @@ import type { Server } from 'node:http'
 import { closeWorkspaceDb } from '@tesselwick/workspace/lib/database/workspace-db.ts'
 import { whenWorkspaceHasPhone } from '@tesselwick/workspace/lib/devices/phone/workspace-phone.ts'
 import { startDeviceStatus, type DeviceStatusKeeper } from '@tesselwick/workspace/lib/devices/status-file.ts'
+import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import {
@@ -19,6 +20,7 @@ import { reportMissedTaskEnds } from '../../agent/tasks/reports/untold-ends.ts'
 import { interruptTasksForQuit } from '../../agent/tasks/start-tasks.ts'
 import { timeBootStep, timeBootStepSync } from '../../base/boot-steps.ts'
 import { followMovedBefore } from '../../base/files/moves.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { beginClosed } from '../../permissions/begin-closed.ts'
 import type { Room } from '../../room.ts'
 import { createAIGatewayApp } from '../../providers/proxy/gateway-app.ts'
@@ -70,7 +72,7 @@ type WorkspaceStart = {
   /** Stops every turn and finishes every write, before the app ends. */
   close: () => Promise<void>
   /** Records that this computer's app is closed. Must be the very last step of a quit. */
-  sayClosed: () => void
+  sayClosed: () => Promise<void>
 }
 
 /** Creates everything that works on an open workspace without a window. */
@@ -164,6 +166,10 @@ export function createWorkspaceStart(services: Partial<StartServices> = {}): Wor
       await made?.actor.close()
       closeWorkspaceDb()
     },
-    sayClosed: () => status?.close(),
+    async sayClosed() {
+      if (!status) return
+      await untilDiskAnswers(getWorkspaceConfig().rootDir)
+      status.close()
+    },
   }
 }

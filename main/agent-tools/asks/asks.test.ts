@@ -502,7 +502,7 @@ test('an answer that the disk refuses isn’t carried out, and its card asks aga
   const { dataDir } = workspaceLayout(getWorkspaceConfig().rootDir)
   renameSync(dataDir, `${dataDir}-away`)
   const answer = () => answerQuestionAsk(driver, CHAT, card?.id ?? '', { replies: [{ picked: ['Only if it rains'] }] })
-  await expect(answer()).rejects.toThrow()
+  await expect(answer()).rejects.toThrow('ENODEV')
   await driver.driveAsks(CHAT)
   renameSync(`${dataDir}-away`, dataDir)
   expect(await drawn()).toMatchObject([{ answerable: true }])

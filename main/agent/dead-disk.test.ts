@@ -6,7 +6,7 @@ import { killDisk } from '@tesselwick/workspace/lib/files/dead-disk.fixture.ts'
 import { memoryFolder } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { insertActivity } from '@tesselwick/workspace/lib/activity/requests/record-activity.ts'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { hearDisks } from '../base/disks/silent-disks.ts'
 import type { ProcedureContext } from '../base/procedures.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
@@ -39,8 +39,10 @@ test('while the workspace’s disk gives no answer, only those who need it wait,
 test('a window soon hears that the disk gives no answer to what it saves of a project, so that it keeps the words', async () => {
   await openWorkspace()
   const { back } = killDisk(getWorkspaceConfig().rootDir)
+  onTestFinished(back)
   const { create } = projectProcedures({ moveProjectDrafts() {} })
   const created = call(create, { name: 'Tour', instructions: 'Be brief' }, { context: {} as ProcedureContext })
-  await expect(created).rejects.toThrow('isn’t answering').finally(back)
+  await expect(created).rejects.toThrow('isn’t answering')
+  back()
   expect(await readProjects(getWorkspaceConfig().rootDir)).toEqual([])
 })

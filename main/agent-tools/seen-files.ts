@@ -65,7 +65,8 @@ const isTold = (seen: Seen, { mtime, size }: Stats) => seen.writtenAt === mtime.
 const textOf = (bytes: Uint8Array) =>
   bytes.length <= MAX_TEXT_BYTES && isUtf8(bytes) && !bytes.includes(0) ? Buffer.from(bytes).toString('utf8') : undefined
 
-const statsOf = (hostPath: string) => lstat(hostPath).catch(() => undefined)
+/** Returns nothing if the path is missing or can't be read. */
+export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
 
 /** Call this after the model was shown a file. `writtenAt` is the file's time before its bytes were read. */
 export function sawFile(sessionId: SessionId, hostPath: string, { bytes, writtenAt }: { bytes: Uint8Array; writtenAt: number }): void {

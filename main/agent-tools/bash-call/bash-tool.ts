@@ -112,8 +112,9 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   if (ahead instanceof NotKeptError) return fail(ahead)
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** Lists the files that the call touched. A failure here must not fail the call. */
-  const settleFacts = (output: string, seen = watch) =>
-    fileTouches(seen, command, output)
+  const settleFacts = (output: string, watched = watch) =>
+    Promise.resolve(ahead?.touched() ?? new Map())
+      .then((seen) => fileTouches(watched, { command, output, seen }))
       .catch((error: unknown) => {
         captureFor('file-touches')(error)
         return { files: [], made: [] }

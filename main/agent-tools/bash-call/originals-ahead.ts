@@ -11,11 +11,12 @@ import type { TurnHook } from '../../base/turns/turn-hook.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { type KeepOriginal, MOST_KEPT } from '../../shell/file-system/original-keeping-fs.ts'
-import { endHolding, holdFiles, type HeldFiles, readAhead } from './originals/file-holder.ts'
+import { statsOf } from '../seen-files.ts'
+import { endHolding, holdFiles, type HeldFiles } from './originals/file-holder.ts'
+import type { Changes } from './originals/held-files.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
 import type { Watch } from './touches/file-touches.ts'
-import { lstatOrUndefined } from './touches/look.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
 import { namesOfTexts } from './touches/names-of-texts.ts'
 import { writtenTargets } from './written-targets.ts'
@@ -30,6 +31,8 @@ type OriginalsAhead = {
   goesOn: () => void
   /** Whether the command or a script that it starts names a file or folder. */
   isNamed: (place: string) => boolean
+  /** Call this once the command has ended. Returns what it has touched, also outside the watched places. */
+  touched: () => Promise<Changes['touched']>
   /**
    * Hands over the files that the command has changed. `made` lists files that it seems to have created, which counts only where none were
    * held. Only the first call does anything. If the turn ends before, what the command has done until then is handed over.
@@ -80,14 +83,13 @@ const ENDS_AFTER_STOP_MS = 400
 export async function holdOriginals(
   command: string,
   watch: Watch,
-  { keep, layout, sessionId, signal }: Holding,
+  { keep = async () => false, layout, sessionId, signal }: Holding,
 ): Promise<OriginalsAhead | undefined> {
-  if (!keep) return undefined
   const { entered, placesNamed, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
   const folders = reached([...entered, ...watch.places])
   if (!(await mayWrite(command))) {
     // Agents usually look around before they write. Reading the folder now saves a later command the wait.
-    if (folders.length) void readAhead(folders)
+    if (folders.length) void holdFiles(folders).then((ahead) => ahead.letGo())
     return undefined
   }
   const texts = [command, ...(await scriptsIn(command))]
@@ -95,7 +97,8 @@ export async function holdOriginals(
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
   const held = [...named, ...folders, ...guessed]
   const closed = held.flatMap((place) => heldBelow(layout.rules, place).map(({ at }) => at))
-  let holding = await holdFiles(held, { closed })
+  const first = await holdFiles(held, { closed })
+  let holding = first
   try {
     const { replaced, written } = await writtenTargets(command)
     await keepTargets(reached(placesNamed(written)), { keep, watch })
@@ -106,6 +109,11 @@ export async function holdOriginals(
     throw error
   }
   const isIn = (places: readonly string[], file: string) => places.some((place) => isAtOrIn(place, file))
+  // The rest is the chat's own, or closed to its programs.
+  const looked = await holdFiles(
+    watch.places.filter((place) => !isIn(held, place)),
+    { isLook: true },
+  )
   let isLong = false
   const isItsDoing = (file: string) => !isLong || isIn([...named, ...folders], file)
   const isNamed = namesOfTexts(texts)
@@ -168,6 +176,11 @@ export async function holdOriginals(
       signal.removeEventListener('abort', stopped)
     },
     isNamed,
+    async touched() {
+      // What the command did before its turn ended comes last, since it is known best.
+      const found = await Promise.all(Array.from(new Set([looked, holding, first]), (each) => each.changes()))
+      return new Map(found.flatMap(({ touched }) => Array.from(touched)))
+    },
     settle,
   }
 }
@@ -181,7 +194,7 @@ async function keepTargets(
     if (!watch.mayRead(real)) throw new Error('The chat may not read it')
   }
   for (const file of files) {
-    const stats = await lstatOrUndefined(file)
+    const stats = await statsOf(file)
     if (!stats?.isFile() || stats.size > mostBytes || !watch.mayRead(file)) continue
     // If the command can't read it either, it says so itself.
     await using opened = await openJudged(file, { judge: refuseUnread }).catch(() => undefined)

@@ -6,14 +6,13 @@ import { captureFor } from '../../../base/capture-exception.ts'
 import { followMoves } from '../../../base/files/moves.ts'
 import { followPersonsFiles } from '../../../base/files/persons-files.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { type Changes, type HoldsLarge, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
+import { type Changes, type HeldPlaces, type HoldsLarge, NO_CHANGES, type PersonsDoing, seenAt, seenOf } from './held-files.ts'
 
-/**
- * With `places`, holds the files there for a call, and large ones if it says how. Otherwise asks what became of the held files. `rest` says
- * that a reply has ended.
- */
+/** Holds files for a call, asks what became of them, or lets them go. `rest` says that a reply has ended. */
 export type HoldAsked =
-  | { call: number; places?: readonly string[]; large?: HoldsLarge; isLetGo?: boolean }
+  | { call: number; places: readonly string[]; isLook: boolean; large?: HoldsLarge }
+  | { call: number; became: HeldPlaces }
+  | { call: number; isLetGo: true }
   | { call: number; movedTo: readonly string[] }
   | { persons: PersonsDoing }
   | 'rest'
@@ -32,6 +31,8 @@ type Holder = {
   /** Calls whose files are held. */
   open: Set<number>
   waiting: Map<number, (changes: Changes) => void>
+  /** Answers whoever waits. The next question starts another thread. */
+  lose: () => void
   idle?: NodeJS.Timeout
 }
 let current: Holder | undefined
@@ -41,7 +42,13 @@ function startFileHolder(): Holder {
   if (current) return current
   const { promise: started, resolve: hasStarted } = Promise.withResolvers<void>()
   const worker = new Worker(ENTRY)
-  const holder: Holder = { worker, open: new Set(), started, waiting: new Map() }
+  const lose = () => {
+    for (const end of unfollow) end()
+    if (current === holder) current = undefined
+    hasStarted()
+    for (const answer of holder.waiting.values()) answer(NO_CHANGES)
+  }
+  const holder: Holder = { worker, lose, open: new Set(), started, waiting: new Map() }
   worker.unref()
   const tell = (persons: PersonsDoing) => {
     if (holder.open.size) holder.worker.postMessage({ persons } satisfies HoldAsked)
@@ -51,7 +58,8 @@ function startFileHolder(): Holder {
       after({ by, from, kind, to }, undone) {
         // What an agent's command removes goes to the trash, and comes back from there.
         if ((by === 'agent' && kind !== 'trashed') || undone) return
-        tell(kind === 'copied' ? { at: to } : { from, to, ...(kind === 'trashed' && { isTrashed: true }) })
+        const isTrashed = kind === 'trashed'
+        tell(kind === 'copied' ? { at: to } : { from, to, isTrashed, isAgents: by === 'agent' })
       },
     }),
     followPersonsFiles(({ at, saved }) => {
@@ -59,16 +67,10 @@ function startFileHolder(): Holder {
       const { bytes, was } = saved
       const there = seenAt(at)
       // A command may have removed or overwritten the file again at once.
-      const gone = { bornAt: 0, changedAt: 0, id: '', mode: was?.mode ?? 0o600, size: bytes.length, writtenAt: 0 }
+      const gone = { changedAt: 0, id: '', mode: was?.mode ?? 0o600, size: bytes.length, writtenAt: 0 }
       tell({ at, saved: { bytes, seen: there?.size === bytes.length ? there : gone, was: was && seenOf(was) } })
     }),
   ]
-  const lose = () => {
-    for (const end of unfollow) end()
-    if (current === holder) current = undefined
-    hasStarted()
-    for (const answer of holder.waiting.values()) answer(NO_CHANGES)
-  }
   worker
     .on('message', (told: HolderMessage) => (told === 'started' ? hasStarted() : holder.waiting.get(told.call)?.(told.changes)))
     .on('error', lose)
@@ -102,35 +104,44 @@ async function copiesFolder(): Promise<string | undefined> {
 }
 
 export type HeldFiles = {
-  /** Returns what became of the files, once. */
+  /** Returns what became of the files until this was first called. After `letGo`, only file times tell what has changed. */
   changes: () => Promise<Changes>
-  /** Always call this at the end. Until then, earlier contents of large files can be read. */
+  /** Always call this at the end. Until then, earlier contents can be read. */
   letGo: () => Promise<unknown>
 }
 
-/** Remembers the contents of files before a command runs, and of large ones if it is said how. */
-export async function holdFiles(places: readonly string[], large?: Pick<HoldsLarge, 'closed'>): Promise<HeldFiles> {
-  const folder = large && (await copiesFolder())
+/**
+ * Remembers the contents of files before a command runs, and of large ones if it is said where the command can't write. With `isLook`, only
+ * which files there are.
+ */
+export async function holdFiles(
+  places: readonly string[],
+  { closed, isLook = false }: { closed?: readonly string[]; isLook?: boolean } = {},
+): Promise<HeldFiles> {
+  const folder = closed && (await copiesFolder())
   const holder = startFileHolder()
-  const call = ++lastCall
-  holder.open.add(call)
-  await ask(holder, { call, places, ...(large && folder !== undefined && { large: { ...large, folder } }) })
+  let call = ++lastCall
+  // Nothing is kept in memory for as long as a server runs.
+  if (!isLook) holder.open.add(call)
+  await ask(holder, { call, isLook, places, ...(closed && folder !== undefined && { large: { closed, folder } }) })
+  const became = { isLook, places, since: Date.now() }
+  let found: Promise<Changes> | undefined
+  const changes = async () => {
+    const answer = await ask(startFileHolder(), { call, became })
+    // The disk doesn't answer, so anything may have changed.
+    return answer === NO_CHANGES ? { ...NO_CHANGES, partly: Array.from(places) } : answer
+  }
   return {
-    async changes() {
-      const changes = await ask(holder, { call })
-      // The disk doesn't answer, so anything may have changed.
-      return changes === NO_CHANGES ? { ...NO_CHANGES, partly: Array.from(places) } : changes
-    },
+    changes: () => (found ??= changes()),
     letGo() {
+      const isLetGo = ask(holder, { call, isLetGo: true })
       holder.open.delete(call)
-      return ask(holder, { call, isLetGo: true })
+      call = ++lastCall
+      found = undefined
+      return isLetGo
     },
   }
 }
-
-/** Reads files that a later command may change, to save it the wait. */
-export const readAhead = (places: readonly string[]): Promise<unknown> =>
-  ask(startFileHolder(), { call: ++lastCall, places, isLetGo: true })
 
 /** Removes the copies of large files that the commands of a reply needed. */
 export const endHolding = (): void => current?.worker.postMessage('rest' satisfies HoldAsked)
@@ -142,7 +153,7 @@ export async function placesBeforeMoves(places: readonly string[]): Promise<Read
 }
 
 async function ask(holder: Holder, asked: Extract<HoldAsked, { call: number }>): Promise<Changes> {
-  const { open, waiting, worker } = holder
+  const { lose, open, waiting, worker } = holder
   if (current !== holder) return NO_CHANGES
   clearTimeout(holder.idle)
   const { promise, resolve } = Promise.withResolvers<Changes>()
@@ -151,7 +162,11 @@ async function ask(holder: Holder, asked: Extract<HoldAsked, { call: number }>):
   // Don't count the thread's start towards the limit: a slow start on a busy computer says nothing about the disk.
   await holder.started
   // The requests of other chats are served first, so allow time for each.
-  const givesUp = setTimeout(() => void worker.terminate(), ANSWERS_WITHIN_MS * waiting.size)
+  const givesUp = setTimeout(() => {
+    // A thread that waits for a disk only ends once that answers.
+    void worker.terminate()
+    lose()
+  }, ANSWERS_WITHIN_MS * waiting.size)
   try {
     worker.postMessage(asked)
     return await promise

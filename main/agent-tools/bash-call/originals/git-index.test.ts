@@ -25,3 +25,12 @@ test.each([2, 3, 4])('tells what git can give back from the person’s own chang
   const own = [...names, 'later.txt'].filter((name) => !isInGit(path.join(folder, name), seenAt(path.join(folder, name))!))
   expect(own).toEqual(['notes/plan.txt', 'later.txt'])
 })
+
+test.skipIf(process.platform === 'win32')('a pipe in place of git’s list holds up nothing', () => {
+  const folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'git-')))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  writeFileSync(path.join(folder, 'a.txt'), 'a')
+  mkdirSync(path.join(folder, '.git'))
+  execFileSync('mkfifo', [path.join(folder, '.git/index')])
+  expect(createGitCheck()(path.join(folder, 'a.txt'), seenAt(path.join(folder, 'a.txt'))!)).toBe(false)
+})

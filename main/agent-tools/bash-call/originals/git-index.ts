@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 // Git keeps a list of its files with the times and sizes that they had when it wrote them. What still looks like that can come back from git.
@@ -31,6 +31,8 @@ export function createGitCheck(): (file: string, seen: Stamp) => boolean {
 function readIndex(list: string, folder: string): ReadonlyMap<string, Stamp> | undefined {
   const files = new Map<string, Stamp>()
   try {
+    // Reading a pipe would never end.
+    if (!statSync(list).isFile()) return undefined
     const bytes = readFileSync(list)
     const version = bytes.readUInt32BE(4)
     if (bytes.length > MOST_BYTES || bytes.toString('latin1', 0, 4) !== 'DIRC' || version < 2 || version > 4) return undefined

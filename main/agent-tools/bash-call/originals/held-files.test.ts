@@ -1,9 +1,21 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
-import { createHeldFiles, seenAt, type Changes } from './held-files.ts'
+import { createHeldFiles, NO_CHANGES, seenAt, type Changes } from './held-files.ts'
 import { createLargeFiles } from './large-files.ts'
 
 const textOf = (content: OldContent) => String('file' in content ? readFileSync(content.file) : Buffer.from(content))
@@ -33,7 +45,7 @@ test('each command gets the files as they were before it, even if two run at the
   rmSync(path.join(folder, 'gone.txt'))
   expect(texts(files.changed(1))).toEqual({ 'a.txt': 'one', 'gone.txt': 'gone' })
   expect(texts(files.changed(2))).toEqual({ 'a.txt': 'two', 'gone.txt': 'gone' })
-  expect(files.changed(2)).toEqual({ changed: [], made: [], moved: [], partly: [] })
+  expect(files.changed(2)).toEqual(NO_CHANGES)
 })
 
 test('a file that somebody’s build removes while the folder is being read is not attributed to the command', () => {
@@ -47,7 +59,7 @@ test('a file that somebody’s build removes while the folder is being read is n
   })
   files.hold(1, [folder])
   expect(times).toBeGreaterThan(2)
-  expect(files.changed(1)).toEqual({ changed: [], made: [], moved: [], partly: [] })
+  expect(files.changed(1)).toEqual(NO_CHANGES)
 })
 
 test('notices a program that resets the times of the files it changed', () => {
@@ -105,7 +117,70 @@ test('moving a folder from one named place to another counts as one move', () =>
   const files = createHeldFiles()
   files.hold(1, [from, to])
   renameSync(from, to)
-  expect(files.changed(1)).toEqual({ changed: [], made: [], moved: [{ from, to }], partly: [] })
+  expect(files.changed(1)).toEqual({
+    changed: [],
+    made: [],
+    moved: [{ from, to }],
+    partly: [],
+    touched: new Map([
+      [path.join(to, 'a.txt'), 'created'],
+      [path.join(from, 'a.txt'), 'deleted'],
+    ]),
+  })
+})
+
+test('lists what was written, made or removed, also into the trash by the agent, but not what only got other permissions or the person did', () => {
+  const { folder, write } = openFolder()
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['changed', 'gone', 'binned', 'again', 'same', 'mode', 'mine', 'trashed']) write(name, 'old')
+  const files = createHeldFiles()
+  files.hold(1, [folder])
+  const trash = openFolder().folder
+  for (const name of ['binned', 'again', 'trashed']) {
+    renameSync(at(name), path.join(trash, name))
+    files.take({ from: at(name), to: path.join(trash, name), isTrashed: true, isAgents: name !== 'trashed' })
+  }
+  for (const name of ['changed', 'again', 'new/made']) write(name, 'newer')
+  rmSync(at('gone'))
+  chmodSync(at('mode'), 0o700)
+  const was = seenAt(at('mine'))
+  write('mine', 'newer')
+  files.take({ at: at('mine'), saved: { bytes: Buffer.from('newer'), seen: seenAt(at('mine'))!, was } })
+  const { touched } = files.changed(1)
+  expect(Object.fromEntries(Array.from(touched, ([file, change]) => [path.relative(folder, file), change]))).toEqual({
+    changed: 'changed',
+    again: 'changed',
+    'new/made': 'created',
+    gone: 'deleted',
+    binned: 'deleted',
+  })
+})
+
+test('after a new start, or beyond its limits, file times tell what has changed, and that comes without its earlier content', async () => {
+  const { folder, texts, write } = openFolder()
+  const at = (name: string) => path.join(folder, name)
+  for (const name of ['same.txt', 'old/changed.txt', 'old/same.txt']) write(name, 'old')
+  await setTimeout(100)
+  let clock = 0
+  const late = createHeldFiles(() => (clock += 1100))
+  late.hold(1, [folder])
+  clock = -Infinity
+  const asked = { places: [folder], since: Date.now() }
+  write('old/changed.txt', 'newer')
+  for (const name of ['old/new.txt', 'made/new.txt']) write(name, 'new')
+  for (const files of [createHeldFiles(), late]) {
+    const changes = files.changed(1, asked)
+    expect(texts(changes)).toEqual({ 'old/changed.txt': undefined })
+    expect(changes.made.toSorted()).toEqual([at('made'), at('old/new.txt')])
+    expect(changes).toMatchObject({ moved: [], partly: [folder] })
+    expect(changes.touched).toEqual(
+      new Map([
+        [at('old/changed.txt'), 'changed'],
+        [at('old/new.txt'), 'created'],
+        [at('made/new.txt'), 'created'],
+      ]),
+    )
+  }
 })
 
 test('what the person saves, creates and moves during a command is not attributed to it, and comes back if the command removes it', () => {

@@ -1,6 +1,7 @@
 import { closeSync, lstatSync, openSync, readdirSync, readSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { MOST_KEPT, type OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
@@ -8,8 +9,8 @@ import { createBuildOutputCheck } from './build-output.ts'
 import { createGitCheck } from './git-index.ts'
 import { createLargeFiles, type LargeFile } from './large-files.ts'
 
-// Remembers what files held before a command ran. It runs in a thread of its own, where reading files one by one is fastest and a disk that
-// doesn't answer blocks nobody else.
+// Remembers what files held before a command ran, and tells Undo and the call's list of files what became of them. It runs in a thread of its
+// own, where reading files one by one is fastest and a disk that doesn't answer blocks nobody else.
 
 /** On a slow disk, only what can be read in this time is kept, after looking at the files for as long at most. */
 const READ_WITHIN_MS = 2000
@@ -17,18 +18,18 @@ const READ_WITHIN_MS = 2000
 const REMEMBERED = 4
 
 /** `changedAt` also moves when a program sets back a file's modification time. `id` stays with a file when it is moved. */
-type SeenFile = { bornAt: number; changedAt: number; id: string; mode: number; size: number; writtenAt: number }
+type SeenFile = { changedAt: number; id: string; mode: number; size: number; writtenAt: number }
 /** Without `read` and `large`, only the file's name is known. */
 type HeldFile = SeenFile & { read?: Read; large?: LargeFile }
 type Held = {
-  /** In milliseconds. */
-  since: number
   places: readonly string[]
   /** Everything that is to be let go at the end. */
   large: Set<LargeFile>
   files: Map<string, HeldFile>
   /** What commands changed or removed before the person put something else there. */
   replaced: ChangedFile[]
+  /** What agents have put into the trash. */
+  trashed: Map<string, SeenFile>
   /** Paths by file id. */
   folders: Map<string, string>
   /** Folders that could not be read completely. */
@@ -48,17 +49,25 @@ export type Changes = {
   moved: { from: string; to: string }[]
   made: string[]
   partly: string[]
+  /** Each single file that was written, made or removed. */
+  touched: ReadonlyMap<string, Touch>
 }
+type Touch = 'created' | 'changed' | 'deleted'
 /** What the person did through the app while commands run: moved or trashed something, made it, or saved a text over another. */
 export type PersonsDoing =
-  | { from: string; to: string; isTrashed?: boolean }
+  /** Agents' removals go to the trash as well. */
+  | { from: string; to: string; isTrashed?: boolean; isAgents?: boolean }
   | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
+/** Where a call's files are, and since when they are held. */
+export type HeldPlaces = { places: readonly string[]; since: number; isLook?: boolean }
 /** `folder` is for copies. Nothing is held in places that are `closed` to the command. */
 export type HoldsLarge = { closed: readonly string[]; folder: string }
-export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [] }
+export const NO_CHANGES: Changes = { changed: [], moved: [], made: [], partly: [], touched: new Map() }
 
 export function createHeldFiles(clock = () => performance.now(), largeFiles = createLargeFiles()) {
   const open = new Map<number, Held>()
+  /** Where nothing is read. What the person does there isn't followed. */
+  const looks = new Map<number, Held>()
   /** What calls that have ended still need. */
   const ended = new Map<number, Held['large']>()
   let recent: Held['files'][] = []
@@ -69,8 +78,7 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
   return {
     /** Reads the given files, and those in the given folders. Larger ones are kept only if it is said how. */
     hold(call: number, places: readonly string[], holdsLarge?: HoldsLarge): void {
-      const since = Date.now()
-      const look = lookAt(places, startLimit())
+      const look = lookAt(places, { isLate: startLimit() })
       const isLate = startLimit()
       const files: Held['files'] = new Map()
       const unread: Look['files'] = []
@@ -103,7 +111,12 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
         large.add(held)
         files.set(file, { ...seen, large: held })
       }
-      open.set(call, { since, places, files, large, replaced: [], folders: look.folders, partly: look.partly })
+      open.set(call, { ...heldOf(places, look, files), large })
+    },
+    /** Only learns which files are in the given places. */
+    look(call: number, places: readonly string[]): void {
+      const look = lookAt(places, { isLate: startLimit(), isOwn: true })
+      looks.set(call, heldOf(places, look, new Map(look.files)))
     },
     /** Takes what the person does for how the commands that run found it. What one had changed before is kept as well. */
     take(doing: PersonsDoing): void {
@@ -128,46 +141,80 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
       open.delete(call)
       ended.delete(call)
     },
-    /** Returns the files that have changed, with their earlier contents. */
-    changed(call: number): Changes {
-      const held = open.get(call)
+    /** Returns the files that have changed, with their earlier contents. After a new start of the thread, their times tell which. */
+    changed(call: number, asked?: HeldPlaces): Changes {
+      const unknown = asked && heldOf(asked.places, { folders: new Map(), partly: new Set(asked.places) })
+      const held = open.get(call) ?? looks.get(call) ?? unknown
       open.delete(call)
+      looks.delete(call)
       if (!held) return NO_CHANGES
-      const after = lookAt(held.places, startLimit())
+      const after = lookAt(held.places, { isLate: startLimit(), isOwn: asked?.isLook })
+      if (asked && held.partly.size) addUnseen(held, after, asked.since)
       const now = new Map(after.files)
+      for (const file of held.files.keys()) {
+        const there = now.has(file) ? undefined : seenAt(file)
+        if (there) now.set(file, there)
+      }
       const byId = new Map(after.files.map(([, seen]) => [seen.id, seen]))
       const changed = Array.from(held.files).flatMap(([file, before]): ChangedFile[] => {
-        const there = now.get(file) ?? seenAt(file)
+        const there = now.get(file)
         const isOnlyMoved = there?.id !== before.id && byId.get(before.id)?.writtenAt === before.writtenAt
         // A large file's tags and permissions aren't worth a copy.
-        const isUnwritten = before.large && there?.id === before.id && there.writtenAt === before.writtenAt && there.size === before.size
+        const isUnwritten = before.large && there?.id === before.id && !isWritten(before, there)
         return isOnlyMoved || isUnwritten || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
       })
-      ended.set(call, held.large)
-      // Beyond the limits, files weren't looked at before. Those that were there are known by their times.
-      const known = held.partly.size ? new Set(Array.from(held.files.values(), ({ id }) => id)) : undefined
-      const unread = after.files.flatMap(([file, seen]) =>
-        known && !known.has(seen.id) && isOlder(seen, held.since) ? [{ file, mode: seen.mode }] : [],
-      )
+      if (held.large.size) ended.set(call, held.large)
       return {
-        changed: [...held.replaced, ...changed, ...unread],
+        changed: [...held.replaced, ...changed],
         ...placesChanged(held, after),
         partly: [...held.partly.union(after.partly)],
+        touched: touchedOf(held, now),
       }
     },
   }
 }
 
-/** Whether a file that has changed since a moment was there before. */
-const isOlder = ({ bornAt, changedAt }: SeenFile, since: number) => bornAt > 0 && bornAt < since - TICK_MS && changedAt >= since - TICK_MS
+function heldOf(places: readonly string[], { folders, partly }: Omit<Look, 'files'>, files: Held['files'] = new Map()): Held {
+  return { files, folders, large: new Set(), partly, places, replaced: [], trashed: new Map() }
+}
+
+/** Beyond the limits, files weren't looked at before. Those that were there are known by their times. */
+function addUnseen({ files, folders }: Held, after: Look, since: number): void {
+  const known = new Set(Array.from(files.values(), ({ id }) => id))
+  const wasThere = (id: string) => !isSince(bornOf(id), since)
+  for (const [file, seen] of after.files) {
+    if (files.has(file) || known.has(seen.id) || !wasThere(seen.id)) continue
+    const [changedAt, writtenAt] = [seen.changedAt, seen.writtenAt].map((time) => (isSince(time, since) ? NaN : time))
+    files.set(file, { ...seen, changedAt, writtenAt })
+  }
+  for (const [id, folder] of after.folders) if (!folders.has(id) && wasThere(id)) folders.set(id, folder)
+}
+
+function touchedOf({ files, replaced, trashed }: Held, now: ReadonlyMap<string, SeenFile>): Changes['touched'] {
+  const before = new Map([...trashed, ...files])
+  const touched = new Map(replaced.map(({ file }) => [file, 'changed' as Touch]))
+  for (const [file, there] of now) {
+    const was = before.get(file)
+    if (!was || isWritten(was, there)) touched.set(file, was ? 'changed' : 'created')
+  }
+  for (const file of before.keys()) if (!now.has(file)) touched.set(file, 'deleted')
+  return touched
+}
+
 /** Files get the time of the system's last tick, which is slightly in the past. */
 const TICK_MS = 20
+/** Some disks store times only to two seconds. */
+const COARSE_DISK_MS = 2000
+
+/** Whether a file time can be later than a moment, given how coarse disk times are. */
+export const isSince = (diskTimeMs: number, moment: number): boolean =>
+  diskTimeMs >= moment - (diskTimeMs % 1000 === 0 ? COARSE_DISK_MS : TICK_MS)
 
 const placesById = ({ files, folders }: Held) => [...Array.from(files, ([file, { id }]) => [id, file] as const), ...folders]
 
 /** Returns the new paths of the held files that were moved. */
-function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { from: string }>): Set<string> {
-  const { files, folders, large } = held
+function moveHeld(held: Held, { from, isAgents, isTrashed, to }: Extract<PersonsDoing, { from: string }>): Set<string> {
+  const { files, folders, large, trashed } = held
   const moved = new Map<string, HeldFile>()
   for (const [file, seen] of Array.from(files)) {
     if (!isAtOrIn(from, file)) continue
@@ -178,6 +225,7 @@ function moveHeld(held: Held, { from, isTrashed, to }: Extract<PersonsDoing, { f
     // What a command changed before the file went to the trash is still missing where it was.
     if (isTrashed && !isUntouched) continue
     files.delete(file)
+    if (isAgents) trashed.set(file, seen)
     if (!isTrashed) moved.set(place, isUntouched ? { ...seen, ...now } : seen)
     else if (seen.large) {
       // It comes back from the trash. As long as it is held, emptying the trash frees no space.
@@ -206,7 +254,7 @@ function takeHeld(held: Held, { at, saved }: Exclude<PersonsDoing, { from: strin
     else putHeld(held, at, now, saved.was ? '' : null)
     return
   }
-  const made = lookAt([at], () => false)
+  const made = lookAt([at], { isLate: () => false })
   const read = createReader()
   for (const [file, seen] of made.files) {
     const before = files.get(file)
@@ -268,11 +316,16 @@ const MANY_FILES = 1000
 type Stamp = Pick<SeenFile, 'changedAt' | 'id' | 'size'>
 /** Files that were unpacked or copied together often have the same time and size, so renaming can put one in the place of another. */
 const isSame = (one: Stamp, other: Stamp) => one.id === other.id && one.changedAt === other.changedAt && one.size === other.size
+/** Otherwise, at most its tags and permissions have changed. */
+const isWritten = (before: SeenFile, now: SeenFile) => before.writtenAt !== now.writtenAt || before.size !== now.size
 
 type Look = { files: [string, SeenFile][]; folders: Map<string, string>; partly: Set<string> }
 
+/** The chat's own folder also has the copies that the app keeps (`isOwn`). */
+type Looking = { isLate: () => boolean; isOwn?: boolean | undefined }
+
 /** Takes named files first, then the smallest: people mostly write small files themselves. */
-function lookAt(places: readonly string[], isLate: () => boolean): Look {
+function lookAt(places: readonly string[], how: Looking): Look {
   const look: Look = { files: [], folders: new Map(), partly: new Set() }
   const named: Look['files'] = []
   const roots: string[] = []
@@ -282,13 +335,13 @@ function lookAt(places: readonly string[], isLate: () => boolean): Look {
     if (seen) named.push([place, seen])
     else if (!roots.some((folder) => isAtOrIn(folder, place))) {
       roots.push(place)
-      lookBelow(place, look, isLate)
+      lookBelow(place, look, how)
     }
   }
   return { ...look, files: [...named, ...look.files.toSorted(([, one], [, other]) => one.size - other.size)] }
 }
 
-function lookBelow(root: string, { files, folders, partly }: Look, isLate: () => boolean): void {
+function lookBelow(root: string, { files, folders, partly }: Look, { isLate, isOwn }: Looking): void {
   const own = idAt(root)
   if (own !== undefined) folders.set(own, root)
   const waiting = [root]
@@ -298,7 +351,7 @@ function lookBelow(root: string, { files, folders, partly }: Look, isLate: () =>
     for (const entry of entriesOf(folder)) {
       const place = folder + path.sep + entry.name
       if (entry.isDirectory()) {
-        if (SKIPPED.has(entry.name)) continue
+        if (SKIPPED.has(entry.name) || (isOwn && entry.name === VERSIONS_FOLDERS[0])) continue
         waiting.push(place)
         const id = idAt(place)
         if (id !== undefined) folders.set(id, place)
@@ -328,8 +381,8 @@ function statsAt(file: string) {
   }
 }
 
-type Identified = { birthtimeMs: number; dev: number; ino: number }
-const idOf = ({ birthtimeMs, dev, ino }: Identified) => `${dev}:${ino}:${birthtimeMs}`
+const idOf = ({ birthtimeMs, dev, ino }: Stats) => `${dev}:${ino}:${birthtimeMs}`
+const bornOf = (id: string) => Number(id.slice(id.lastIndexOf(':') + 1))
 
 function idAt(place: string): string | undefined {
   const stats = statsAt(place)
@@ -342,7 +395,6 @@ export function seenAt(file: string): SeenFile | undefined {
 }
 
 export const seenOf = (stats: Stats): SeenFile => ({
-  bornAt: stats.birthtimeMs,
   changedAt: stats.ctimeMs,
   id: idOf(stats),
   mode: stats.mode,

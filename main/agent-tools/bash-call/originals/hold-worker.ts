@@ -1,5 +1,5 @@
 import { parentPort } from 'node:worker_threads'
-import { createHeldFiles, NO_CHANGES } from './held-files.ts'
+import { type Changes, createHeldFiles, NO_CHANGES } from './held-files.ts'
 import type { HoldAsked, HolderMessage } from './file-holder.ts'
 import { createLargeFiles } from './large-files.ts'
 
@@ -15,14 +15,16 @@ const files = createHeldFiles(undefined, largeFiles)
 port.on('message', (asked: HoldAsked) => {
   if (asked === 'rest') return largeFiles.rest()
   if ('persons' in asked) return files.take(asked.persons)
-  if ('movedTo' in asked) {
-    const changes = { ...NO_CHANGES, moved: files.movedTo(asked.movedTo) }
-    return port.postMessage({ call: asked.call, changes } satisfies HolderMessage)
-  }
-  const { call, isLetGo, large, places } = asked
-  if (places) files.hold(call, places, large)
-  if (isLetGo) files.letGo(call)
-  port.postMessage({ call, changes: places || isLetGo ? NO_CHANGES : files.changed(call) } satisfies HolderMessage)
+  port.postMessage({ call: asked.call, changes: answerTo(asked) } satisfies HolderMessage)
 })
+
+function answerTo(asked: Extract<HoldAsked, { call: number }>): Changes {
+  if ('movedTo' in asked) return { ...NO_CHANGES, moved: files.movedTo(asked.movedTo) }
+  if ('became' in asked) return files.changed(asked.call, asked.became)
+  if ('isLetGo' in asked) files.letGo(asked.call)
+  else if (asked.isLook) files.look(asked.call, asked.places)
+  else files.hold(asked.call, asked.places, asked.large)
+  return NO_CHANGES
+}
 setInterval(() => largeFiles.makeRoom(), LOOK_EVERY_MS)
 port.postMessage('started' satisfies HolderMessage)

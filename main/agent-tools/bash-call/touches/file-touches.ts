@@ -14,26 +14,26 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import { workspaceSkillsDir } from '../../../base/skills/skill-sources.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { linkTargetMapper } from '../../../shell/paths/layout.ts'
-import { changesBetween, isSince, snapshotPlaces, lstatOrUndefined, type Look } from './look.ts'
+import { statsOf } from '../../seen-files.ts'
+import { type Changes, isSince } from '../originals/held-files.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
 
-// Finds the files that a shell call made, changed, removed or read. Most of it is seen on the disk. In folders where others work too, a
-// change counts only if the call's own text names the place.
+// Lists the files that a shell call made, changed, removed or read. Most of it is seen on the disk (`held-files.ts`). In folders where others
+// work too, a change counts only if the call's own text names the place.
 
 const FILES_KEPT = 100
 
 type MayRead = (hostPath: string) => boolean
 
 export type Watch = NamingFrom & {
-  before: Look
   /** The work folder comes first. */
   places: string[]
   startedAt: number
   mayRead: MayRead
 }
 
-/** Takes a look at the chat's folders before a command runs in them. */
+/** Finds the chat's folders to look at before and after a command. */
 export async function watchChatFolders(chatId: ChatId, command: string, layout?: Layout): Promise<Watch> {
   const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
   const skills = workspaceSkillsDir(getWorkspaceConfig())
@@ -57,18 +57,14 @@ export async function watchCall(
   { mayRead = () => true, shared, ...from }: NamingFrom & { shared: readonly string[]; mayRead?: MayRead | undefined },
 ): Promise<Watch> {
   const places = [from.work, ...(await sharedPlacesNamed(command, { ...from, shared }))]
-  const before = await snapshotPlaces(places)
-  return { ...from, before, mayRead, places, startedAt: Date.now() }
+  return { ...from, mayRead, places, startedAt: Date.now() }
 }
 
 /**
  * Narrows the watch for a command that keeps running, such as a server: in folders that others work in too, only files that it names count
  * as its own.
  */
-export function ofServer(watch: Watch): Watch {
-  const files = new Map(Array.from(watch.before.files).filter(([file]) => isAtOrIn(watch.work, file)))
-  return { ...watch, before: { ...watch.before, files }, places: [watch.work] }
-}
+export const ofServer = (watch: Watch): Watch => ({ ...watch, places: [watch.work] })
 
 type FileTouches = {
   /** What was seen on the disk comes first. */
@@ -79,11 +75,14 @@ type FileTouches = {
   made: string[]
 }
 
-/** Returns the files that the call touched. */
-export async function fileTouches(watch: Watch, command: string, output: string): Promise<FileTouches> {
+/** Returns the files that the call touched. `seen` is what was seen on the disk, also elsewhere. */
+export async function fileTouches(
+  watch: Watch,
+  { command, output, seen }: { command: string; output: string; seen: Changes['touched'] },
+): Promise<FileTouches> {
   const versions = VERSIONS_FOLDERS.map((name) => path.join(watch.work, name))
-  const onDisk = changesBetween(watch.before, await snapshotPlaces(watch.places), watch.startedAt).filter(
-    (touch) => !versions.some((folder) => isAtOrIn(folder, touch.path)),
+  const onDisk = Array.from(seen, ([file, change]): FileTouch => ({ change, path: file, via: 'disk' })).filter((touch) =>
+    watch.places.some((place) => isAtOrIn(place, touch.path)),
   )
   const known = new Set(onDisk.map((touch) => touch.path))
   const bases = [watch.work, ...(await foldersEntered(command, watch))]
@@ -108,7 +107,7 @@ export async function fileTouches(watch: Watch, command: string, output: string)
 
 /** Finds files that a script wrote outside the chat's folders. */
 async function namedPathChanges(places: readonly string[], startedAt: number): Promise<FileTouch[]> {
-  const found = await Promise.all(places.map(lstatOrUndefined))
+  const found = await Promise.all(places.map(statsOf))
   return places.flatMap((place, index): FileTouch[] => {
     const stats = found[index]
     if (!stats?.isFile() || !isSince(stats.mtimeMs, startedAt)) return []
@@ -135,6 +134,6 @@ function wordsOfReaders(command: string): string[] {
 
 /** Reads leave no trace on the disk, so they are taken from the command's text. */
 async function readsNamedIn(places: readonly string[], mayRead: MayRead): Promise<FileTouch[]> {
-  const found = await Promise.all(places.map(async (place) => (await lstatOrUndefined(place))?.isFile() === true && mayRead(place)))
+  const found = await Promise.all(places.map(async (place) => (await statsOf(place))?.isFile() === true && mayRead(place)))
   return places.flatMap((place, index): FileTouch[] => (found[index] ? [{ change: 'read', path: place, via: 'command' }] : []))
 }

@@ -3,9 +3,16 @@ import path from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
-import { fileTouches, ofServer, watchCall, watchChatFolders } from './file-touches.ts'
-import { FILES_PER_FOLDER } from './look.ts'
+import { holdFiles } from '../originals/file-holder.ts'
+import { fileTouches, ofServer, type Watch, watchCall, watchChatFolders } from './file-touches.ts'
 import { pathsNamedIn } from './named-paths.ts'
+
+/** Looks at the watched places before and after `work`. */
+async function touchesOf(watch: Watch, command: string, work: () => void, output = '') {
+  const looked = await holdFiles(watch.places, { isLook: true })
+  work()
+  return fileTouches(watch, { command, output, seen: (await looked.changes()).touched })
+}
 
 function workedIn() {
   const disk = createChatDisk()
@@ -21,8 +28,7 @@ function workedIn() {
   /** Reports what a command touched while it did `work`. */
   const touched = async (command: string, work: () => void = () => {}, output = '') => {
     const watch = await watchCall(command, from)
-    work()
-    const { files: found, moreFiles } = await fileTouches(watch, command, output)
+    const { files: found, moreFiles } = await touchesOf(watch, command, work, output)
     const shown = found.map((touch) =>
       `${touch.change} ${path.relative(disk.home, touch.path)} ${touch.via}`.replace('.tesselwick/work/one/a-chat', 'work'),
     )
@@ -77,9 +83,9 @@ test('if a server runs in a shared folder, only files named in its command are a
   const watch = ofServer(
     await watchCall(command, { home: disk.home, shared: [files], variables: { TESSELWICK_FILES: files }, work: disk.work }),
   )
-  for (const file of [path.join(files, 'plan.md'), path.join(files, 'new.md'), path.join(files, 'log.txt'), inWork('page.html')])
-    disk.write(file, 'more')
-  expect((await fileTouches(watch, command, '')).files.map((touch) => path.basename(touch.path))).toEqual(['page.html', 'log.txt'])
+  const written = [path.join(files, 'plan.md'), path.join(files, 'new.md'), path.join(files, 'log.txt'), inWork('page.html')]
+  const touches = await touchesOf(watch, command, () => written.forEach((file) => disk.write(file, 'more')))
+  expect(touches.files.map((touch) => path.basename(touch.path))).toEqual(['page.html', 'log.txt'])
 })
 
 test('a script’s text shows what it wrote elsewhere, and a reader’s text what it read', async () => {
@@ -119,8 +125,8 @@ test('reports a skill created in the skills folder, whatever path the command us
     two: 'cd $TESSELWICK_WORKSPACE_SKILLS && mkdir two && cat > two/SKILL.md',
   })) {
     const watch = await watchChatFolders(CHAT, command)
-    const file = disk.write(disk.at('Tesselwick/Skills', name, 'SKILL.md'), 'x')
-    expect((await fileTouches(watch, command, '')).made).toEqual([file])
+    const file = disk.at('Tesselwick/Skills', name, 'SKILL.md')
+    expect((await touchesOf(watch, command, () => void disk.write(file, 'x'))).made).toEqual([file])
   }
 })
 
@@ -135,18 +141,16 @@ test('a file written just before the call is not attributed to it', async () => 
   ])
 })
 
-test('a folder with too many files is reported as far as possible', async () => {
+test('a folder with thousands of files is reported in time, and a call’s first hundred files by name', async () => {
   const { disk, inWork, touched, write } = workedIn()
-  for (let each = 0; each < FILES_PER_FOLDER; each++) write(inWork('many', String(each)))
+  for (let each = 0; each < 5000; each++) write(inWork('many', String(each)))
   expect(await touched('rm many/0', () => rmSync(inWork('many/0')))).toEqual(['deleted work/many/0 disk'])
-  for (let each = 0; each < 100; each++) write(inWork('many', `more-${each}`))
   const began = performance.now()
   const found = await touched('./do-it', () => {
     rmSync(inWork('many/1'))
     disk.write(inWork('new.txt'), 'x')
   })
-  // When one file is deleted, another one takes its place in the list. That one isn't new.
-  expect(found).toEqual(['created work/new.txt disk'])
+  expect(found).toEqual(['created work/new.txt disk', 'deleted work/many/1 disk'])
   expect(performance.now() - began).toBeLessThan(5000)
   rmSync(inWork('many'), { recursive: true })
   const many = await touched('./do-it', () => {

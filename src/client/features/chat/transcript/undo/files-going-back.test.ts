@@ -31,6 +31,12 @@ test('the footer says what is restored, and a new folder with its content', () =
   ])
 })
 
+test('the footer says that changes are undone only once nothing is left that a program of the reply may have done', () => {
+  const undone = { back: [], isUndone: true, stay: [] }
+  const words = (...replies: Parameters<typeof filesGoingBack>[0]) => undoDescription(filesGoingBack(replies))
+  expect([words(undone), words({ ...undone, meanwhile: [goesBack('/choir/letter.odt')] })]).toEqual(['Changes undone', 'Undo changes'])
+})
+
 test('files are grouped by folder and by what happened, and hundreds of folders by the one around them', () => {
   const words = (...files: Parameters<typeof groupsGoingBack>[0]) =>
     groupsGoingBack(files).map(({ files: { length }, label, what }) => `${label}: ${length} ${what}`)

@@ -18,11 +18,13 @@ export function filesGoingBack(replies: readonly Replied[]) {
     replies.flatMap((reply) => reply.stay).filter(({ name }) => !names.has(name)),
     ({ reason }) => reason,
   )
+  /** What may be somebody else's doing. */
+  const meanwhile = whole(replies.flatMap((reply) => reply.meanwhile ?? []))
   return {
     back,
-    /** What may be somebody else's doing. */
-    meanwhile: whole(replies.flatMap((reply) => reply.meanwhile ?? [])),
-    isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
+    meanwhile,
+    /** What the person hasn't ticked may still be the reply's doing. */
+    isUndone: replies.length > 0 && !meanwhile.length && replies.every(({ isUndone }) => isUndone),
     stay: Array.from(stay, ([reason, files]) => ({
       reason,
       files: Array.from(new Map(files.map(({ name, opens }) => [opens ?? name, { name, ...(opens !== undefined && { opens }) }])).values()),

@@ -118,7 +118,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
 
   return (
     <>
-      <h3 className="px-3.5 pt-3 pb-2 font-medium">
+      <h3 className="px-3.5 pt-3 pb-1 font-medium">
         {isUndone
           ? 'This reply’s changes were undone'
           : own.length + meanwhile.length
@@ -126,7 +126,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
             : 'Nothing can be put back'}
       </h3>
       {own.length + meanwhile.length > 0 && (
-        <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pb-2">
+        <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pt-1 pb-2">
           <FilesGoingBack files={own} readAt={readAt} {...opening} />
           {meanwhile.length > 0 && <FilesToChoose choose={choose} chosen={chosen} files={meanwhile} readAt={readAt} {...opening} />}
         </div>
@@ -135,7 +135,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
         <div
           className={cn(
             'max-h-32 shrink-0 overflow-y-auto px-3.5 text-xs text-muted-foreground',
-            own.length + meanwhile.length > 0 && 'border-t border-border pt-2',
+            own.length + meanwhile.length > 0 ? 'border-t border-border pt-2' : 'pt-1',
           )}
         >
           {stay.map(({ files, reason }) => (

@@ -157,9 +157,9 @@ test('a mistake that the agent corrects leaves no warning, and a background comm
   await expect.poll(() => running.count()).toBe(0)
 })
 
-test('after a restart, a chat says that its server was stopped', async () => {
+test('after a restart, a chat says that its server was stopped, and what it had printed', async () => {
   const { provider, window } = await sharedChatApp({ title: 'The song server' })
-  const started = bash('Serving the songs', 'sleep 600')
+  const started = bash('Serving the songs', 'printf "song %s\\n" 7; sleep 600')
   provider.answer({ parts: [{ ...started, input: { ...started.input, yieldMs: 1000 } }] }, 'It serves the songs.')
   await say(window, 'Serve the songs')
   await transcript(window).getByText('It serves the songs.').waitFor()
@@ -168,6 +168,7 @@ test('after a restart, a chat says that its server was stopped', async () => {
   const card = transcript(next).getByRole('button', { name: /^Serving the songs\s*Command · Started .* · Stopped when Tesselwick closed/ })
   await card.click()
   await transcript(next).locator('[data-slot=command-card]').getByText('sleep 600').waitFor()
+  await transcript(next).locator('[data-slot=command-card]').getByText('song 7').waitFor()
   expect(await next.getByRole('button', { name: /still running/ }).count()).toBe(0)
 })
 

@@ -49,7 +49,8 @@ export const backgroundProcesses = {
   output: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ input }) => {
     const process = [...processesOf(input, true), ...processesOf(input, false)].find(({ id }) => id === input.processId)
     const record = process && processRecord(process.sessionId, process.id)
-    return { text: record ? await readLatestOutput(record) : '' }
+    const printed = record ?? commandsEndedByQuit(input.id).find(({ id }) => id === input.processId)
+    return { text: printed ? await readLatestOutput(printed) : '' }
   }),
   stop: procedure.input(ofSession.extend({ processId: z.string() })).handler(async ({ errors, input }) => {
     const uncertain = await stopEach(processesOf(input, true).filter(({ id }) => id === input.processId))

@@ -5,11 +5,13 @@ import { fetchProgram } from './fetched-programs.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endingWhatLosesFolders } from './processes/closed-folders.ts'
 import { noteAgentsInstructions } from './file-system/standing-instructions.ts'
-import { keepCommandsEndedByQuit, readCommandsEndedByQuit } from './processes/background/ended-by-quit.ts'
+import { noteRunningCommands, readCommandsEndedByQuit } from './processes/background/ended-by-quit.ts'
 import { programsLeftRunning } from './processes/left/left-of-session.ts'
 import { endOwnPrograms, endProgramsOfKilledRuns } from './processes/left/end-left-programs.ts'
 import { setBashWorkerFactory } from './worker/remote-bash.ts'
 import { startBashWorker } from './worker/start-worker.ts'
+
+let stopNoting = () => {}
 
 export const shellRoom = {
   needs: [broughtCommands, fetchProgram, noteAgentsInstructions],
@@ -18,11 +20,12 @@ export const shellRoom = {
   holds: programsLeftRunning,
   async starts({ userDataDir }) {
     await readCommandsEndedByQuit(userDataDir)
+    stopNoting = noteRunningCommands(userDataDir)
     await endProgramsOfKilledRuns(userDataDir)
   },
   opens: () => setBashWorkerFactory(startBashWorker),
   leaving: ({ userDataDir }) => [
-    { name: 'running commands', withinMs: 500, run: () => keepCommandsEndedByQuit(userDataDir) },
+    { name: 'running commands', withinMs: 500, run: () => stopNoting() },
     { name: 'programs', withinMs: 5000, run: () => endOwnPrograms(userDataDir) },
   ],
 } satisfies Room

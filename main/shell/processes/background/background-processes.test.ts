@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { openSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, openSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
@@ -16,7 +16,7 @@ import { processExists } from '../signals.ts'
 import { killBackgroundProcess, promoteBackgroundProcess, readBackgroundProcess, TERMINATION_GRACE_MS } from './background-processes.ts'
 import { PENDING_OUTPUT_CAP_BYTES, startBackgroundRun, type BackgroundRun, type RunAnswer } from './background-run.ts'
 import { BoundedLogWriter } from './bounded-log-writer.ts'
-import { forgetCommandsEndedByQuit, keepCommandsEndedByQuit, readCommandsEndedByQuit } from './ended-by-quit.ts'
+import { forgetCommandsEndedByQuit, noteRunningCommands, readCommandsEndedByQuit } from './ended-by-quit.ts'
 import { handOverBackgroundProcesses, listBackgroundProcesses, unreportedBackgroundProcesses } from './registry.ts'
 import {
   killChatBackgroundProcesses,
@@ -158,18 +158,21 @@ test('a window sees a chat’s background programs, can stop them, and is told a
   ])
 })
 
-test('after a restart, a chat still knows which commands ended with the app', async () => {
+test('after a quit or a crash, a chat still knows which commands ended with the app, and what they had printed', async () => {
   const context = { context: {} as ProcedureContext }
   const ask = { id: chat.chatId }
+  const userDataDir = path.dirname(chat.toolOutput)
+  const stopNoting = noteRunningCommands(userDataDir)
   const { id } = promote(startRun(untilStopped))
+  appendFileSync(path.join(chat.toolOutput, `${id}.log`), 'song 1\n')
   const finished = promote(startRun(async () => ({ exitCode: 0, output: '' }) as RunAnswer))
   await read(finished.id)
-  const userDataDir = path.dirname(chat.toolOutput)
-  keepCommandsEndedByQuit(userDataDir)
+  stopNoting()
   await killChatBackgroundProcesses(chat.chatId)
   expect(await call(backgroundProcesses.ended, ask, context)).toEqual([])
   await readCommandsEndedByQuit(userDataDir)
   expect(await call(backgroundProcesses.ended, ask, context)).toMatchObject([{ id, sessionId: chat.sessionId, isEndedByQuit: true }])
+  expect(await call(backgroundProcesses.output, { ...ask, processId: id }, context)).toEqual({ text: 'song 1\n' })
   forgetCommandsEndedByQuit(chat.chatId)
   expect(await call(backgroundProcesses.ended, ask, context)).toEqual([])
 })

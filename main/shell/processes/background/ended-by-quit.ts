@@ -5,9 +5,11 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { readFile } from '../../../base/files/own-data.ts'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
+import { publisher } from '../../../base/publisher.ts'
 import { allRecords, publishChanged } from './registry.ts'
 
-// No command survives a restart of the app. A small file says which ones ended that way, so that their chats can tell the person.
+// No command survives a restart of the app. A small file always names the running ones, so that their chats can tell the person after a
+// quit or a crash.
 
 const EndedByQuitSchema = z.object({
   id: z.string(),
@@ -16,7 +18,8 @@ const EndedByQuitSchema = z.object({
   command: z.string(),
   explanation: z.string().optional(),
   startedAt: z.number(),
-  ranMs: z.number(),
+  /** Relative to the chat's work folder. */
+  logFilePath: z.string(),
 })
 type EndedByQuit = z.infer<typeof EndedByQuitSchema>
 
@@ -28,28 +31,34 @@ let known: EndedByQuit[] = []
 
 const fileIn = (userDataDir: string) => path.join(userDataDir, 'ended-by-quit.json')
 
-/** Must be called before the programs are ended. */
-export function keepCommandsEndedByQuit(userDataDir: string): void {
-  const now = Date.now()
-  const running = allRecords().filter(({ status }) => status === 'running')
-  const ended = running.map(({ chatId, handle: { command, explanation, startedAt }, id, sessionId }) => ({
-    id,
-    chatId,
-    sessionId,
-    command: startOfText(command, MOST_OF_COMMAND),
-    explanation,
-    startedAt,
-    ranMs: Math.max(0, now - startedAt),
-  }))
-  known = [...known, ...ended].slice(-MOST_KEPT)
-  writeWholeFile(fileIn(userDataDir), JSON.stringify(known))
+/** Keeps the file up to date. Returns a function that stops it, which must be called before the app ends the programs. */
+export function noteRunningCommands(userDataDir: string): () => void {
+  let noted = ''
+  return publisher.subscribe('backgroundProcesses.changed', () => {
+    const text = JSON.stringify([...known, ...runningCommands()].slice(-MOST_KEPT))
+    if (text !== noted) writeWholeFile(fileIn(userDataDir), text)
+    noted = text
+  })
 }
+
+const runningCommands = (): EndedByQuit[] =>
+  allRecords()
+    .filter(({ status }) => status === 'running')
+    .map(({ chatId, handle: { command, explanation, startedAt }, id, logFilePath, sessionId }) => ({
+      id,
+      chatId,
+      sessionId,
+      command: startOfText(command, MOST_OF_COMMAND),
+      explanation,
+      startedAt,
+      logFilePath,
+    }))
 
 export async function readCommandsEndedByQuit(userDataDir: string): Promise<void> {
   try {
     known = z.array(EndedByQuitSchema).parse(JSON.parse(await readFile(fileIn(userDataDir), 'utf8')))
   } catch {
-    // The file is missing before the first quit. Without it, chats only lack these cards.
+    // The file is missing before the first command. Without it, chats only lack these cards.
     return
   }
   for (const chatId of new Set(known.map((command) => command.chatId))) publishChanged(chatId)

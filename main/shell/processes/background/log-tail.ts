@@ -10,14 +10,15 @@ const TAIL_BYTES = 16 * 1024
 
 type Output = {
   chatId: ChatId
-  log: Pick<BoundedLogWriter, 'endOfMissing'>
+  /** Missing for a command of an earlier run. */
+  log?: Pick<BoundedLogWriter, 'endOfMissing'>
   /** Relative to the chat's work folder. */
   logFilePath: string
 }
 
 /** The last lines that a background process wrote, even if its log is full and no longer takes any. */
 export async function readLatestOutput({ chatId, log, logFilePath }: Output): Promise<string> {
-  return fromNextLine(readable(log.endOfMissing)) || readLogTail(chatId, logFilePath)
+  return fromNextLine(readable(log?.endOfMissing ?? '')) || readLogTail(chatId, logFilePath)
 }
 
 /** The last lines of a log, without color codes. */

@@ -9,7 +9,7 @@ export type ChatCommand = {
   explanation?: string
   /** In milliseconds since the epoch. */
   startedAt: number
-  /** How long the command ran. Missing while it runs. */
+  /** How long the command ran. Missing while it runs, and if it ended with the app. */
   ranMs?: number
   /** It ended because the app was closed. */
   isEndedByQuit?: boolean

@@ -42,7 +42,7 @@ function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () =>
   const [isOpen, setOpen] = useState(false)
   const releaseAutoScroll = useReleaseAutoScroll()
   const readOutput = useContext(TranscriptSurfaceContext)?.readOutput
-  const isRunning = command.ranMs === undefined
+  const isRunning = command.ranMs === undefined && !command.isEndedByQuit
   const now = useTicking(isRunning)
   const words = (
     <>
@@ -93,7 +93,7 @@ function CommandCard({ command, onStop }: { command: ChatCommand; onStop?: () =>
           <ToolCardCode code={command.command} />
         </ToolCardSection>
       )}
-      {isOpen && readOutput && !command.isEndedByQuit && <CommandOutput command={command} isRunning={isRunning} read={readOutput} />}
+      {isOpen && readOutput && <CommandOutput command={command} isRunning={isRunning} read={readOutput} />}
     </div>
   )
 }

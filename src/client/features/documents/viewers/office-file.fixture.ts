@@ -41,13 +41,14 @@ export const wordFile = (body: string, outside: readonly Link[] = []): Promise<s
     'word/document.xml': `<w:document xmlns:w="${MAIN}/wordprocessingml/2006/main" xmlns:r="${RELATIONSHIPS}" xmlns:wp="${MAIN}/drawingml/2006/wordprocessingDrawing" xmlns:a="${MAIN}/drawingml/2006/main" xmlns:pic="${MAIN}/drawingml/2006/picture"><w:body>${body}</w:body></w:document>`,
   })
 
-/** A workbook. Its sheets are given by name, each as rows of cells. A text that begins with "=" is a formula without a saved result. */
+/** A workbook. Its sheets are given by name, each as rows of cells. A text that begins with "=" is a formula, with its saved result after an arrow. */
 export function workbook(sheets: Readonly<Record<string, readonly (readonly (number | string)[])[]>>): Promise<string> {
   const names = Object.keys(sheets)
   const part = (index: number) => `xl/worksheets/sheet${index + 1}.xml`
   const cell = (value: number | string, place: string) => {
     if (typeof value === 'number') return `<c r="${place}"><v>${value}</v></c>`
-    if (value.startsWith('=')) return `<c r="${place}"><f>${value.slice(1)}</f><v></v></c>`
+    const [formula, result = ''] = value.split(' → ')
+    if (value.startsWith('=')) return `<c r="${place}"><f>${formula.slice(1)}</f><v>${result}</v></c>`
     return `<c r="${place}" t="inlineStr"><is><t>${value}</t></is></c>`
   }
   return packageOf({

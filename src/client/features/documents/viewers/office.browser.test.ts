@@ -204,6 +204,16 @@ test('formulas without saved results are computed over whole columns, and what c
   await page.getByText('1 of 2', { exact: true }).waitFor()
 })
 
+test('saved results of formulas are shown as they are, also where the component would compute others', async () => {
+  const { open, page } = await openDocuments()
+  await open('xlsx', await workbook({ Singers: [['Aart', '=COUNTIF(A:A,"") → 1048575', '=SUM(COUNTIF(A1:A9,{"Aart","Bram"})) → 1']] }))
+  await find(page, '1048575')
+  await page.getByText('1 of 1', { exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('toolbar').first().textContent()).toContain('=COUNTIF(A:A,"")')
+  expect(await page.getByRole('toolbar').first().textContent()).not.toContain('?')
+})
+
 test('the next version of a workbook opens at the same sheet and cells', async () => {
   const { open, page } = await openDocuments()
   const versionOf = (name: string) =>

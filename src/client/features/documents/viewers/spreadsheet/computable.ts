@@ -8,6 +8,7 @@ const WITHOUT_RESULT =
   /<c\b((?![^>]*\st="str")[^>]*)>\s*(<f\b(?:[^>]*\/>|[^>]*>[^<]*<\/f>))\s*(?:<v(?:\s[^>]*)?\/>|<v(?:\s[^>]*)?>\s*<\/v>)?\s*<\/c>/g
 
 const SHEETS = /^xl\/worksheets\/[^/]+\.xml$/
+const WORKBOOK = 'xl/workbook.xml'
 const LAST_ROW = 1_048_576
 
 export type Computable = {
@@ -15,20 +16,30 @@ export type Computable = {
   changed: ReadonlyMap<string, string>
   /** Whether formulas were saved without their results. */
   lacksResults: boolean
+  /** Whether the results are those of the day on which the file was saved, and could be others today. */
+  isOfSavedDay: boolean
   /** A formula of the changed parts as it stands in the file. */
   asInFile: (formula: string) => string
 }
 
 /**
- * Changes a workbook so that the viewer's component computes it correctly. The component can't compute references to whole columns and
- * rows, and takes what it can't compute for an empty cell.
+ * Changes a workbook so that the viewer's component shows its true results: those that are saved in it, and only without them what the
+ * component computes. The component computes all formulas or none. It can't compute references to whole columns and rows, and takes what it
+ * can't compute for an empty cell.
  */
 export async function makeComputable({ names, read }: OfficeParts): Promise<Computable> {
-  const sheets = names.filter((name) => SHEETS.test(name))
+  const sheets = new Map<string, string>()
+  for (const name of names.filter((each) => SHEETS.test(each))) sheets.set(name, await read(name))
+  const workbook = names.includes(WORKBOOK) ? await read(WORKBOOK) : ''
+  const saved = [...sheets.values()]
+  // Some programs write a 0 for each formula, and leave the computing to the one that opens the file.
+  const hasOnlyZeros = /\sfullCalcOnLoad="(?:1|true)"/.test(workbook) && !saved.some((sheet) => OTHER_RESULT.test(sheet))
+  const lacksResults = saved.some((sheet) => sheet.search(WITHOUT_RESULT) >= 0 || (hasOnlyZeros && sheet.search(ZERO) >= 0))
+  if (!lacksResults) return keepResults(sheets)
+
   let end = 1
   const taken = new Set<number>()
-  for (const name of sheets) {
-    const sheet = await read(name)
+  for (const sheet of saved) {
     end = Math.max(end, lastRowOf(sheet) + 1)
     for (const [, row] of sheet.matchAll(/\$(\d+)/g)) taken.add(Number(row))
   }
@@ -37,30 +48,49 @@ export async function makeComputable({ names, read }: OfficeParts): Promise<Comp
   end = Math.min(end, LAST_ROW)
 
   const changed = new Map<string, string>()
-  let lacksResults = false
-  for (const name of [...sheets, ...names.filter((each) => each === 'xl/workbook.xml')]) {
-    const before = await read(name)
-    const after = before
-      .replace(WITHOUT_RESULT, (_, attributes: string, formula: string) => {
-        lacksResults = true
-        return `<c${attributes.replace(/\st="[^"]*"/, '')} t="e">${formula}<v>${NOT_COMPUTED}</v></c>`
-      })
-      .replace(FORMULAS, (_, tag: string, formula: string) => tag + withEnds(formula, end))
+  for (const [name, before] of [...sheets, [WORKBOOK, workbook] as const]) {
+    const after = (hasOnlyZeros ? before.replace(ZERO, '$1') : before)
+      .replace(
+        WITHOUT_RESULT,
+        (_, attributes: string, formula: string) => `<c${attributes.replace(/\st="[^"]*"/, '')} t="e">${formula}<v>${NOT_COMPUTED}</v></c>`,
+      )
+      .replace(FORMULAS, (_, tag: string, formula: string) => tag + toCompute(formula, end))
     if (after !== before) changed.set(name, after)
   }
   const added = new RegExp(String.raw`(\$?[A-Z]{1,3})\$1:(\$?[A-Z]{1,3})\$${end}(?!\d)|\$A(\$?\d+):\$XFD(\$?\d+)`, 'gi')
   return {
     changed,
     lacksResults,
+    isOfSavedDay: false,
     asInFile: (formula) =>
-      formula.replace(added, (_, column?: string, lastColumn?: string, row?: string, lastRow?: string) =>
-        column ? `${column}:${lastColumn}` : `${row}:${lastRow}`,
-      ),
+      formula
+        .replace(UNLESS, '$1$2')
+        .replaceAll(CALL, '!')
+        .replace(added, (_, column?: string, lastColumn?: string, row?: string, lastRow?: string) =>
+          column ? `${column}:${lastColumn}` : `${row}:${lastRow}`,
+        ),
   }
 }
 
 /** The formulas of cells and of the person's own names. */
 const FORMULAS = /(<(?:f|definedName)\b(?![^>]*(?:"_xlnm\.|\/>))[^>]*>)([^<]+)/g
+const ZERO = /(<\/f>|<f\b[^>]*\/>)\s*<v>0<\/v>/g
+const OTHER_RESULT = /(?:<\/f>|<f\b[^>]*\/>)\s*<v(?:\s[^>]*)?>(?!0<)[^<]/
+const TELLS_TIME = /<f\b[^>]*>[^<]*\b(?:TODAY|NOW)\(/i
+
+/** No sheet can have this name. The component computes nothing in a workbook that refers to a sheet that it lacks. */
+const UNKNOWN_SHEET = `+'?'!$A$1`
+
+function keepResults(sheets: ReadonlyMap<string, string>): Computable {
+  const [name, sheet = ''] = Array.from(sheets).find(([, each]) => each.search(FORMULAS) >= 0) ?? []
+  const [formula = ''] = sheet.match(FORMULAS) ?? []
+  return {
+    changed: new Map(name ? [[name, sheet.replace(formula, () => formula + UNKNOWN_SHEET)]] : []),
+    lacksResults: false,
+    isOfSavedDay: Array.from(sheets.values()).some((each) => TELLS_TIME.test(each)),
+    asInFile: (shown) => shown.replace(UNKNOWN_SHEET, ''),
+  }
+}
 
 function lastRowOf(sheet: string): number {
   const start = sheet.lastIndexOf('<row')
@@ -70,20 +100,46 @@ function lastRowOf(sheet: string): number {
   return row ? Number(row) : sheet.split('<row').length
 }
 
-/** Their result depends on the empty cells below the last row. */
-const COUNTS_EMPTY = /\b(?:ROWS|COUNTBLANK)\(/i
+/** What the component computes wrongly, without an error. */
+const MISCOMPUTED = [
+  // Several criteria at once, and any text.
+  /\b(?:COUNT|SUM|AVERAGE|MAX|MIN)IFS?\([^()]*(?:\{|"\*")/i,
+  /\b(?:COUNTIFS?|SUMIF|AVERAGEIF)\([^(),]*,[^(),"]*:/i,
+  // Functions of one value that are given many.
+  /\bSUMPRODUCT\(.*(?<=[A-Z])(?<!\b(?:SUM|MAX|MIN|AVERAGE|COUNTA?|SUMPRODUCT|ROWS))\([^()]*:/i,
+  // Most formats.
+  /\bTEXT\((?![^"]*,\s*"(?:0|0\.00|#,##0|0(?:\.00?)?%|\$#,##0\.00|yyyy-mm-dd|dd\/mm\/yyyy|mm\/dd\/yyyy|hh:mm(?::ss)?)"\))/i,
+]
+
+/** The result of these can depend on the empty cells below the last row. */
+const MAY_COUNT_EMPTY = /\b(?:ROWS|COUNTBLANK|COUNTIFS?|SUMPRODUCT)\(|\bSUM\([-(]/i
 
 /** Texts, quoted sheets and the columns of tables, which stay as they are, and references to whole columns or rows. */
 const REFERENCES =
   /"(?:[^"]|"")*"?|'(?:[^']|'')*'?|\[(?:[^[\]]|\[[^\]]*\])*\]?|(?<![\p{L}\p{N}_.$\\:?])(?:(\$?[A-Z]{1,3}):(\$?[A-Z]{1,3})|(\$?\d{1,7}):(\$?\d{1,7}))(?![\p{L}\p{N}_.$\\(!:[])/giu
 
-/** Gives whole columns and rows an end. What a shared formula moves from cell to cell still moves. */
-function withEnds(formula: string, end: number): string {
-  if (!formula.includes(':') || COUNTS_EMPTY.test(formula)) return formula
-  const plain = formula.replace(/&(?:quot|#34);/g, '"').replace(/&(?:apos|#39);/g, "'")
-  const ended = plain.replace(REFERENCES, (all, column?: string, lastColumn?: string, row?: string, lastRow?: string) => {
-    if (column) return `${column}$1:${lastColumn}$${end}`
+const CALL = '"&"!'
+
+/** Changes a formula so that its result is right, or an error. What a shared formula moves from cell to cell still moves. */
+function toCompute(formula: string, end: number): string {
+  const plain = formula
+    .replace(/&(?:quot|#34);/g, '"')
+    .replace(/&(?:apos|#39);/g, "'")
+    // The component takes the word before a "!" for a sheet's name, also in a text.
+    .replace(/"(?:[^"]|"")*"/g, (text) => text.replace(/(?<=[\p{L}\p{N}_.])!/gu, CALL))
+  if (MISCOMPUTED.some((wrong) => wrong.test(plain))) return unless('TRUE', withRows(plain, 1, end))
+  const ended = withRows(plain, 1, end)
+  // If one more empty row changes the result, so would the rest of them.
+  const [one, two] = [withRows(plain, end, end), withRows(plain, end, end + 1)]
+  return one !== two && end < LAST_ROW && MAY_COUNT_EMPTY.test(plain) ? unless(`IFERROR((${one})&lt;&gt;(${two}),FALSE)`, ended) : ended
+}
+
+/** Gives whole columns these rows, and whole rows all columns. */
+const withRows = (formula: string, first: number, last: number): string =>
+  formula.replace(REFERENCES, (all, column?: string, lastColumn?: string, row?: string, lastRow?: string) => {
+    if (column) return `${column}$${first}:${lastColumn}$${last}`
     return row ? `$A${row}:$XFD${lastRow}` : all
   })
-  return ended === plain ? formula : ended
-}
+
+const unless = (isWrong: string, formula: string) => `IF(${isWrong},VALUE("?"),${formula})`
+const UNLESS = /^(=?)IF\(.*?,VALUE\("\?"\),(.*)\)$/s

@@ -49,7 +49,7 @@ const withRelativeTargets = editEach(/\.rels$/, relativeTargets)
 type Workbook = {
   file: ArrayBuffer
   isLarge: boolean
-  leftOut: Omit<LeftOut, 'results'> | undefined
+  leftOut: Pick<LeftOut, 'colors' | 'notes'> | undefined
   formulas: Computable | undefined
 }
 
@@ -113,7 +113,7 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, placeRef }: 
   useSheetPlace({ controller, grid, placeRef })
   const keepWhole = useWholeNumbers(controller)
   const [hasUncomputed, lookForUncomputed] = useSeenUncomputed(formulas?.lacksResults === true)
-  const note = leftOut && tellLeftOut({ ...leftOut, results: hasUncomputed }, isLarge)
+  const note = leftOut && tellLeftOut({ ...leftOut, days: formulas?.isOfSavedDay === true, results: hasUncomputed }, isLarge)
   const [words, setWords] = useState('')
   const wanted = words.trim()
   const styleCell = useCallback(

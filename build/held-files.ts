@@ -26,7 +26,7 @@ const EXCEPTED = {
   'main/agent-tools/bash-call/further-programs.ts': 'It lists the names of installed programs.',
   'main/agent-tools/bash-call/originals': 'Another thread reads what commands may change. That is judged by where it lay when it was open.',
   'main/apps/mac-apps': 'This server runs in a process of its own, and only gets copies that no agent can reach.',
-  'main/file-versions/places/turn-places.ts': 'It only learns which things are there.',
+  'main/file-versions/places/on-disk.ts': 'It only learns which things are there.',
   'main/file-versions/trash-removed.ts': 'The same.',
   'main/file-versions/undo/find-things.ts': 'The same.',
   'main/file-versions/undo/move-back.ts': 'It removes a record of the trash, beside a thing that has left it.',

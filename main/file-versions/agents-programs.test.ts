@@ -176,7 +176,7 @@ test('Undo takes back only what the agent’s own command names, and the rest if
   for (const name of ['mine.txt', 'letter.odt', 'plan.md']) writeFileSync(at(name), name)
   const was = all()
   const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
-  beginTurnFileVersions(other, { note: () => {} })
+  beginTurnFileVersions(other)
   const ended = turn('echo more >> mine.txt; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop')
   await vi.waitFor(() => text('started'), 10_000)
   // Another program saves two files, and the agent of another chat writes a third.
@@ -202,7 +202,7 @@ test('what a program overwrote without naming it comes back with Undo, even if a
   const at = (name: string) => path.join(folder, name)
   for (const name of ['a.txt', 'b.txt']) writeFileSync(at(name), name)
   const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
-  beginTurnFileVersions(other, { note: () => {} })
+  beginTurnFileVersions(other)
   const rename = `python3 -c "import os; os.rename(*sorted(os.listdir())[:2])"`
   const ended = turn(`${rename}; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop`)
   await vi.waitFor(() => lstatSync(at('started')), 10_000)

@@ -3,16 +3,12 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import { noteInTurn, tellCutOffTurns } from '../base/turns/notes-under-way.ts'
-import type { OfSession } from '../base/turns/turn-hook.ts'
+import { tellCutOffTurns } from '../base/turns/notes-under-way.ts'
 import { currentHash } from './keep-version.ts'
-import { OwnVersionSchema, TurnPlacesSchema, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
+import { OwnVersionSchema, TurnPlacesSchema, type OwnVersion } from './noted-versions.ts'
 import { saveOriginals } from './version-records.ts'
 
-/** Notes how a turn found files and places. Called again once it is known how the turn leaves them. */
-export const noteOriginals = (turn: OfSession, entries: readonly OwnVersion[], places?: TurnPlaces): void =>
-  noteInTurn('files', turn, [...entries.map((entry) => ({ entry })), ...(places ? [{ places }] : [])])
-
+/** What a running turn notes: how it found each file, again once it is known how it leaves it, and what it has done to places. */
 const NotedSchema = z.object({ entry: OwnVersionSchema.optional(), places: TurnPlacesSchema.optional() })
 
 /** Saves to their replies what cut-off turns had changed: of one session, before it gets another reply, or of all. */

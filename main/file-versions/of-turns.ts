@@ -7,12 +7,11 @@ import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-lin
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { MoveTrail } from '../base/files/moves/move-trail.ts'
-import { hasMoved } from '../base/files/moves.ts'
+import { hasMoved, placesAfter } from '../base/files/moves.ts'
 import { beginNote, tellTurn } from '../base/turns/notes-under-way.ts'
 import type { EndedTurn, OfSession, TurnHook } from '../base/turns/turn-hook.ts'
 import type { KeepOriginal, OldContent, StepAt } from '../shell/file-system/original-keeping-fs.ts'
-import { noteOriginals, saveCutOffTurns } from './cut-off-turns.ts'
+import { saveCutOffTurns } from './cut-off-turns.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { beginTurnFileVersions, keepOriginal, noteWhatIsLeft, takeOriginals } from './originals.ts'
 import {
@@ -26,19 +25,17 @@ import {
 } from './version-records.ts'
 import { hashOf, keepCopy, keepVersion, rememberedHash } from './keep-version.ts'
 import { inOrder } from './places/in-order.ts'
-import { MOST_READ, realPathOfEntry } from './places/turn-places.ts'
+import { realPathOfEntry } from './places/on-disk.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
+import { MOST_READ } from './turn-journal.ts'
 
 /** Keeps the originals of files that a turn changes, and a version of each file that its reply hands over. */
 export const fileVersionsOfTurns: TurnHook = {
   async begins(turn) {
     await saveCutOffTurns(turn.sessionId)
     beginNote('files', turn)
-    beginTurnFileVersions(turn, {
-      handedOver: await handedOverBefore(turn),
-      note: (entries, places) => noteOriginals(turn, entries, places),
-    })
+    beginTurnFileVersions(turn, await handedOverBefore(turn))
   },
   callsEnd: ({ sessionId }) => noteWhatIsLeft(sessionId),
   ends: (turn) => tellTurn('files', turn, () => keepTurnFileVersions(turn)),
@@ -60,14 +57,12 @@ export function keepOriginalOf({ chatId, messageId, sessionId }: OfSession & { m
 
 /** Tells the app of the moves that a call makes, so that whatever is kept about the moved things follows them. */
 function followMovesOfCall() {
-  // The shell tells its own moves at once. They are found again once the command has ended, together with those of programs.
-  const told = new MoveTrail()
+  const began = Date.now()
   return async (moves: NonNullable<StepAt['moves']>) => {
     const found = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
     for (const move of inOrder(found)) {
-      if (told.placesAfter(move.from).some((place) => place === move.to)) continue
-      told.add({ ...move, at: Date.now() })
-      await hasMoved({ ...move, kind: 'moved', by: 'agent' })
+      // The shell tells its own moves at once. They are found again once the command has ended, together with those of programs.
+      if (!placesAfter(move.from, began).includes(move.to)) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
     }
   }
 }
@@ -123,12 +118,12 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const { chatId, sessionId } = turn
   const reply = turnOf(turn).findLast(({ role }) => role === 'assistant')
   // Needed even without a reply: this ends the tracking.
-  const { originals, places, wrote } = await takeOriginals(sessionId)
+  const { hasWritten, originals, places } = await takeOriginals(sessionId)
   const isRecorded = reply?.parts.some((part) => part.type === 'data-fileVersions' && part.data.kind === undefined)
   if (!reply || isRecorded) return
   const of = { chatId, messageId: reply.id, sessionId }
   await saveOriginals(of, await withLeftCopies(turn, originals), places)
-  const named = await keepNamedFiles(turn, wrote)
+  const named = await keepNamedFiles(turn, hasWritten)
   if (named.length) await saveVersions(of, { files: named })
   if (originals.length || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
 }
@@ -152,7 +147,7 @@ async function withLeftCopies(of: OfSession, originals: readonly OwnVersion[]): 
 }
 
 /** Keeps a version of every file that the reply hands over. */
-async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Promise<OwnVersion[]> {
+async function keepNamedFiles(turn: EndedTurn, hasWritten: (file: string) => boolean): Promise<OwnVersion[]> {
   const { chatId, sessionId } = turn
   const text = turnOf(turn)
     .filter(({ role }) => role === 'assistant')
@@ -179,7 +174,7 @@ async function keepNamedFiles(turn: EndedTurn, wrote: ReadonlySet<string>): Prom
     if (!version) continue
     const real = await placeOf(file)
     // A file that the chat only points to belongs to the person.
-    const isChanged = real !== undefined && (wrote.has(file) || changed.has(real))
+    const isChanged = real !== undefined && (hasWritten(file) || changed.has(real))
     kept.push({ ...version, hostPath: file, path: written, ...(isChanged && { real }) })
   }
   return kept

@@ -177,7 +177,7 @@ test('the agent is told which files it deleted for good, once, and of none that 
 
 test('what the chat makes in its own temporary folder is no change, nor is the folder for finished files that the app makes', async () => {
   const of = { chatId: turns.chatId, sessionId: StoreId.newSessionId() }
-  beginTurnFileVersions(of, { note: () => {} })
+  beginTurnFileVersions(of)
   await addGrant(turns.chatId, { path: filesFolderPath(), source: 'card' })
   const made = path.join(filesFolderPath(), 'letter.txt')
   for (const file of [path.join(chatTempDir(turns.chatId), 'count.py'), made]) {

@@ -10,81 +10,49 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { followMoves } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
+import { noteInTurn } from '../base/turns/notes-under-way.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
 import { MOST_KEPT, type OldContent, type StepAt } from '../shell/file-system/original-keeping-fs.ts'
 import { currentHash, hashOfContent, keepCopy, rememberedHash, statHash } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
-import { foldersAround, MOST_READ, realPathOfEntry, TurnPlacesNow } from './places/turn-places.ts'
+import { foldersAround, realPathOfEntry } from './places/on-disk.ts'
 import { placesOfChat } from './read-by-rules.ts'
 import { removeCopy, takeSpareRoom, VERSIONS_FOLDER } from './trim-versions.ts'
+import { type Claimed, MOST_READ, TurnJournal } from './turn-journal.ts'
 
 // Tracks how a running turn finds the files that it changes and how it leaves them. Undo needs both.
 
-type TurnOriginals = {
-  chatId: ChatId
-  /** Whether a place is in the chat's work folder, or in what its programs know as `/tmp`. Only this chat has these. */
-  isOwn: (place: string) => boolean
-  /** The copies that were made for this turn. */
-  copies: Set<string>
-  files: OwnVersion[]
-  /** The same, by where the turn found them. */
-  found: Map<string, OwnVersion[]>
+type RunningTurn = OfSession & {
   /** What the copies take up. What may be somebody else's doing leaves room for the turn's own. */
   held: { own: Held; unsure: Held }
-  /** Changed files that the turn has moved since, and not written to again. */
-  onlyMoved: Set<OwnVersion>
-  /** The paths of all files that the turn wrote. */
-  wrote: Set<string>
-  /** Files that the turn wrote since its calls last ended. */
-  written: Set<string>
-  /** Those of them where that may be somebody else's doing. */
-  unsure: Set<string>
-  /** Files without a copy whose deletion the agent was told of. */
-  toldGone: Set<OwnVersion>
-  /** Where in the trash the turn's removals are, by the places that they had, and since when. */
-  trashed: Map<string, { to: string; at: number }>
-  places: TurnPlacesNow
+  journal: TurnJournal
   placeOf: ReturnType<typeof placesOfChat>
   unfollow: () => void
-} & Tracking
-type Held = { copies: number; bytes: number }
-type Tracking = {
-  /** Called with each original, and again once it is known how the turn leaves the file. `places` says what the turn moved and created. */
-  note: (entries: readonly OwnVersion[], places?: TurnPlaces) => void
-  /**
-   * Files in the chat's own folder that earlier replies handed over, as they are now. Changes to other files in that folder are not the
-   * person's concern.
-   */
-  handedOver?: readonly OwnVersion[]
 }
-const turns = new Map<SessionId, TurnOriginals>()
+type Held = { copies: number; bytes: number }
+const turns = new Map<SessionId, RunningTurn>()
 
-type OfTurn = { chatId: ChatId; sessionId: SessionId }
-
-export function beginTurnFileVersions({ chatId, sessionId }: OfTurn, tracking: Tracking): void {
+/**
+ * `handedOver`: the files in the chat's own folder that earlier replies handed over, as they are now. Changes to other files in that folder are
+ * not the person's concern.
+ */
+export function beginTurnFileVersions({ chatId, sessionId }: OfSession, handedOver: readonly OwnVersion[] = []): void {
   turns.get(sessionId)?.unfollow()
+  // Only this chat has its work folder, and what its programs know as `/tmp`.
   const own = [workDir(chatId), chatTempDir(chatId)].map(realPathOfEntry)
-  const isOwn = (place: string) => own.some((folder) => isAtOrIn(folder, place))
-  const files = (tracking.handedOver ?? []).map((each) => ({ ...each, left: each.hash }))
-  const places = new TurnPlacesNow(isOwn)
-  for (const { hostPath } of files) places.note(realPathOfEntry(hostPath))
-  const found = Map.groupBy(files, ({ hostPath }) => realPathOfEntry(hostPath))
+  const journal = new TurnJournal((place) => own.some((folder) => isAtOrIn(folder, place)))
+  for (const version of handedOver) {
+    const place = realPathOfEntry(version.hostPath)
+    journal.note(place)
+    journal.at(place).files.push({ isHandedOver: true, place, version: { ...version, left: version.hash } })
+  }
   turns.set(sessionId, {
-    ...tracking,
     chatId,
-    copies: new Set(),
-    files,
-    found,
-    isOwn,
     held: { own: { bytes: 0, copies: 0 }, unsure: { bytes: 0, copies: 0 } },
+    journal,
     placeOf: placesOfChat({ chatId }),
-    onlyMoved: new Set(),
-    toldGone: new Set(),
-    trashed: new Map(),
-    places,
-    unfollow: followPerson((place) => places.putByOthers(place)),
-    unsure: new Set(),
-    wrote: new Set(),
-    written: new Set(),
+    sessionId,
+    unfollow: followPerson((place) => journal.putByOthers(place)),
   })
 }
 
@@ -97,22 +65,25 @@ function followPerson(follower: (place: string) => void): () => void {
   return () => ends.forEach((end) => end())
 }
 
-type Taken = { originals: OwnVersion[]; places: TurnPlaces; wrote: ReadonlySet<string> }
+type Taken = { originals: OwnVersion[]; places: TurnPlaces; hasWritten: (file: string) => boolean }
 
-/** Ends a turn's tracking. Returns the originals of the files that it changed, and the paths of all that it wrote. */
+/** Ends a turn's tracking. Returns the originals of the files that it changed, and a check for whether it surely wrote a file. */
 export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
   await noteWhatIsLeft(sessionId)
   const turn = turns.get(sessionId)
   turns.delete(sessionId)
-  if (!turn) return { originals: [], places: {}, wrote: new Set() }
-  const { chatId, copies, files, places, unfollow, wrote } = turn
+  if (!turn) return { originals: [], places: {}, hasWritten: () => false }
+  const { chatId, journal, unfollow } = turn
   unfollow()
-  places.forgetGone()
-  const originals = files.filter(({ hash, left }) => left !== hash)
+  const { files } = journal
   // A command may have left a file alone that it seemed to overwrite.
-  for (const { copy, hash, left } of files)
-    if (left === hash && copy !== undefined && copies.has(copy)) await removeCopy(workDir(chatId), copy)
-  return { originals, places: places.told(files), wrote }
+  for (const { isHandedOver, version } of files)
+    if (version.left === version.hash && version.copy !== undefined && !isHandedOver) await removeCopy(workDir(chatId), version.copy)
+  return {
+    originals: files.flatMap(({ version }) => (version.left === version.hash ? [] : [version])),
+    places: journal.places(),
+    hasWritten: (file) => journal.at(realPathOfEntry(file)).isWritten ?? false,
+  }
 }
 
 /**
@@ -122,43 +93,31 @@ export async function takeOriginals(sessionId: SessionId): Promise<Taken> {
 export async function noteWhatIsLeft(sessionId: SessionId): Promise<void> {
   const writer = turns.get(sessionId)
   if (!writer) return
-  const { chatId, handedOver = [], unsure, written } = writer
-  writer.written = new Set()
-  writer.unsure = new Set()
-  // Programs can write these files without telling.
-  for (const { hostPath } of handedOver) written.add(hostPath)
-  const areMoved = await writer.places.settle()
-  if (!written.size && !areMoved) return
-  const look = async (turn: TurnOriginals) => {
+  const { calls, isNews } = await writer.journal.endCalls()
+  const look = async (turn: RunningTurn) => {
+    const { journal } = turn
     // A turn may have moved a changed file onto another one. Both then have the same path.
-    const latest = new Map(turn.files.map((entry) => [`${entry.hostPath}\0${entry.found}`, entry])).values()
-    // A turn that is still writing a file checks it itself.
-    const looked = Array.from(latest).filter(
-      (entry) =>
-        written.has(entry.hostPath) &&
-        // What somebody else wrote is never taken for what the turn left.
-        unsure.has(entry.hostPath) === (entry.isUnsure ?? false) &&
-        !turn.written.has(entry.hostPath) &&
-        !(turn === writer && turn.onlyMoved.has(entry)),
-    )
-    const changed = await fewAtOnce(looked.entries(), LOOKED_AT_ONCE, async ([index, entry]) => {
-      const place = realPathOfEntry(entry.hostPath)
-      // What the turn has moved there is another file, and this one is gone.
-      const isReplaced = turn.places.asFound(place) !== (entry.found ?? place)
-      // If somebody else has written there since, how the turn left it is no longer known.
-      const left = isReplaced ? null : turn.places.isOthers(place) ? '' : await markAt(entry.hostPath, index < MOST_READ)
-      const isNews = entry.left !== left
-      entry.left = left
-      return isNews ? [entry] : []
+    const latest = new Map(journal.files.map((file) => [`${file.place}\0${file.version.found}`, file])).values()
+    const looked = Array.from(latest).filter(({ isHandedOver, isOnlyMoved, place, version }) => {
+      const { isUnsure = false, isWritten } = calls.get(place) ?? {}
+      if (!(isWritten || isHandedOver) || (turn === writer && isOnlyMoved)) return false
+      // What somebody else wrote is never taken for what the turn left. A turn that is still writing a file checks it itself.
+      return isUnsure === (version.isUnsure ?? false) && !journal.at(place).calls?.isWritten
     })
-    const places = turn === writer && areMoved ? turn.places.told(turn.files) : undefined
-    if (places || changed.flat().length) turn.note(changed.flat(), places)
+    const changed = await fewAtOnce(looked.entries(), LOOKED_AT_ONCE, async ([index, { place, version }]) => {
+      // What the turn has moved there is another file, and this one is gone.
+      const isReplaced = journal.asFound(place) !== (version.found ?? place)
+      // If somebody else has written there since, how the turn left it is no longer known.
+      const left = isReplaced ? null : journal.isOthers(place) ? '' : await markAt(place, index < MOST_READ)
+      const isChanged = version.left !== left
+      version.left = left
+      return isChanged ? [{ entry: version }] : []
+    })
+    const lines = [...changed.flat(), ...(turn === writer && isNews ? [{ places: journal.places() }] : [])]
+    if (lines.length) noteInTurn('files', turn, lines)
   }
-  await Promise.all(
-    Array.from(turns.values())
-      .filter((turn) => turn.chatId === chatId)
-      .map(look),
-  )
+  const ofChat = Array.from(turns.values()).filter(({ chatId }) => chatId === writer.chatId)
+  await Promise.all(ofChat.map(look))
 }
 
 /**
@@ -170,27 +129,6 @@ async function markAt(file: string, isRead: boolean): Promise<string | null> {
   if (stats?.isSymbolicLink() || (stats?.isFile() && !isRead)) return statHash(stats)
   return (stats && (await rememberedHash(file))) ?? null
 }
-
-/** What a chat has put at a place. `found`: the hash of what it found there, null if nothing; undefined if that isn't known. */
-type Claim = { chatId: ChatId; at: number; found: string | null | undefined; isMoved: boolean }
-/** By place, the earliest first. Programs of other chats may run in the same folders. */
-const claims = new Map<string, Claim[]>()
-const MOST_CLAIMS: number = MOST_KEPT.files
-
-function claim(place: string, of: Omit<Claim, 'at'>): void {
-  const before = claims.get(place) ?? []
-  const last = before.at(-1)
-  // A program can write thousands of times.
-  const isSame = last?.chatId === of.chatId && last.isMoved === of.isMoved && last.found === undefined && of.found === undefined
-  claims.delete(place)
-  claims.set(place, [...(isSame ? before.slice(0, -1) : before), { ...of, at: Date.now() }])
-  const [oldest] = claims.keys()
-  if (claims.size > MOST_CLAIMS && oldest !== undefined) claims.delete(oldest)
-}
-
-/** What other chats have put at a place since a moment. */
-const claimedByOthers = (place: string, chatId: ChatId, since = Infinity): Claim[] =>
-  claims.get(place)?.filter((claimed) => claimed.chatId !== chatId && claimed.at >= since) ?? []
 
 type Original = {
   sessionId: SessionId
@@ -204,36 +142,40 @@ type Original = {
  * Notes how a turn finds a place before its first write there. Returns whether the turn can take more copies. Never makes the write fail,
  * unless `mustKeep` asks for it.
  */
-export async function keepOriginal({ sessionId, step: given = {}, ...of }: Original): Promise<boolean> {
+export async function keepOriginal({ content, hostPath, sessionId, step = {} }: Original): Promise<boolean> {
   const turn = turns.get(sessionId)
   if (!turn) return false
   try {
-    for (const { content, hostPath, step } of afterRemoval(turn, { ...of, step: given })) {
-      const own = withoutOthers(turn, realPathOfEntry(hostPath), { content, hostPath, step })
-      if (own) await noteStep(turn, { content, hostPath, step: { ...own, isUnsure: !isSure(turn, hostPath, step) } })
+    const moves = step.moves?.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
+    const at = { content, hostPath, place: realPathOfEntry(hostPath), step: { ...step, ...(moves && { moves }) } }
+    for (const found of afterRemoval(turn, at)) {
+      const own = withoutOthers(turn, found)
+      if (own) await noteStep(turn, { ...found, step: { ...own, isUnsure: !isSure(turn, found) } })
     }
   } catch (error) {
-    if (given.mustKeep) throw error
+    if (step.mustKeep) throw error
     captureFor('file-versions')(error)
   }
   return takesMore(turn.held.own)
 }
 
-type FoundAt = Pick<Original, 'content' | 'hostPath'> & { step: StepAt }
+/** What was found at a place. All but `hostPath` are real paths. */
+type FoundAt = Pick<Original, 'content' | 'hostPath'> & { isTrashed?: boolean; place: string; step: StepAt }
 
 /**
  * A program can change a file and then remove it. The file comes back from the trash, and then needs its earlier content. What has taken
  * its place since is new.
  */
-function afterRemoval({ trashed }: TurnOriginals, found: FoundAt): FoundAt[] {
+function afterRemoval({ journal }: RunningTurn, found: FoundAt): FoundAt[] {
   const { isUnsure = false, moves, since = Infinity, was } = found.step
   if (was !== 'file' || moves) return [found]
-  const place = realPathOfEntry(found.hostPath)
-  const from = foldersAround(place).find((each) => (trashed.get(each)?.at ?? 0) >= since)
-  if (from === undefined) return [found]
-  const hostPath = trashed.get(from)?.to + place.slice(from.length)
-  const removed = isAsItWas(hostPath, found.content) ? [] : [{ ...found, hostPath }]
-  return existsSync(place) ? [...removed, { hostPath: from, step: { isUnsure, since, was: 'nothing' } }] : removed
+  const trashed = foldersAround(found.place).flatMap((each) => journal.at(each).trashed ?? [])
+  const removal = trashed.find(({ at }) => at >= since)
+  if (!removal) return [found]
+  const { from, to } = removal
+  const place = to + found.place.slice(from.length)
+  const changed = isAsItWas(place, found.content) ? [] : [{ ...found, hostPath: place, isTrashed: true, place }]
+  return existsSync(found.place) ? [...changed, { hostPath: from, place: from, step: { isUnsure, since, was: 'nothing' } }] : changed
 }
 
 /** Whether a large file was removed without being changed, so that the trash has all of it. */
@@ -244,65 +186,63 @@ function isAsItWas(place: string, content: OldContent | undefined): boolean {
 }
 
 /** Leaves out of a program's changes what other chats have made, and what the shell has announced already. The rest is claimed. */
-function withoutOthers({ chatId, places }: TurnOriginals, place: string, { content, step }: FoundAt): StepAt | undefined {
+function withoutOthers({ chatId, journal }: RunningTurn, { content, place, step }: FoundAt): StepAt | undefined {
   const { isUnsure = false, moves, since, was } = step
   const found = content ? hashOfContent(content) : was === 'nothing' || !(was || existsSync(place)) ? null : undefined
-  const [first] = was === 'file' && found && !moves ? claimedByOthers(place, chatId, since) : []
+  const [first] = was === 'file' && found && !moves ? journal.claims(place, since) : []
   // The program had changed the file before another chat wrote there, which so never saw this content.
   if (first?.found !== undefined && first.found !== found) return { ...step, left: first.found && '' }
   const isOwn = (each: string) => {
     // Writing to a file doesn't move it.
-    const others = foldersAround(each).flatMap((around) => claimedByOthers(around, chatId, since))
-    return !was || (!others.some(({ isMoved }) => isMoved || !moves) && !(isUnsure && places.isTold(each) && !places.isOthers(each)))
+    const isClaimed = foldersAround(each).some((around) => journal.claims(around, since).some(({ isMoved }) => isMoved || !moves))
+    return !was || (!isClaimed && !(isUnsure && journal.isTold(each) && !journal.isOthers(each)))
   }
-  const own = moves?.filter(({ to }) => isOwn(realPathOfEntry(to)))
+  const own = moves?.filter(({ to }) => isOwn(to))
   if (own ? !own.length : !isOwn(place)) return undefined
   // What may be somebody else's doing is left for them to claim.
   if (!isUnsure && was !== 'part') {
     const isMoved = own !== undefined
-    for (const { from } of own ?? []) claim(realPathOfEntry(from), { chatId, found: undefined, isMoved })
-    for (const each of own?.map(({ to }) => realPathOfEntry(to)) ?? [place]) {
-      claim(each, { chatId, found: each === place ? found : undefined, isMoved })
-      if (!was || existsSync(each)) for (const other of turns.values()) if (other.chatId !== chatId) other.places.putByOthers(each)
-    }
+    for (const { from } of own ?? []) claim(chatId, from, { found: undefined, isMoved })
+    for (const each of own?.map(({ to }) => to) ?? [place])
+      claim(chatId, each, { found: each === place ? found : undefined, isMoved, isThere: !was || existsSync(each) })
   }
   return own ? { ...step, moves: own } : step
 }
 
-/** Whether a change is the turn's own. What is in the chat's folder is, and what appears in a folder that the turn has created. */
-function isSure({ isOwn, places, unsure, written }: TurnOriginals, hostPath: string, { isUnsure, was }: StepAt): boolean {
-  const folder = path.dirname(realPathOfEntry(hostPath))
-  if (!isUnsure || isOwn(folder) || (written.has(hostPath) && !unsure.has(hostPath))) return true
-  return was === 'nothing' && places.isMade(folder) && !places.isMadeUnsure(folder)
+/** Tells the turns of other chats, whose programs may run in the same folders. */
+function claim(chatId: ChatId, place: string, claimed: Claimed): void {
+  for (const turn of turns.values()) if (turn.chatId !== chatId) turn.journal.claim(place, claimed)
 }
 
-/** Notes that the turn has put things of the person's into the trash. For Undo, these are moves. */
+/** Whether a change is the turn's own. What is in the chat's folder is, and what appears in a folder that the turn has created. */
+function isSure({ journal }: RunningTurn, { place, step: { isUnsure, was } }: FoundAt): boolean {
+  const folder = path.dirname(place)
+  const { calls } = journal.at(place)
+  if (!isUnsure || journal.isOwn(folder) || (calls?.isWritten && !calls.isUnsure)) return true
+  const made = was === 'nothing' && journal.made(folder)
+  return made ? !made.isUnsure : false
+}
+
+/** Notes that the turn has put things of the person's into the trash. */
 export async function noteTrashed(sessionId: SessionId, trashed: readonly { from: string; to: string }[]): Promise<void> {
   const turn = turns.get(sessionId)
   if (!turn) return
-  const { chatId, files, onlyMoved, places, written } = turn
-  for (const { from } of trashed) claim(from, { chatId, found: undefined, isMoved: true })
-  const moves = trashed.filter(({ from, to }) => {
-    const isMade = places.isMade(from)
-    if (isMade) places.makeAgain(from)
-    return !isMade && (!places.isNew(to) || places.isOthers(from))
-  })
-  for (const { from, to } of moves) turn.trashed.set(from, { to, at: Date.now() })
-  for (const file of await places.move(moves, { isDone: true, files, onlyMoved, written })) written.add(file)
+  for (const { from } of trashed) claim(turn.chatId, from, { found: undefined, isMoved: true })
+  await turn.journal.trash(trashed)
 }
 
 /** Returns the files that a turn has deleted without a copy, each only once. */
 export async function newlyDeletedForGood(sessionId: SessionId): Promise<string[]> {
-  const { files = [], toldGone = new Set<OwnVersion>() } = turns.get(sessionId) ?? {}
-  const found = await fewAtOnce(files, LOOKED_AT_ONCE, async (file) => {
-    if (file.copy !== undefined || toldGone.has(file)) return []
-    const isGone = await lstat(file.hostPath).then(
+  const found = await fewAtOnce(turns.get(sessionId)?.journal.files ?? [], LOOKED_AT_ONCE, async (file) => {
+    const { copy, hostPath } = file.version
+    if (copy !== undefined || file.isToldGone) return []
+    const isGone = await lstat(hostPath).then(
       () => false,
       (error: unknown) => codeOf(error) === 'ENOENT',
     )
     if (!isGone) return []
-    toldGone.add(file)
-    return [file.hostPath]
+    file.isToldGone = true
+    return [hostPath]
   })
   return Array.from(new Set(found.flat()))
 }
@@ -311,71 +251,52 @@ const LOOKED_AT_ONCE = 8
 /** Beyond these limits, changed files are noted without a copy. */
 const takesMore = ({ bytes, copies }: Held) => copies < MOST_KEPT.files && bytes < MOST_KEPT.bytes
 
-async function noteStep(turn: TurnOriginals, { content, hostPath, step }: FoundAt): Promise<void> {
-  const { isUnsure = false, left, mode, moves, mustKeep, was } = step
-  const { places } = turn
-  const place = realPathOfEntry(hostPath)
-  if (was === 'part') return places.unseen(place)
+async function noteStep(turn: RunningTurn, found: FoundAt): Promise<void> {
+  const { place, step } = found
+  const { isUnsure = false, left, moves, was } = step
+  const { journal } = turn
+  if (was === 'part') return journal.unseen(place)
   if (!moves || was === undefined) {
     // The shell announces its own steps before it takes them, and knows more about them. It can't know what somebody else wrote since.
-    if (was && places.isTold(place) && (left !== undefined || !places.isOthers(place))) return
-    if (!was) places.tell(place)
-    const isWritten = turn.written.has(hostPath)
-    if (left === undefined) turn.written.add(hostPath)
-    if (isUnsure) turn.unsure.add(hostPath)
-    else turn.unsure.delete(hostPath)
-    for (const file of turn.onlyMoved) if (file.hostPath === hostPath) turn.onlyMoved.delete(file)
-    if (!isUnsure) turn.wrote.add(hostPath)
+    if (was && journal.isTold(place) && (left !== undefined || !journal.isOthers(place))) return
+    const isWritten = journal.write(place, { isOver: left !== undefined, isTold: !was, isUnsure })
     // Moving something to a free place creates nothing new.
-    if (!moves || lstatSync(place, { throwIfNoEntry: false }))
-      await noteFound(turn, { content, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was })
+    if (!moves || lstatSync(place, { throwIfNoEntry: false })) await noteFound(turn, found, isWritten)
   }
   if (!moves) return
-  const moved = moves.map(({ from, to }) => ({ from: realPathOfEntry(from), to: realPathOfEntry(to) }))
-  const own = await fewAtOnce(moved, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
-  const { files, onlyMoved, written } = turn
-  for (const file of await places.move(own.flat(), { isDone: was !== undefined, isUnsure, files, onlyMoved, written })) written.add(file)
+  const own = await fewAtOnce(moves, 1, async (move) => ((await isOpen(turn, move.from)) && (await isOpen(turn, move.to)) ? [move] : []))
+  await journal.move(own.flat(), { isDone: was !== undefined, isUnsure })
 }
 
 /** Whatever a call claims, the chat can't have changed a place where it may not write. */
-const isOpen = async ({ placeOf }: TurnOriginals, place: string) => (await placeOf(place)) !== undefined
+const isOpen = async ({ placeOf }: RunningTurn, place: string) => (await placeOf(place)) !== undefined
 
-type Found = Pick<StepAt, 'left' | 'mode' | 'was'> & {
-  mustKeep: boolean | undefined
-  content: OldContent | undefined
-  hostPath: string
-  isUnsure: boolean
-  /** The turn's running calls have written there before. */
-  isWritten: boolean
-  place: string
-}
-
-async function noteFound(
-  turn: TurnOriginals,
-  { content, hostPath, isUnsure, isWritten, left, mode, mustKeep, place, was }: Found,
-): Promise<void> {
-  const { chatId, places } = turn
+/** `isWritten`: the turn's running calls have written there before. */
+async function noteFound(turn: RunningTurn, { content, hostPath, isTrashed, place, step }: FoundAt, isWritten: boolean): Promise<void> {
+  const { chatId, journal } = turn
+  const { isUnsure = false, left, mode, mustKeep, was } = step
   const stats = was ? undefined : await lstat(place).catch(() => undefined)
   const hash = content && hashOfContent(content)
-  const made = places.leftAsMade(place)
-  if (places.isOthers(place) || (hash && made && ![hash, stats && statHash(stats)].includes(made))) places.forget(place)
-  const isMade = places.isMade(place)
-  if (isMade && (!content || places.isMadeUnsure(place) === isUnsure)) return places.makeAgain(place)
-  if (isMade) places.forget(place)
+  const thing = journal.thing(place)
+  const isKnown = !hash || !thing.made?.left || [hash, stats && statHash(stats)].includes(thing.made.left)
+  // Somebody else has written there since.
+  if (journal.isOthers(place) || !isKnown) thing.made = undefined
+  const made = journal.made(place)
+  if (made && (!content || (made.isUnsure ?? false) === isUnsure)) return void (thing.isAgain = true)
+  if (made) thing.made = undefined
   if (was === 'nothing' || (!was && !stats && !content)) {
-    if (await isOpen(turn, place)) places.make(place, { isDone: was === 'nothing', isUnsure })
+    if (await isOpen(turn, place)) journal.make(place, { isDone: was === 'nothing', isUnsure })
     return
   }
-  const found = places.asFound(place)
-  const entries = turn.found.get(found) ?? []
-  turn.found.set(found, entries)
-  const before = entries.findLast((entry) => entry.hostPath === hostPath)
+  const found = journal.asFound(place)
+  const { files } = journal.at(found)
+  const before = files.findLast((file) => file.place === place)?.version
   // Anything that somebody else has written there since the turn's last step is theirs, and this is its only copy.
   const isChanged = !isWritten && hash !== undefined && before?.left !== undefined && before.left !== hash
-  const isOthers = isChanged || places.isOthers(place) || (before !== undefined && (before.isUnsure ?? false) !== isUnsure)
-  if (places.isNoted(place) && !isOthers) return
-  places.note(place, left !== undefined)
-  if ((stats && !stats.isFile()) || (turn.isOwn(place) && !isOthers)) return
+  const isOthers = isChanged || journal.isOthers(place) || (before !== undefined && (before.isUnsure ?? false) !== isUnsure)
+  if (thing.noted !== undefined && !isOthers) return
+  journal.note(place, left !== undefined)
+  if ((stats && !stats.isFile()) || (journal.isOwn(place) && !isOthers)) return
   const held = isUnsure ? turn.held.unsure : turn.held.own
   const isLarge = content !== undefined && 'file' in content
   const size = isLarge ? (await stat(content.file)).size : (content?.length ?? stats?.size ?? 0)
@@ -398,10 +319,8 @@ async function noteFound(
         captureFor('file-versions')(error)
       })
     : undefined
-  if (copy !== undefined) turn.copies.add(copy)
-  const isTrashed = Array.from(turn.trashed.values()).some(({ to }) => isAtOrIn(to, place))
   const real = isTrashed ? place : await turn.placeOf(hostPath)
-  const entry: OwnVersion = {
+  const version: OwnVersion = {
     hash: hash ?? (was ? undefined : await currentHash(place)) ?? '',
     size,
     ...(copy !== undefined && { copy }),
@@ -411,11 +330,10 @@ async function noteFound(
     ...(real !== undefined && { real }),
     ...(found !== place && { found }),
     ...(isUnsure && { isUnsure }),
-    ...(isMade && { isMade }),
+    ...(made && { isMade: true }),
   }
   // How the turn had left the file before somebody else wrote there is no longer known.
   if (before && isOthers) before.left ??= ''
-  turn.files.push(entry)
-  entries.push(entry)
-  turn.note([entry])
+  files.push({ place, version })
+  noteInTurn('files', turn, [{ entry: version }])
 }

@@ -16,7 +16,7 @@ import type { Layout } from '../shell/contracts.ts'
 import type { Removal } from '../shell/launch/removals.ts'
 import { sessionLayout } from '../shell/paths/session-layout.ts'
 import { noteTrashed } from './originals.ts'
-import { realPathOfEntry } from './places/turn-places.ts'
+import { realPathOfEntry } from './places/on-disk.ts'
 
 /**
  * Puts something that an agent removes into the trash, from which the reply's Undo brings it back. What is in the chat's own folders, what

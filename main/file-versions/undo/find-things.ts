@@ -4,7 +4,7 @@ import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { placesAfter } from '../../base/files/moves.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/turn-places.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/on-disk.ts'
 import { FOLDER, type Place, Thing, type Things } from './things.ts'
 
 /** How a thing is now. */

@@ -6,7 +6,7 @@ import { renameHeld } from '../../files/actions/exclusive-rename/exclusive-renam
 import { recordOf, trashRecordOf } from '../../files/actions/trash/trash-records.ts'
 import type { Moved } from '../noted-versions.ts'
 import { carried, type Moves } from '../places/carried.ts'
-import { idOf } from '../places/turn-places.ts'
+import { idOf } from '../places/on-disk.ts'
 import { atFile, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './why-it-stays.ts'

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { Noted, OwnVersion } from '../noted-versions.ts'
-import { foldersAround } from '../places/turn-places.ts'
+import { foldersAround } from '../places/on-disk.ts'
 
 /** A place is a name in a folder, whichever path that folder has by now. */
 export type Place = { in: Thing; name: string }

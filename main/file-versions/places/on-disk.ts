@@ -1,0 +1,47 @@
+import { createHash } from 'node:crypto'
+import { lstat, readdir } from 'node:fs/promises'
+import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { identityOf } from '../../base/files/identity.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+
+/** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
+export async function idOf(at: string): Promise<string | undefined> {
+  const identity = await identityOf(at).catch(() => null)
+  if (!identity) return undefined
+  const { born, dev, ino } = identity
+  return born === undefined ? `${dev}:${ino}` : `${ino}@${born}`
+}
+
+/** The real path of a place. If the place itself is a link, that link is not followed. */
+export const realPathOfEntry = (hostPath: string): string =>
+  path.join(canonicalizeThroughMissing(path.dirname(hostPath)) ?? path.dirname(hostPath), path.basename(hostPath))
+
+/** Folders that programs fill with thousands of files and nobody edits. They go with the folder around them. */
+export const FILLED_BY_PROGRAMS = new Set(['node_modules', '.venv', '__pycache__'])
+
+/** A hidden folder, such as a repository's `.git`, is undone as a whole or not at all. */
+export const isUnit = (folder: string): boolean => path.basename(folder).startsWith('.') && !FILLED_BY_PROGRAMS.has(path.basename(folder))
+
+/** The names of what is in a folder. */
+export const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
+
+/** A hash that changes when something in the folder is written. */
+export async function unitHash(folder: string): Promise<string> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const files = entries.filter((entry) => !entry.isDirectory()).map(({ name, parentPath }) => path.join(parentPath, name))
+  const all = await fewAtOnce(files, AT_ONCE, async (file) => {
+    const stats = await lstat(file).catch(() => undefined)
+    return `${path.relative(folder, file)} ${stats?.size} ${stats?.mtimeMs}`
+  })
+  return createHash('sha256').update(all.toSorted().join('\n')).digest('hex')
+}
+
+const AT_ONCE = 50
+
+/** A place and all folders around it, innermost first. */
+export function foldersAround(place: string): string[] {
+  const places = [place]
+  for (let each = path.dirname(place); each !== places.at(-1); each = path.dirname(each)) places.push(each)
+  return places
+}

@@ -1,4 +1,4 @@
-import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { call } from '@orpc/server'
@@ -38,6 +38,20 @@ test('recent files follow moved files, and are there after a restart', () => {
   ]
   expect(store.openedFiles(9)).toEqual(opened)
   expect(openHistoryStore(browserDir).openedFiles(1, 1)).toEqual([opened[1]])
+})
+
+test('if the history can’t be opened, recent files and pages are refused with the reason', async () => {
+  const browserDir = folder()
+  mkdirSync(path.join(browserDir, 'history.db/taken'), { recursive: true })
+  const { live } = createHistoryProcedures({
+    noteTypedPage() {},
+    store: () => openHistoryStore(browserDir),
+    viewRule: () => userDataViewRule({ home: browserDir, userDataDir: browserDir }),
+  })
+  const refusal = { defined: true, message: expect.stringContaining('can’t be opened') }
+  const context = {} as ProcedureContext
+  await expect(call(live.files, {}, { context })).rejects.toMatchObject(refusal)
+  await expect(call(live.startPages, { excludedUrls: [] }, { context })).rejects.toMatchObject(refusal)
 })
 
 test('a window gets the most recently opened files that still exist', async () => {

@@ -2,6 +2,7 @@ import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
 import type { HistoryPage, HistorySummary, StartPages } from '../../../src/shared/browser/history.ts'
 import { distinct, liveRead } from '../../base/live-read.ts'
+import { PlainError } from '../../base/plain-error.ts'
 import { procedure } from '../../base/procedures.ts'
 import { publisher } from '../../base/publisher.ts'
 import { thisDisk } from '../../files/disk/disk.ts'
@@ -44,6 +45,16 @@ type Services = {
 
 /** The procedures by which windows use the person's history, under `history`. */
 export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore, viewRule }: Services) {
+  /** Refuses at once, with the reason, if the history can't be opened. Windows would otherwise go on trying. */
+  const ofHistory = procedure.use(({ errors, next }) => {
+    try {
+      getHistoryStore()
+    } catch (cause) {
+      throw cause instanceof PlainError ? errors.STORAGE_ERROR({ message: cause.message, cause }) : cause
+    }
+    return next()
+  })
+
   /** A live reading of the visited pages. `concerns` can limit updates to certain changed addresses. */
   const livePages = <Value>(read: () => Value, signal: AbortSignal | undefined, concerns?: (urls: readonly string[]) => boolean) =>
     distinct(
@@ -79,7 +90,7 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
   return {
     live: {
       /** The files that the person opened last and that still exist. Call it again after a file was trashed or restored. */
-      files: procedure
+      files: ofHistory
         .input(z.object({ limit: z.number().int().positive().max(LOOKED_AT_MAX).optional() }).optional())
         .handler(({ input, signal }) =>
           distinct(
@@ -91,7 +102,7 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
           ),
         ),
       /** The title of a page, for a link written as a bare address. Null while it isn't known. */
-      title: procedure.input(z.object({ url: z.string() })).handler(({ input: { url }, signal }) => {
+      title: ofHistory.input(z.object({ url: z.string() })).handler(({ input: { url }, signal }) => {
         const names = new Set([url, urlWithOtherEnding(url)])
         return livePages(
           () => getHistoryStore().titleOf(url) ?? null,
@@ -100,15 +111,15 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
         )
       }),
       /** The pages on the browser's start page, without the bookmarked addresses. */
-      startPages: procedure
+      startPages: ofHistory
         .input(z.object({ excludedUrls: z.array(z.string()) }))
         .handler(({ input, signal }) => livePages((): StartPages => getHistoryStore().startPages(input.excludedUrls, Date.now()), signal)),
       /** The pages that the person visited, latest first. */
-      recent: procedure
+      recent: ofHistory
         .input(LimitSchema)
         .handler(({ input, signal }) => livePages((): HistoryPage[] => getHistoryStore().recent(input?.limit ?? PAGES_MAX), signal)),
       /** Suggestions for an address that the person is typing, latest first. */
-      completions: procedure
+      completions: ofHistory
         .input(LimitSchema)
         .handler(({ input, signal }) =>
           livePages((): HistoryPage[] => getHistoryStore().significant(input?.limit ?? PAGES_MAX, Date.now()), signal),
@@ -118,21 +129,21 @@ export function createHistoryProcedures({ noteTypedPage, store: getHistoryStore,
     noteTypedPage: procedure
       .input(AddressSchema.extend({ isSchemeGuessed: z.boolean().optional() }))
       .handler(({ input }) => noteTypedPage(input.url, input)),
-    remove: procedure.input(AddressSchema).handler(({ input }) => getHistoryStore().remove(input.url)),
+    remove: ofHistory.input(AddressSchema).handler(({ input }) => getHistoryStore().remove(input.url)),
     /** Hides the page's site from the frequent ones on the start page, or shows it again. */
-    setFrequentHidden: procedure
+    setFrequentHidden: ofHistory
       .input(AddressSchema.extend({ isHidden: z.boolean() }))
       .handler(({ input }) => getHistoryStore().setFrequentHidden(input.url, input.isHidden, Date.now())),
-    summary: procedure.input(SinceSchema).handler(({ input }): HistorySummary => getHistoryStore().summary(input?.since)),
+    summary: ofHistory.input(SinceSchema).handler(({ input }): HistorySummary => getHistoryStore().summary(input?.since)),
     /** Deletes all visits since that time, including agents'. */
-    clear: procedure.input(SinceSchema).handler(({ input }) => {
+    clear: ofHistory.input(SinceSchema).handler(({ input }) => {
       const cleared = getHistoryStore().clear(input?.since)
       publisher.publish('activity.cleared', null)
       publisher.publish('browser.history-cleared', input ?? {})
       return cleared
     }),
     /** `via` says how the file was opened: "external" by another program, which `app` names. */
-    noteFileOpened: procedure
+    noteFileOpened: ofHistory
       .input(z.object({ path: z.string().min(1), via: z.string().min(1), app: z.string().optional() }))
       .handler(({ input }) => getHistoryStore().addFileOpen({ ...input, at: Date.now() })),
   }

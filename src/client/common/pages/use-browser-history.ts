@@ -17,13 +17,16 @@ export function useRecentPages({ enabled = true, limit }: { enabled?: boolean; l
   return data
 }
 
-/** What the browser's start page offers besides the bookmarks. Pass the bookmarks' addresses, so that they don't appear twice. */
-export function useBrowserStartPages(excludedUrls: readonly string[]): StartPages {
-  const { data = NO_START_PAGES } = useQuery({
+/**
+ * What the browser's start page offers besides the bookmarks, or why it can't. Pass the bookmarks' addresses, so that they don't appear
+ * twice.
+ */
+export function useBrowserStartPages(excludedUrls: readonly string[]): StartPages & { failure: Error | null } {
+  const { data = NO_START_PAGES, error } = useQuery({
     ...liveOptions(rpcClient.history.live.startPages)({ input: { excludedUrls: [...excludedUrls] } }),
     enabled: useIsActiveTab(),
   })
-  return data
+  return { ...data, failure: error }
 }
 
 /** The pages that the address field suggests while the person types. */

@@ -5,6 +5,7 @@ import type { HistoryPage } from '../../../../shared/browser/history.ts'
 import { bookmarksAtom } from '../../../common/links/bookmarks/store.ts'
 import { useBrowserStartPages } from '../../../common/pages/use-browser-history.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
+import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { ContextMenuItem } from '../../../kit/ui/context-menu.tsx'
 import { Delayed } from '../../../kit/ui/delayed.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
@@ -17,7 +18,7 @@ const MOST_SHOWN = 8
 /** The browser's start page: bookmarks, frequent sites and recent pages. */
 export function WebStart({ onOpenPage }: { onOpenPage: (url: string) => void }) {
   const bookmarks = useAtomValue(bookmarksAtom)
-  const { frequent, recent } = useBrowserStartPages(useMemo(() => bookmarks.map(({ url }) => url), [bookmarks]))
+  const { failure, frequent, recent } = useBrowserStartPages(useMemo(() => bookmarks.map(({ url }) => url), [bookmarks]))
   return (
     <div className="size-full overflow-y-auto">
       <div className="mx-auto grid w-full max-w-160 gap-8 px-6 py-10">
@@ -47,7 +48,12 @@ export function WebStart({ onOpenPage }: { onOpenPage: (url: string) => void }) 
             <VisitedPageRows label="Recent pages" onOpen={onOpenPage} pages={recent.slice(0, MOST_SHOWN)} />
           </Section>
         )}
-        {!bookmarks.length && !frequent.length && !recent.length && (
+        {failure && (
+          <p className="text-center text-base text-pretty wrap-anywhere text-muted-foreground" role="alert">
+            Couldn’t load the pages you visited. {reasonOf(failure)}
+          </p>
+        )}
+        {!failure && !bookmarks.length && !frequent.length && !recent.length && (
           <Delayed>
             <p className="pt-16 text-center text-base text-muted-foreground">Sites you visit or bookmark show up here.</p>
           </Delayed>

@@ -95,7 +95,10 @@ export function ComputerPage(props: ComputerPageProps) {
         dropTargetPath={drops.dropTargetPath}
         emptyState={
           error && !folder
-            ? { title: 'Couldn’t open this folder', description: reasonForPerson(error) ?? 'Try again in a moment.' }
+            ? {
+                title: filesPage.isRecents ? 'Couldn’t load your recent files' : 'Couldn’t open this folder',
+                description: reasonForPerson(error) ?? 'Try again in a moment.',
+              }
             : undefined
         }
         group={look.group}

@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, symlinkSyn
 import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { say } from './app/chat-app.ts'
 import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
@@ -461,4 +462,17 @@ test('an open file is saved even if its folder is renamed while the person types
         .toSorted(),
     )
     .toEqual(['Another letter', `Dear all, ${words}!`])
+})
+
+test('a scanned page is shown with its small print', async () => {
+  const { app, window } = await sharedApp()
+  const desk = newDesk(app)
+  await sharp({ create: { background: 'white', channels: 3, height: 3508, width: 2480 } })
+    .tiff({ compression: 'lzw' })
+    .toFile(path.join(desk.folder, 'scan.tif'))
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await row(window, `${desk.name}/`).dblclick()
+  await row(window, 'scan.tif').dblclick()
+  const widest = () => window.evaluate(() => Math.max(...Array.from(document.images, ({ naturalWidth }) => naturalWidth)))
+  await expect.poll(widest).toBe(2480)
 })

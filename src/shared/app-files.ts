@@ -19,8 +19,8 @@ const HOSTS: ReadonlySet<string> = new Set([COMPUTER_FILE_HOST, DIRECTORY_ICON_H
  */
 export const COMPUTER_FILE_REFUSAL_HEADER = 'x-tesselwick-refusal'
 
-/** The sizes of stored thumbnails, in pixels. */
-export const THUMBNAIL_SIZES = [64, 512, 1024] as const
+/** The sizes of stored thumbnails, in pixels. In the largest, the small print of a scanned page can be read. */
+export const THUMBNAIL_SIZES = [64, 512, 1024, 4096] as const
 export type ThumbnailSize = (typeof THUMBNAIL_SIZES)[number]
 /** The width of a page's picture relative to its height. */
 export const PAGE_ASPECT = 0.78

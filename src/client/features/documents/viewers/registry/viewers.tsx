@@ -167,9 +167,13 @@ const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
   )
 }
 
+/** Windows can't read these themselves, so the preview is all that a viewer shows of them. */
+const ONLY_PREVIEWED = /\.(?:tiff?|hei[cf])$/i
+
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {
   const version = fileVersionIn(file.url)
-  const previewUrl = getComputerThumbnailUrl({ hostPath: file.hostPath, size: 1024, theme: 'light', version })
+  const size = ONLY_PREVIEWED.test(file.hostPath) ? 4096 : 1024
+  const previewUrl = getComputerThumbnailUrl({ hostPath: file.hostPath, size, theme: 'light', version })
   if (imageLoadError || !previewUrl) return fallback
   return <ImageViewer controlsInto={imageControlsInto} file={file} key={file.hostPath} onError={onImageError} previewUrl={previewUrl} />
 }

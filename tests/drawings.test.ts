@@ -156,7 +156,10 @@ test('dropped pictures and drawings are added to the open drawing, and no page g
   expect(await window.locator('.excalidraw iframe').count()).toBe(0)
 })
 
-test('a wide drawing opens whole', async () => {
+test('a wide drawing opens whole, as large as fits', async () => {
   const { window } = await openDrawing(JSON.stringify({ elements: [box('left', 0), box('right', 4000)] }))
-  await expect.poll(async () => parseInt((await window.locator('.reset-zoom-button').textContent()) ?? '')).toBeLessThan(30)
+  const zoom = async () => parseInt((await window.locator('.reset-zoom-button').textContent()) ?? '')
+  await expect.poll(zoom).toBeLessThan(30)
+  const width = await window.locator('.excalidraw').evaluate((canvas) => canvas.clientWidth)
+  expect((((await zoom()) / 100) * 4000) / width).toBeGreaterThan(0.7)
 })

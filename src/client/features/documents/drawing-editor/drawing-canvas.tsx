@@ -1,7 +1,12 @@
 import '@excalidraw/excalidraw/index.css'
 import './excalidraw.css'
-import { CaptureUpdateAction, Excalidraw, MainMenu } from '@excalidraw/excalidraw'
-import type { ExcalidrawImperativeAPI, ExcalidrawInitialDataState, ExcalidrawProps } from '@excalidraw/excalidraw/types'
+import { CaptureUpdateAction, Excalidraw, getCommonBounds, MainMenu } from '@excalidraw/excalidraw'
+import type {
+  ExcalidrawImperativeAPI,
+  ExcalidrawInitialDataState,
+  ExcalidrawProps,
+  NormalizedZoomValue,
+} from '@excalidraw/excalidraw/types'
 import { useContext, useEffect, useRef, useState, type DragEvent, type KeyboardEvent, type MouseEvent, type RefObject } from 'react'
 import { AppZoomContext } from '../../../kit/hooks/use-app-zoom-style.ts'
 import { OpenGesturesContext } from '../../../kit/tools/open-gestures.ts'
@@ -116,10 +121,24 @@ export function DrawingBoard({ name, onChange, onReady, readOnly, scene }: Drawi
   )
 }
 
-/** A drawing opens as large as fits. A few small shapes keep a natural size. */
+/** The room between a whole drawing and the tools around it. */
+const SHARE_OF_CANVAS = 0.8
+const ZOOM = { least: 0.1, most: 2 }
+
+/**
+ * A drawing opens as large as fits. A few small shapes keep a natural size. The canvas's own fitting rounds down to steps of 10%, which can
+ * halve a large drawing.
+ */
 function showWhole(api: ExcalidrawImperativeAPI): void {
   const elements = api.getSceneElements()
-  if (elements.length) api.scrollToContent(elements, { fitToViewport: true, viewportZoomFactor: 0.8, maxZoom: 2, animate: false })
+  if (!elements.length) return
+  const [left, top, right, bottom] = getCommonBounds(elements)
+  const { height, width } = api.getAppState()
+  const fitting = SHARE_OF_CANVAS * Math.min(width / (right - left), height / (bottom - top))
+  const value = Math.min(ZOOM.most, Math.max(ZOOM.least, fitting)) as NormalizedZoomValue
+  const scrollX = width / 2 / value - (left + right) / 2
+  const scrollY = height / 2 / value - (top + bottom) / 2
+  api.updateScene({ appState: { scrollX, scrollY, zoom: { value } }, captureUpdate: CaptureUpdateAction.NEVER })
 }
 
 /** What is pasted or dropped may hold a stranger's page, which would look like a part of the app. */

@@ -158,16 +158,30 @@ test('a draft with its files floats above other screens, survives a killed app, 
   await drafts(window).getByText('And a garden').waitFor()
 })
 
-test('a small window leaves the box of the chat below it free', async () => {
+test('small windows leave the box of the chat below them free', async () => {
   const { window } = await startAtDesk()
-  await window.setViewportSize({ width: 1280, height: 800 })
   await up(window).getByRole('button', { name: 'Pop out' }).click()
   await small(window).getByText('Hello.').waitFor()
-  await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
-  await window.getByRole('textbox', { name: 'New chat' }).click()
-  await window.keyboard.type('And a garden')
-  const [send, over] = [up(window).getByRole('button', { name: 'Send', exact: true }), small(window)]
-  await send.waitFor()
-  const [box, cover] = [await send.boundingBox(), await over.boundingBox()]
-  expect(box!.x + box!.width).toBeLessThan(cover!.x)
+  const begin = async (words: string) => {
+    await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
+    await up(window).getByRole('textbox', { name: 'New chat' }).click()
+    await window.keyboard.type(words)
+    await window.getByRole('tab', { name: 'New chat', selected: true }).waitFor()
+  }
+  await begin('And a garden')
+  await up(window).getByRole('button', { name: 'Pop out' }).click()
+  await small(window).getByRole('heading', { name: 'And a garden' }).waitFor()
+  await begin('And a pond')
+  for (const size of [
+    { width: 1280, height: 800 },
+    { width: 900, height: 640 },
+  ]) {
+    await window.setViewportSize(size)
+    const isFree = (button: Element) => {
+      const { height, left, top, width } = button.getBoundingClientRect()
+      return button.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+    }
+    const send = up(window).getByRole('button', { name: 'Send', exact: true })
+    await expect.poll(() => send.evaluate(isFree)).toBe(true)
+  }
 })

@@ -29,6 +29,9 @@ export const floatingDrafts = (windows: readonly unknown[]): ReadonlySet<string>
 
 export const composeGroupsAtom = atom((get): ReadonlySet<string> => new Set(get(composeAtom).map(groupOfEntry)))
 
+/** The width of the chat on this window's screen, with its tabs. Small windows leave its reply box free. */
+export const chatBelowAtom = atom<number | undefined>(undefined)
+
 /** Moves an entry to the end as the newest, or adds it. A minimised one is opened again. */
 export const raise = (entries: Entries, entry: ComposeEntry): Entries => [...remove(entries, groupOfEntry(entry)), entry]
 

@@ -2,7 +2,7 @@ import { keptAtom } from '../../common/base/kept-state.ts'
 
 /** In layout pixels, like all widths here. */
 export const PANE_NARROWEST_PX = 300
-const CONVERSATION_NARROWEST_PX = 360
+export const CONVERSATION_NARROWEST_PX = 360
 
 /** The share of the row that the tabs beside a chat take. All windows use the same. */
 export const paneShareAtom = keptAtom<number>('layout', 'pane-share.v1', 0.5, (kept, first) =>

@@ -12,9 +12,9 @@ import { useDropWithTabs } from '../../features/chat/drafts/open-drafts.ts'
 import { useDrafts } from '../../features/chat/drafts/use-drafts.ts'
 import { FeedbackBar } from '../rail/feedback-bar.tsx'
 import { FOOT_BAR_WIDTH, useRoomForFootBars } from '../frame/foot-bar.tsx'
-import { becomeDraft, composeAtom, type ComposeEntry, groupOfEntry, raise, remove } from '../../common/tabs/compose-state.ts'
+import { becomeDraft, chatBelowAtom, composeAtom, type ComposeEntry, groupOfEntry, raise, remove } from '../../common/tabs/compose-state.ts'
 import { ComposeBar, ComposeWindow } from './compose-window.tsx'
-import { EDGE_PX, GAP_PX, layoutCompose } from './layout-compose.ts'
+import { arrangeCompose } from './layout-compose.ts'
 import { chatHref } from '../../../shared/screen-routes.ts'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { ChatScreen } from '../../features/chat/chat-screen/index.ts'
@@ -36,6 +36,7 @@ export function ComposeWindows() {
   useDropWithTabs(deleteDraft)
   const feedback = useAtomValue(feedbackDraftAtom)
   const hasFeedback = isFeedbackWaiting(feedback)
+  const chatWidth = useAtomValue(chatBelowAtom)
   const zoom = useContext(AppZoomContext)
   const width = useWindowWidth() / zoom
   const draftOf = (id: string) => drafts.find((draft) => draft.id === id)
@@ -50,19 +51,20 @@ export function ComposeWindows() {
     if (isBar(entry)) return FOOT_BAR_WIDTH
     return shownTab(groupOfEntry(entry)) ? WIDTH_WITH_TABS : WIDTH
   }
-  const placed = layoutCompose(
-    entries.filter(isThere).map((entry) => ({ entry, group: groupOfEntry(entry), width: widthOf(entry) })),
-    width,
-    zoom,
-    hasFeedback ? FOOT_BAR_WIDTH + GAP_PX : 0,
+  const placed = arrangeCompose(
+    [
+      ...entries.filter(isThere).map((entry) => ({ entry, group: groupOfEntry(entry), isBar: isBar(entry), width: widthOf(entry) })),
+      ...(hasFeedback ? [{ entry: undefined, group: 'feedback', isBar: true, width: FOOT_BAR_WIDTH }] : []),
+    ],
+    { chatWidth, windowWidth: width, zoom },
   )
-  useRoomForSmallWindows(Math.max(0, ...placed.filter(({ entry }) => !isBar(entry)).map((each) => each.right + each.width)))
-  if (!entries.length && !hasFeedback) return null
+  useRoomForSmallWindows(Math.max(0, ...placed.filter((each) => !each.isBar).map((each) => each.right + each.width)))
+  if (!placed.length) return null
   return (
     <div className="pointer-events-none absolute inset-0 z-30">
-      {hasFeedback && <FeedbackBar draft={feedback} placement={{ right: EDGE_PX / zoom }} />}
       {placed.map(({ entry, group, right, width: wide }) => {
         const standing = { right, width: wide }
+        if (!entry) return hasFeedback && <FeedbackBar draft={feedback} key={group} placement={{ right }} />
         if (entry.kind === 'chat') return <ChatWindow chatId={entry.chatId} key={group} standing={standing} />
         const draft = draftOf(entry.draftId)
         if (!draft) return null

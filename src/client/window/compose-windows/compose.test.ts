@@ -1,7 +1,7 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, test } from 'vitest'
 import { becomeChat, becomeDraft, floatingDrafts, raise, remove, type ComposeEntry } from '../../common/tabs/compose-state.ts'
-import { layoutCompose } from './layout-compose.ts'
+import { arrangeCompose, layoutCompose } from './layout-compose.ts'
 
 const wide = (id: string, width = 400) => ({ id, width })
 const placesOf = (...given: Parameters<typeof layoutCompose<ReturnType<typeof wide>>>) =>
@@ -16,6 +16,26 @@ test('the newest windows are on the right, and only the newest shrinks', () => {
   expect(placesOf(three, 300)).toEqual([['new', 20, 268]])
   expect(placesOf(three, 30)).toEqual([])
   expect(placesOf([wide('one')], 1000, 2, 5)).toEqual([['one', 15, 400]])
+})
+
+test('only the newest window takes the room of a chat below, and bars stand beside the windows', () => {
+  const bar = { id: 'bar', isBar: true, width: 224 }
+  const windows = ['old', 'new'].map((id) => ({ ...wide(id, 432), isBar: false }))
+  const placesIn = (entries: Parameters<typeof arrangeCompose<typeof bar>>[0], chatWidth?: number, windowWidth = 1280) =>
+    arrangeCompose(entries, { chatWidth, windowWidth }).map(({ id, right }) => [id, right])
+  expect(placesIn([...windows, bar])).toEqual([
+    ['bar', 908],
+    ['new', 20],
+    ['old', 464],
+  ])
+  expect(placesIn([...windows, bar], 923)).toEqual([
+    ['bar', 464],
+    ['new', 20],
+  ])
+  expect(placesIn([{ ...wide('tabs', 800), isBar: false }, bar], 840, 900)).toEqual([
+    ['bar', 676],
+    ['tabs', 20],
+  ])
 })
 
 test('a draft and its chat are in one place, each once', () => {

@@ -35,7 +35,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, standing
     <section
       aria-label={title}
       className={cn(
-        'pointer-events-auto absolute bottom-0 flex max-h-[calc(100%-3.5rem)] flex-col overflow-clip rounded-t-xl bg-background shadow-float-lg',
+        'pointer-events-auto absolute bottom-0 flex max-h-[calc(100%-5.5rem)] flex-col overflow-clip rounded-t-xl bg-background shadow-float-lg',
         (isTall || hasTabsOut) && 'h-144',
       )}
       data-compose-window={group}

@@ -22,6 +22,8 @@ export const COMPUTER_FILE_REFUSAL_HEADER = 'x-tesselwick-refusal'
 /** The sizes of stored thumbnails, in pixels. In the largest, the small print of a scanned page can be read. */
 export const THUMBNAIL_SIZES = [64, 512, 1024, 4096] as const
 export type ThumbnailSize = (typeof THUMBNAIL_SIZES)[number]
+/** Whether windows can't read such a picture themselves. They show its largest thumbnail instead. */
+export const isShownAsThumbnail = (name: string): boolean => /\.(?:tiff?|hei[cf])$/i.test(name)
 /** The width of a page's picture relative to its height. */
 export const PAGE_ASPECT = 0.78
 type Theme = 'light' | 'dark'

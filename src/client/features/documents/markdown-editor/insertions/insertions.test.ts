@@ -31,6 +31,8 @@ test('pictures are loaded from this computer or the text itself, never from the 
   const path = (address: string) => decodeURIComponent(resolveImageSrc(address, FOLDER)).replace(/^.*computer-file/, '')
   expect(path('../a b.png')).toBe('/home/maren/a b.png')
   expect(path('/etc/a.png')).toBe('/etc/a.png')
+  // No window can read it.
+  expect(path('scan.tif')).toMatch(/^\/home\/maren\/tour\/scan\.tif\?thumbnail=/)
   expect(resolveImageSrc('DATA:image/png;base64,AA', FOLDER)).toBe('DATA:image/png;base64,AA')
   for (const address of [
     '',

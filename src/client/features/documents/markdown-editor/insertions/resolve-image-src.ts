@@ -1,4 +1,4 @@
-import { getComputerFileUrl } from '../../../../../shared/app-files.ts'
+import { getComputerFileUrl, getComputerThumbnailUrl, isShownAsThumbnail } from '../../../../../shared/app-files.ts'
 import { hostPathOfHref } from '../../../../common/links/targets/open-target.ts'
 
 /**
@@ -11,5 +11,6 @@ export function resolveImageSrc(address: string, folder: string): string {
   const isWindowsDrive = /^[a-z]:[\\/]/i.test(address)
   if (/^[/\\]{2}/.test(address) || (!isWindowsDrive && /^[a-z][a-z\d+.-]*:/i.test(address))) return ''
   const hostPath = hostPathOfHref(address, folder)
-  return hostPath === undefined ? '' : getComputerFileUrl({ hostPath })
+  if (hostPath === undefined) return ''
+  return isShownAsThumbnail(hostPath) ? getComputerThumbnailUrl({ hostPath, size: 4096, theme: 'light' }) : getComputerFileUrl({ hostPath })
 }

@@ -1,6 +1,6 @@
 import { kindOfFile, KINDS_OF_FILE, type FileType, type ViewerName } from '@tesselwick/shared/kinds-of-file.ts'
 import type { ComponentType, ReactNode } from 'react'
-import { fileVersionIn, getComputerThumbnailUrl } from '../../../../../shared/app-files.ts'
+import { fileVersionIn, getComputerThumbnailUrl, isShownAsThumbnail } from '../../../../../shared/app-files.ts'
 import { late } from '../../../../kit/ui/late.tsx'
 import { AskSelection } from '../comments/comment-selection.tsx'
 import { locateUnderHeading } from '../comments/locate-under-heading.ts'
@@ -167,12 +167,9 @@ const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
   )
 }
 
-/** Windows can't read these themselves, so the preview is all that a viewer shows of them. */
-const ONLY_PREVIEWED = /\.(?:tiff?|hei[cf])$/i
-
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {
   const version = fileVersionIn(file.url)
-  const size = ONLY_PREVIEWED.test(file.hostPath) ? 4096 : 1024
+  const size = isShownAsThumbnail(file.hostPath) ? 4096 : 1024
   const previewUrl = getComputerThumbnailUrl({ hostPath: file.hostPath, size, theme: 'light', version })
   if (imageLoadError || !previewUrl) return fallback
   return <ImageViewer controlsInto={imageControlsInto} file={file} key={file.hostPath} onError={onImageError} previewUrl={previewUrl} />

@@ -26,7 +26,7 @@ test('texts, sheets, tables, names and references with an end stay as they are',
 
 test('a text with an exclamation mark names no sheet', async () => {
   const { asInFile, changed } = await made(withoutResult('IF(A1,&quot;Done!&quot;,Data!B1)'))
-  expect(changed.get(SHEET)).toContain('<f>IF(A1,"Done"&"!",Data!B1)</f>')
+  expect(changed.get(SHEET)).toContain('<f>IF(A1,"Done"&amp;"!",Data!B1)</f>')
   expect(asInFile('=IF(A1,"Done"&"!",Data!B1)')).toBe('=IF(A1,"Done!",Data!B1)')
 })
 

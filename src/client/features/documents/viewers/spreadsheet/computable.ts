@@ -118,6 +118,7 @@ const MAY_COUNT_EMPTY = /\b(?:ROWS|COUNTBLANK|COUNTIFS?|SUMPRODUCT)\(|\bSUM\([-(
 const REFERENCES =
   /"(?:[^"]|"")*"?|'(?:[^']|'')*'?|\[(?:[^[\]]|\[[^\]]*\])*\]?|(?<![\p{L}\p{N}_.$\\:?])(?:(\$?[A-Z]{1,3}):(\$?[A-Z]{1,3})|(\$?\d{1,7}):(\$?\d{1,7}))(?![\p{L}\p{N}_.$\\(!:[])/giu
 
+/** Written into the file as `"&amp;"!`. */
 const CALL = '"&"!'
 
 /** Changes a formula so that its result is right, or an error. What a shared formula moves from cell to cell still moves. */
@@ -126,7 +127,7 @@ function toCompute(formula: string, end: number): string {
     .replace(/&(?:quot|#34);/g, '"')
     .replace(/&(?:apos|#39);/g, "'")
     // The component takes the word before a "!" for a sheet's name, also in a text.
-    .replace(/"(?:[^"]|"")*"/g, (text) => text.replace(/(?<=[\p{L}\p{N}_.])!/gu, CALL))
+    .replace(/"(?:[^"]|"")*"/g, (text) => text.replace(/(?<=[\p{L}\p{N}_.])!/gu, CALL.replace('&', '&amp;')))
   if (MISCOMPUTED.some((wrong) => wrong.test(plain))) return unless('TRUE', withRows(plain, 1, end))
   const ended = withRows(plain, 1, end)
   // If one more empty row changes the result, so would the rest of them.

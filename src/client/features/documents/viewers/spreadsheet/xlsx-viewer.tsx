@@ -129,7 +129,7 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, placeRef }: 
   return (
     <div className="flex size-full flex-col">
       <ViewerToolbar>
-        <span className="truncate px-1.5 tabular-nums">{controller.selectedRangeAddress ?? controller.activeCellAddress}</span>
+        <span className="flex-none px-1.5 tabular-nums">{controller.selectedRangeAddress ?? controller.activeCellAddress}</span>
         <span className="min-w-0 truncate text-foreground">
           {formulas?.asInFile(controller.selectedFormula) || controller.selectedValue}
         </span>

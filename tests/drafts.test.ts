@@ -166,11 +166,12 @@ test('small windows leave the box of the chat below them free', async () => {
     await inbox(window).getByRole('button', { name: 'New', exact: true }).click()
     await up(window).getByRole('textbox', { name: 'New chat' }).click()
     await window.keyboard.type(words)
-    await window.getByRole('tab', { name: 'New chat', selected: true }).waitFor()
   }
   await begin('And a garden')
   await up(window).getByRole('button', { name: 'Pop out' }).click()
   await small(window).getByRole('heading', { name: 'And a garden' }).waitFor()
+  // The words went along, although they had only just been written.
+  await expect.poll(() => up(window).getByRole('textbox', { name: 'New chat' }).textContent()).toBe('')
   await begin('And a pond')
   for (const size of [
     { width: 1280, height: 800 },

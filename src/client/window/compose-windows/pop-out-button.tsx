@@ -7,7 +7,8 @@ import { useTabId } from '../../kit/hooks/active-tab.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { ToolbarTooltip } from '../../kit/ui/toolbar-tooltip.tsx'
 import { useDrafts } from '../../features/chat/drafts/use-drafts.ts'
-import { newChatBoxesAtom } from '../../features/chat/new-chat/boxes.ts'
+import { newChatBoxesAtom, savesOfBoxes } from '../../features/chat/new-chat/boxes.ts'
+import { anotherNewChatAtom } from '../../common/tabs/another-new-chat.ts'
 import { newDraft } from '../../common/tabs/openers/begin-draft.ts'
 
 /**
@@ -41,7 +42,9 @@ export function PopOutNewChat() {
   const { popOutDraft } = useDrafts()
   const popOut = () => {
     const { draftId, projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
-    popOutDraft(draftId ?? newDraft({ projectId }))
+    const justWritten = draftId ? undefined : savesOfBoxes.get(tabId)?.()
+    popOutDraft(draftId ?? justWritten ?? newDraft({ projectId }))
+    if (justWritten) store.set(anotherNewChatAtom, { tabId })
   }
   return <PopOutButton isOut={false} onToggle={popOut} />
 }

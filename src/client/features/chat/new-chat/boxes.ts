@@ -13,6 +13,9 @@ type NewChatBox = {
 /** By strip tab. */
 export const newChatBoxesAtom = atom<Readonly<Record<string, NewChatBox>>>({})
 
+/** By strip tab: saves words that its box has just got. Returns their draft, which the tab doesn't know yet if it is new. */
+export const savesOfBoxes = new Map<string, () => string | undefined>()
+
 type Store = Pick<ReturnType<typeof createStore>, 'set'>
 
 /** Connects a tab's box with a draft. Pending text is saved to that draft once the tab is at the draft's address, too. */

@@ -18,7 +18,7 @@ import { tabsIn } from '../../../common/tabs/model/group-model.ts'
 import { stripKeyOf } from '../../../common/tabs/model/window-tab.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
 import { anotherNewChatAtom } from '../../../common/tabs/another-new-chat.ts'
-import { newChatBoxesAtom } from './boxes.ts'
+import { newChatBoxesAtom, savesOfBoxes } from './boxes.ts'
 import type { DraftPlace } from './draft-place.ts'
 import { createNewChatBox, isForNewChat } from './new-chat-box.ts'
 import { useStartChat } from './start-chat.ts'
@@ -163,10 +163,12 @@ function useNewChatBox(tabId: string, draftId: string | undefined, { follow }: D
   const [opened] = useState(() => box.open(draftId))
   useEffect(() => {
     addEventListener('pagehide', box.leave)
+    savesOfBoxes.set(tabId, box.leave)
     return () => {
       removeEventListener('pagehide', box.leave)
+      savesOfBoxes.delete(tabId)
       box.close()
     }
-  }, [box])
+  }, [box, tabId])
   return { box, opened }
 }

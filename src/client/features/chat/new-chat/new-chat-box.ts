@@ -133,7 +133,7 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
 
   return {
     folder,
-    leave: () => void leave(),
+    leave,
     /** Call this when the box is removed. Text still being dictated, and files still being read, are added to its draft afterwards. */
     close: () => void (left = { in: leave() }),
     /** Returns what the box shows when it opens. */

@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, 
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { freeBytes } from '../base/disks/free-bytes.ts'
+import { freeBytes, nextRoomLookMs } from '../base/disks/free-bytes.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { KEPT_FOR_A_DAY } from './keep-version.ts'
-import { leaveRoom, trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
+import { keepLeavingRoom, leaveRoom, takeSpareRoom, trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
 
 test('the large copies of all chats together take no more than what is free on the disk', async () => {
   const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
@@ -50,4 +50,21 @@ test('copies that are only kept in case are let go as soon as others need the ro
   expect(names()).toEqual([1, 3])
   await leaveRoom(() => 0)
   expect(names()).toEqual([0, 3])
+})
+
+test('the disk is only watched while there are such copies, and as often as it could fill up', async () => {
+  const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
+  onTestFinished(() => rmSync(workFoldersDir, { recursive: true }))
+  setWorkspaceConfig({ workFoldersDir } as WorkspaceConfig)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const errors: unknown[] = []
+  onTestFinished(keepLeavingRoom((error) => errors.push(error)))
+  await takeSpareRoom(0)
+  expect(vi.getTimerCount()).toBe(0)
+  await takeSpareRoom(1)
+  expect(vi.getTimerCount()).toBe(1)
+  const gigabyte = 1024 ** 3
+  expect([100, 12, 3, 1].map((free) => nextRoomLookMs(free * gigabyte, gigabyte))).toEqual([5000, 2500, 250, 250])
+  expect(errors).toEqual([])
 })

@@ -4,7 +4,7 @@ import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { freeBytes, isSpareRoom } from '../base/disks/free-bytes.ts'
+import { freeBytes, isSpareRoom, nextRoomLookMs } from '../base/disks/free-bytes.ts'
 import { readdir } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { KEPT_FOR_A_DAY, MAX_COPIED_BYTES } from './keep-version.ts'
@@ -81,10 +81,11 @@ export const takeSpareRoom = (bytes: number): Promise<boolean> =>
     if (spare?.folder !== workFoldersDir) await spareCopies(workFoldersDir)
     if (!spare || !isSpareRoom(freeBytes(workFoldersDir), bytes, spare.bytes)) return false
     spare.bytes += bytes
+    roomTaken()
     return true
   })
 
-/** Lets go of them as soon as others need the room. Call this all the time: a fast disk takes a gigabyte in a second. */
+/** Lets go of them if others need the room. */
 export const leaveRoom = (freeOf = freeBytes): Promise<void> =>
   inTurn(SPARE, async () => {
     const { workFoldersDir } = getWorkspaceConfig()
@@ -97,6 +98,29 @@ export const leaveRoom = (freeOf = freeBytes): Promise<void> =>
     }
   })
 const SPARE = 'spare copies'
+
+let roomTaken = () => {}
+
+/** Lets go of them as soon as others need the room, until the returned function is called. Rests while there are none. */
+export function keepLeavingRoom(onError: (error: unknown) => void): () => void {
+  spare = undefined
+  let next: NodeJS.Timeout | undefined
+  const lookLater = () => {
+    clearTimeout(next)
+    if (spare?.bytes === 0) return
+    next = setTimeout(look, nextRoomLookMs(freeBytes(getWorkspaceConfig().workFoldersDir), spare?.bytes)).unref()
+  }
+  const look = () => {
+    void leaveRoom().catch(onError)
+    lookLater()
+  }
+  roomTaken = lookLater
+  look()
+  return () => {
+    clearTimeout(next)
+    if (roomTaken === lookLater) roomTaken = () => {}
+  }
+}
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */
 export async function removeCopy(work: string, file: string): Promise<void> {

@@ -10,7 +10,7 @@ import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { removeLeftCopies } from '../../agent-tools/bash-call/originals/file-holder.ts'
 import { readdir } from '../../base/files/own-data.ts'
-import { leaveRoom, trimAllVersions } from '../../file-versions/trim-versions.ts'
+import { keepLeavingRoom, trimAllVersions } from '../../file-versions/trim-versions.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import { partsWithout } from '../../projects/chats/hand-on-files.ts'
 import { chatTools } from '../../shell/environment/tool-folders.ts'
@@ -20,7 +20,6 @@ const KEPT_AT_REST_MS = 30 * 24 * 60 * 60_000
 /** Late enough to leave the computer to the first window and the first turn. */
 const FIRST_LOOK_MS = 5 * 60_000
 const LOOK_EVERY_MS = 6 * 60 * 60_000
-const ROOM_EVERY_MS = 250
 const capture = captureFor('program-folders')
 
 type Workspace = { workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'> }
@@ -33,12 +32,12 @@ export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => v
     look()
     looks = setInterval(look, LOOK_EVERY_MS).unref()
   }, FIRST_LOOK_MS).unref()
-  const room = setInterval(() => void leaveRoom().catch(capture), ROOM_EVERY_MS).unref()
+  const stopLeavingRoom = keepLeavingRoom(capture)
   const leave = publisher.subscribe('session.done', ({ id }) => showNamedInTemp(id))
   return () => {
     clearTimeout(first)
     clearInterval(looks)
-    clearInterval(room)
+    stopLeavingRoom()
     leave()
   }
 }

@@ -3,6 +3,7 @@ import { constants, lstatSync } from 'node:fs'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { awayDiskOf, mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { codeOf, openToRead, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { makePersonsFolder, noteShown } from '../../permissions/places/persons-place.ts'
@@ -13,7 +14,7 @@ import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { isBeingWritten } from './being-written.ts'
-import { oneWriterAt, fileStampOf, writeWhole } from './write-whole.ts'
+import { oneWriterAt, fileStampOf, realFile, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
   disk: Disk
@@ -110,6 +111,8 @@ export async function readNewerText({ movedFrom, path: given, version }: Newer, 
 }
 
 async function noteKnown(given: string): Promise<void> {
+  // So that its disk is known if it is unplugged.
+  mounts()
   const identity = await identityOf(given).catch(() => null)
   lastKnown.delete(given)
   lastKnown.set(given, identity)
@@ -163,6 +166,7 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
       for (const begun = Date.now(); ;) {
         const stamp = fileStampOf(at)
         const bytes = await readFileBytes(at).catch((error: unknown) => {
+          if (codeOf(error) === 'ENOENT' && awayDiskOf(realFile(at))) throw withCode('ENODEV', `the disk of “${path.basename(at)}” is gone`)
           // Create a file only if there is none. One that can't be read holds somebody's text.
           if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
           throw error

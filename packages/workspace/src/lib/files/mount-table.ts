@@ -20,7 +20,21 @@ export type Mount = {
  */
 export function mounts(): Mount[] {
   if (process.platform !== 'linux') return []
-  return mountsIn(readFileSync('/proc/self/mountinfo', 'utf8'))
+  const all = mountsIn(readFileSync('/proc/self/mountinfo', 'utf8'))
+  for (const { at } of all) seen.add(at)
+  return all
+}
+
+/** Where something was mounted whenever the table was read. */
+const seen = new Set<string>()
+
+/**
+ * Where a disk was mounted that held a path and is gone. The empty folder that it leaves is no place for what belongs on the disk: that would
+ * be hidden once the disk is back. Links on the way have to be followed first.
+ */
+export function awayDiskOf(real: string): string | undefined {
+  const now = new Set(mounts().map(({ at }) => at))
+  return Array.from(seen).find((at) => !now.has(at) && isAtOrIn(at, real))
 }
 
 /** Parses the lines of a mount table, as `proc_pid_mountinfo(5)` describes them. */

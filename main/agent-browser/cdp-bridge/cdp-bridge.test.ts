@@ -337,7 +337,12 @@ test('an agent can read and change only the cookies of the site that its page sh
     ])
     expect([host, ...answers]).toEqual([host, expected, expected, expected, expected])
   }
-  expect(await isOpen('Network.getCookies', {})).toBe(true)
+  // Whoever has a sign-in's cookie is signed in as the person, on any computer. The page's own scripts can't read it either.
+  const ofPage = { name: 'a', value: '1', httpOnly: false }
+  guest.onCommand(() => ({ cookies: [ofPage, { name: 'sign-in', value: 'SECRET', httpOnly: true }] }))
+  expect((await ask('Network.getCookies', {}, sessionId)).result).toEqual({
+    cookies: [ofPage, { name: 'sign-in', value: '(kept by the browser)', httpOnly: true }],
+  })
 
   // The page requests a picture from another site.
   const cookie = { name: 'sign-in', value: 'SECRET', domain: 'bank.test' }

@@ -9,6 +9,7 @@ import { presses } from '../presses.ts'
 import { withMacEditingCommands } from './mac-editing-commands.ts'
 import { isOnQuads } from './aimed-element.ts'
 import { letPersonGoFirst } from './person-first.ts'
+import { refusePasting } from './persons-clipboard.ts'
 import { REFUSED_WORK } from './refusals.ts'
 import { keepRunningScript, keptScriptOf, runScript } from './running-scripts.ts'
 import { sendCommand } from './send-command.ts'
@@ -190,6 +191,28 @@ test('an agent’s shortcuts edit text on a Mac', () => {
     (withMacEditingCommands('Input.dispatchKeyEvent', { type, code, modifiers }, 'darwin') as { commands?: string[] }).commands?.[0]
   expect([commandOf(2, 'KeyA'), commandOf(4, 'KeyZ'), commandOf(12, 'KeyZ')]).toEqual(['selectAll', 'undo', 'redo'])
   expect([commandOf(5, 'KeyA'), commandOf(4, 'KeyA', 'keyUp'), commandOf(2, 'KeyC')]).toEqual([undefined, undefined, undefined])
+})
+
+test('an agent never pastes what the person has copied or selected', async () => {
+  const { send, sent } = await openPage()
+  await expect(send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'v', modifiers: 2 })).rejects.toThrow('The clipboard is the user’s')
+  await send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'v', modifiers: 2 })
+  expect(sent).toEqual(['keyUp'])
+  const pastes = (params: object, platform: NodeJS.Platform = 'linux') => {
+    try {
+      return refusePasting({ type: 'rawKeyDown', ...params }, platform)
+    } catch {
+      return true
+    }
+  }
+  const ways = [
+    { key: 'V', modifiers: 10 },
+    { windowsVirtualKeyCode: 86, modifiers: 4 },
+    { key: 'Insert', modifiers: 8 },
+  ]
+  expect([...ways, { commands: ['pasteAsPlainText'] }, { button: 'middle' }].map((way) => pastes(way))).toEqual(Array(5).fill(true))
+  const others = [{ key: 'v' }, { key: 'V', modifiers: 8 }, { key: 'c', modifiers: 2 }, { key: 'Insert' }, { button: 'left' }]
+  expect([...others.map((way) => pastes(way)), pastes({ button: 'middle' }, 'darwin')]).toEqual(Array(6).fill(undefined))
 })
 
 test('reading a page that has just opened waits until it is ready, once and not for long', async () => {

@@ -2,7 +2,6 @@
 const MAC_COMMAND_CHORDS: Readonly<Record<string, string>> = {
   'Meta+KeyA': 'selectAll',
   'Meta+KeyC': 'copy',
-  'Meta+KeyV': 'paste',
   'Meta+KeyX': 'cut',
   'Meta+KeyZ': 'undo',
   'Shift+Meta+KeyZ': 'redo',

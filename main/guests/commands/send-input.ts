@@ -9,12 +9,14 @@ import { guestIsRendering } from './guest-probes.ts'
 import type { CommandRoad } from './send-command.ts'
 import { pageAsks } from './page-asks.ts'
 import { ENDS } from './person-first.ts'
+import { refusePasting } from './persons-clipboard.ts'
 
 type Input = { entry: GuestEntry; method: string; params: object; frame: string | undefined; road: CommandRoad; logger: Logger }
 
 const COMMIT_TIMEOUT_MS = 5000
 /** Sends an agent's input after making sure that the page accepts it and that it hits the intended element. */
 export async function sendInput({ entry, frame, logger, method, params, road }: Input): Promise<unknown> {
+  refusePasting(params)
   const send = () => {
     const sent = road(method, withMacEditingCommands(method, params), frame)
     return method === 'Input.insertText' ? withinTimeout(sent, COMMIT_TIMEOUT_MS, textNotTaken) : sent

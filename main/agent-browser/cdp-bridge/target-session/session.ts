@@ -16,7 +16,15 @@ import { createLocalFileGate } from './local-file-gate.ts'
 import { ADDS_SCRIPT, REMOVES_SCRIPT, type PageScripts } from './page-scripts.ts'
 import { noteSetting, type Settings } from './settings.ts'
 import { refuseFailedTyping, typingChecked } from './typing-target.ts'
-import { addressOfEvent, isWithheld, passesClosedFileGate, resumeCommandFor, withoutClosedPages, withoutCookies } from './withheld.ts'
+import {
+  addressOfEvent,
+  isWithheld,
+  passesClosedFileGate,
+  resumeCommandFor,
+  withoutClosedPages,
+  withoutCookies,
+  withoutSignIns,
+} from './withheld.ts'
 
 /** Long enough for an ordinary page. A page that never finishes loading doesn't hold up the agent any longer. */
 export const NAVIGATE_HOLD_CAP_MS = 10_000
@@ -168,6 +176,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
         // The program waits for this event too, and a page that never finishes loading doesn't send it.
         send({ method: 'Page.loadEventFired', params: { timestamp: Date.now() / 1000 }, sessionId })
       }
+      if (method === 'Network.getCookies') return withoutSignIns(result)
       return method === 'Page.getNavigationHistory' ? withoutClosedPages(result, files.hides) : result
     } finally {
       load?.cancel()

@@ -46,7 +46,7 @@ type Traffic = { headers?: Record<string, string>; responseHeaders?: { name: str
 
 /**
  * Removes the cookies from an event about a request. A page may load a picture from any site, and the event would then reveal the person's
- * sign-in there. The agent can still ask for the cookies of the page's own site.
+ * sign-in there. The agent can still ask for the cookies of the page's own site (`withoutSignIns`).
  */
 export function withoutCookies(method: string, params: unknown): unknown {
   if (method === 'Fetch.requestPaused') {
@@ -58,4 +58,15 @@ export function withoutCookies(method: string, params: unknown): unknown {
   const shown = Object.fromEntries(Object.entries(headers).filter(([name]) => !COOKIE_HEADER.test(name)))
   const none = { associatedCookies: [], blockedCookies: [], exemptedCookies: [], headersText: undefined }
   return { ...rest, ...Object.fromEntries(Object.entries(none).filter(([name]) => name in rest)), headers: shown }
+}
+
+type Cookie = { httpOnly?: boolean; value: string }
+
+/**
+ * The cookies of a page without the values that its own scripts can't read either. These are mostly sign-ins: whoever has one is signed in as
+ * the person, from any computer. The agent works in the page with them, and never needs the values.
+ */
+export function withoutSignIns(result: unknown): unknown {
+  const { cookies = [] } = (result ?? {}) as { cookies?: Cookie[] }
+  return { cookies: cookies.map((cookie) => (cookie.httpOnly ? { ...cookie, value: '(kept by the browser)' } : cookie)) }
 }

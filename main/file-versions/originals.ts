@@ -187,9 +187,11 @@ function isAsItWas(place: string, content: OldContent | undefined): boolean {
 
 /** Leaves out of a program's changes what other chats have made, and what the shell has announced already. The rest is claimed. */
 function withoutOthers({ chatId, journal }: RunningTurn, { content, place, step }: FoundAt): StepAt | undefined {
-  const { isUnsure = false, moves, since, was } = step
+  const { isUnsure = false, moves, now, since, was } = step
+  /** Others name a moved file by where it is when they write there. */
+  const places = now === undefined ? [place] : [place, realPathOfEntry(now)]
   const found = content ? hashOfContent(content) : was === 'nothing' || !(was || existsSync(place)) ? null : undefined
-  const [first] = was === 'file' && found && !moves ? journal.claims(place, since) : []
+  const [first] = was === 'file' && found && !moves ? places.flatMap((each) => journal.claims(each, since)) : []
   // The program had changed the file before another chat wrote there, which so never saw this content.
   if (first?.found !== undefined && first.found !== found) return { ...step, left: first.found && '' }
   const isOwn = (each: string) => {
@@ -198,12 +200,12 @@ function withoutOthers({ chatId, journal }: RunningTurn, { content, place, step 
     return !was || (!isClaimed && !(isUnsure && journal.isTold(each) && !journal.isOthers(each)))
   }
   const own = moves?.filter(({ to }) => isOwn(to))
-  if (own ? !own.length : !isOwn(place)) return undefined
+  if (own ? !own.length : !places.every(isOwn)) return undefined
   // What may be somebody else's doing is left for them to claim.
   if (!isUnsure && was !== 'part') {
     const isMoved = own !== undefined
     for (const { from } of own ?? []) claim(chatId, from, { found: undefined, isMoved })
-    for (const each of own?.map(({ to }) => to) ?? [place])
+    for (const each of own?.map(({ to }) => to) ?? places)
       claim(chatId, each, { found: each === place ? found : undefined, isMoved, isThere: !was || existsSync(each) })
   }
   return own ? { ...step, moves: own } : step

@@ -123,12 +123,12 @@ export async function holdOriginals(
   const isKeptAnyway = (file: string) => isIn(namedThings, file) || !existsSync(file)
   const tell = async ({ changes }: HeldFiles, made: readonly string[], isLate: boolean) => {
     const { changed, made: found, moved, partly } = await changes()
-    for (const [index, { content, file, left, mode, real = file }] of changed.entries()) {
+    for (const [index, { content, file, left, mode, now, real = file }] of changed.entries()) {
       // There can be thousands, and the app must answer in between.
       if (index % TOLD_AT_ONCE === 0) await nextTurn()
       const isUnclaimed = isLate || !isItsDoing(file)
       if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
-        await keep(content, file, { isUnclaimed, isUnsure: !isNamed(file), left, mode, since, was: 'file' })
+        await keep(content, file, { isUnclaimed, isUnsure: !isNamed(now ?? file), left, mode, now, since, was: 'file' })
     }
     if (isLate) return
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))

@@ -420,26 +420,48 @@ test('if the person writes to files between two steps of a turn, undoing it rest
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 
-test('undoing a reply keeps what the person saved in files that its command had replaced or written, while that still ran', async () => {
-  put({ 'draft.txt': 'draft', 'plan.txt': 'plan', 'list.txt': 'list' })
+test('undoing a reply keeps what the person saved in files that its command had replaced, written or moved, while that still ran', async () => {
+  put({ 'draft.txt': 'draft', 'plan.txt': 'plan', 'list.txt': 'list', 'song.txt': 'song', 'songs/a.txt': 'a' })
   const saved = vi
     .waitFor(() => statSync(at('started')), 10_000)
     .then(() => {
-      for (const name of ['plan.txt', 'list.txt']) {
+      for (const name of ['plan.txt', 'list.txt', 'first.txt', 'lieder/a.txt']) {
         const was = statSync(at(name))
         put({ [name]: 'mine' })
         announcePersonsFile({ at: at(name), saved: { bytes: readFileSync(at(name)), was } })
       }
       put({ saved: '' })
     })
-  const reply = await turn('mv draft.txt plan.txt; echo 1 > list.txt; touch started; while [ ! -e saved ]; do sleep 0.02; done')
+  const reply = await turn(
+    'mv draft.txt plan.txt; echo 1 > list.txt; mv song.txt first.txt; mv songs lieder; touch started; while [ ! -e saved ]; do sleep 0.02; done',
+  )
   await saved
   expect((await reply.offer())?.stay.map(({ name, reason }) => `${name}: ${reason}`).toSorted()).toEqual([
     'list.txt: Changed since',
     'plan.txt: Changed since',
   ])
   await reply.undo()
-  expect(all()).toMatchObject({ 'draft.txt': 'draft', 'list.txt': 'mine', 'plan.txt': 'mine' })
+  expect(all()).toMatchObject({ 'draft.txt': 'draft', 'list.txt': 'mine', 'plan.txt': 'mine', 'song.txt': 'mine', 'songs/a.txt': 'mine' })
+})
+
+test.each([
+  ['the shell', 'mv songs lieder'],
+  ['a program', `python3 -c "import os; os.rename('songs', 'lieder')"`],
+])('undoing a reply keeps what another chat writes in a folder that %s has moved, while the command still runs', async (_, move) => {
+  put({ 'songs/a.txt': 'a\n', 'songs/b.txt': 'b' })
+  const sessionId = StoreId.newSessionId()
+  const chat = { chatId: (await ensureChat({ firstWords: 'Another', sessionId })).id, sessionId }
+  await addGrant(chat.chatId, { path: folder, source: 'card' })
+  await fileVersionsOfTurns.begins?.(chat)
+  const written = vi
+    .waitFor(() => statSync(at('started')), 10_000)
+    .then(() =>
+      callTool(BashTool, { command: `cd '${folder}' && echo theirs >> lieder/a.txt; touch go-on`, explanation: 'Tries it' }, chat),
+    )
+  const reply = await turn(`${move}; touch started; while [ ! -e go-on ]; do sleep 0.02; done`)
+  await written
+  await reply.undo(false)
+  expect(all()).toMatchObject({ 'songs/a.txt': 'a\ntheirs\n', 'songs/b.txt': 'b' })
 })
 
 test('in the chat’s own folder, undoing only restores files that an earlier reply handed over', async () => {
@@ -702,9 +724,15 @@ test.each(SEEDS)(
       await others()
     }
     await fileVersionsOfTurns.callsEnd?.(chat)
-    const theirs = () => new Set(Object.values(all()).flatMap((text) => text?.match(/theirs \d+;/g) ?? []))
-    const before = theirs()
+    const theirsIn = (texts: readonly (string | null)[]) => new Set(texts.flatMap((text) => text?.match(/theirs \d+;/g) ?? []))
+    const before = theirsIn(Object.values(all()))
     await undoAll(replies, { random, withMeanwhile: !canBeUnknown })
-    expect(before.difference(theirs()), `seed ${seed}:\n${did.join('\n')}`).toEqual(new Set())
+    // A reply's copy of their text goes with the reply. If a program has overwritten the text itself, the person can still tick it.
+    const offers = await Promise.all(replies.map(({ offer }) => offer()))
+    const unticked = offers.flatMap(
+      (offer) => offer?.meanwhile.flatMap(({ copy }) => (copy === undefined ? [] : [readFileSync(copy, 'utf8')])) ?? [],
+    )
+    const after = theirsIn([...Object.values(all()), ...unticked])
+    expect(before.difference(after), `seed ${seed}:\n${did.join('\n')}`).toEqual(new Set())
   },
 )

@@ -18,6 +18,8 @@ export type StepAt = {
   since?: number
   /** Set if the person has put something else there since the change: null if the change left nothing there, otherwise empty. */
   left?: '' | null | undefined
+  /** Where a file that a program has changed is now, if it was moved as well, perhaps with its folder. */
+  now?: string | undefined
   /** Rejects if the old content can't be kept. For a write that can still be refused. */
   mustKeep?: true
   /** What is moved there, or everything that a program has moved. */

@@ -39,9 +39,9 @@ type Held = {
 type Read = { bytes: Uint8Array; real: string }
 /**
  * `content` is what the file held. Of a large one it can be read until the call is let go. `left` is set if the person has put something else
- * there since: null if nothing was left there, otherwise empty.
+ * there since: null if nothing was left there, otherwise empty. `now`: where the file, or the folder around it, has moved since.
  */
-type ChangedFile = { file: string; content?: OldContent; real?: string; mode: number; left?: '' | null }
+type ChangedFile = { file: string; content?: OldContent; real?: string; mode: number; left?: '' | null; now?: string }
 /** What became of the held places, as far as could be seen. */
 export type Changes = {
   changed: ChangedFile[]
@@ -57,7 +57,7 @@ type Touch = 'created' | 'changed' | 'deleted'
 export type PersonsDoing =
   /** Agents' removals go to the trash as well. */
   | { from: string; to: string; isTrashed?: boolean; isAgents?: boolean }
-  | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: Stamp | undefined } }
+  | { at: string; saved?: { bytes: Uint8Array; seen: SeenFile; was: SeenFile | undefined } }
 /** Where a call's files are, and since when they are held. */
 export type HeldPlaces = { places: readonly string[]; since: number; isLook?: boolean }
 /** `folder` is for copies. Nothing is held in places that are `closed` to the command. */
@@ -164,9 +164,16 @@ export function createHeldFiles(clock = () => performance.now(), largeFiles = cr
         return isOnlyMoved || isUnwritten || (there && isSame(before, there)) ? [] : [{ file, mode: before.mode, ...contentOf(before) }]
       })
       if (held.large.size) ended.set(call, held.large)
+      const { made, moved, wentTo } = placesChanged(held, after)
+      const withPlaceNow = (each: ChangedFile): ChangedFile => {
+        const around = wentTo.get(path.dirname(each.file))
+        const place = wentTo.get(each.file) ?? (around && path.join(around, path.basename(each.file)))
+        return place === undefined ? each : { ...each, now: place }
+      }
       return {
-        changed: [...held.replaced, ...changed],
-        ...placesChanged(held, after),
+        changed: [...held.replaced, ...changed.map(withPlaceNow)],
+        made,
+        moved,
         partly: [...held.partly.union(after.partly)],
         touched: touchedOf(held, now),
       }
@@ -248,10 +255,14 @@ function putHeld({ files, replaced }: Held, file: string, now: HeldFile, left: C
 function takeHeld(held: Held, { at, saved }: Exclude<PersonsDoing, { from: string }>, moved?: ReadonlySet<string>): void {
   const { files, folders } = held
   if (saved) {
-    const before = files.get(at)
-    const now = { ...saved.seen, read: { bytes: saved.bytes, real: at } }
-    if (before && [saved.was, saved.seen].some((each) => each && isSame(before, each))) files.set(at, now)
-    else putHeld(held, at, now, saved.was ? '' : null)
+    const { bytes, seen, was } = saved
+    // A command may have moved the file there.
+    const file = files.has(at) ? at : (Array.from(files).find(([, { id }]) => id === was?.id)?.[0] ?? at)
+    const before = files.get(file)
+    const isUntouched = (each: SeenFile) => before && (file === at ? isSame(before, each) : !isWritten(before, each))
+    const now = { ...seen, read: { bytes, real: at } }
+    if ([was, seen].some((each) => each && isUntouched(each))) files.set(file, now)
+    else putHeld(held, file, now, was ? '' : null)
     return
   }
   const made = lookAt([at], { isLate: () => false })
@@ -272,7 +283,7 @@ function contentOf({ large, read }: HeldFile): Pick<ChangedFile, 'content' | 're
 }
 
 /** Compares two looks by file ids, not by names. */
-function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> {
+function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made'> & { wentTo: ReadonlyMap<string, string> } {
   const were = new Map(placesById(before))
   /** The places of files and folders before. What is now in the place of something that has moved away is new, or of another kind. */
   const [files, folders] = [new Set(before.files.keys()), new Set(before.folders.values())]
@@ -300,7 +311,7 @@ function placesChanged(before: Held, after: Look): Pick<Changes, 'moved' | 'made
     wentTo.set(from, place)
     if (wentTo.get(path.dirname(from)) !== around || path.basename(from) !== path.basename(place)) moved.push({ from, to: place })
   }
-  return { moved, made: [...made] }
+  return { moved, made: [...made], wentTo }
 }
 
 /** What git can't give back comes first, in the same order. */

@@ -190,10 +190,11 @@ test('a program cannot reach any of the person’s other programs', async () => 
   // These two sockets have no file.
   const [screen, bus, other] = ['\0/tmp/.X11-unix/X7', '\0/tmp/dbus-tesselwick', '\0tesselwick-test-other']
   const typing = '\0/home/me/.cache/ibus/dbus-tesselwick'
-  const servers = [agent, own, screen, bus, typing, other].map((socket) =>
+  // Of another session, such as a remote one.
+  const otherScreen = '\0/tmp/.X11-unix/X7123'
+  const servers = [agent, own, screen, otherScreen, bus, typing, other].map((socket) =>
     createServer((connection) => connection.end(SECRET)).listen(socket),
   )
-  vi.stubEnv('DISPLAY', ':7.0')
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:abstract=/tmp/dbus-tesselwick,guid=1')
   vi.stubEnv('TMUX_TMPDIR', path.join(disk.root, 'tmp'))
   // Like the socket through which ssh shares a connection that the person has opened.
@@ -208,7 +209,7 @@ test('a program cannot reach any of the person’s other programs', async () => 
     const connect = (socket: string) =>
       run(`python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket.replace('\0', '\\0')}"); print("connected")'`)
     for (const socket of [agent, shared]) expect(connect(socket)).toMatch(/Permission denied|refused/)
-    for (const socket of [screen, bus, typing]) expect(connect(socket)).toMatch(/Connection refused/)
+    for (const socket of [screen, otherScreen, bus, typing]) expect(connect(socket)).toMatch(/Connection refused/)
     expect([own, other].map(connect)).toEqual(['connected\n', 'connected\n'])
     expect(
       run(`cat /proc/${bystander.pid}/environ; kill ${bystander.pid}; ls /run; cat /proc/*/environ | tr '\\0' '\\n' | grep TOKEN`),

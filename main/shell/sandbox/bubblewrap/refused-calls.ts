@@ -89,19 +89,19 @@ const refusingWith = (call: number, argument: number, values: readonly number[],
  */
 const OTHER_LENGTHS = [16, 28, 110]
 
-/** The buses of input methods and accessibility tools, as listed by the kernel. These can type for the person too. */
-const OTHER_BUS = / @(\S*\/dbus-[^\s/]+)$/gm
+/**
+ * All screens, and the buses of input methods and accessibility tools, as listed by the kernel. These can type for the person too. A person
+ * can have several screens, and the app may have been started without one of its own.
+ */
+const LISTENING = / @(\S*\/(?:dbus-[^\s/]+|\.X11-unix\/X\d+))$/gm
 
 /**
  * The lengths of the addresses of the session's sockets without a file. Each has two bytes for the kind, one in place of a file, and the
  * name.
  */
-function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '', DISPLAY: display = '' }: NodeJS.ProcessEnv): number[] {
-  const [, screen] = /^(?:unix)?:(\d+)/.exec(display) ?? []
-  const buses = [...bus.matchAll(/\babstract=([^,;]+)/g), ...readFileSync('/proc/net/unix', 'utf8').matchAll(OTHER_BUS)]
-  const names = buses.map(([, name]) => name)
-  if (screen !== undefined) names.push(`/tmp/.X11-unix/X${screen}`)
-  return [...new Set(names.map((name) => 3 + name.length))].filter((length) => !OTHER_LENGTHS.includes(length))
+function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '' }: NodeJS.ProcessEnv): number[] {
+  const sockets = [...bus.matchAll(/\babstract=([^,;]+)/g), ...readFileSync('/proc/net/unix', 'utf8').matchAll(LISTENING)]
+  return [...new Set(sockets.map(([, name]) => 3 + name.length))].filter((length) => !OTHER_LENGTHS.includes(length))
 }
 
 function written(steps: readonly Step[]): Buffer {

@@ -102,6 +102,19 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
   expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([['made'], ['made.trashinfo']])
 })
 
+test('what an agent removes comes back with Undo, also if the person wrote it while the clock was ahead', async () => {
+  mkdirSync(path.join(folder, 'trip'))
+  for (const name of ['letter.txt', 'trip/list.txt']) writeFileSync(path.join(folder, name), name)
+  const was = all()
+  const now = Date.now.bind(Date)
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 60 * 60_000)
+  onTestFinished(() => clock.mockRestore())
+  const reply = await turn('echo x > made.txt && rm made.txt letter.txt', 'rm -r trip')
+  expect(all()).toEqual([])
+  expect((await reply.undo()).refused).toEqual([])
+  expect(all()).toEqual(was)
+})
+
 test.each([
   ['one after the other', 'for each in film.mov 1.jpg 2.jpg; do mv "$each" 2024.jpg; done'],
   ['into a folder', `mkdir out && bash -c 'mv -- film.mov 1.jpg out && mv 2.jpg out/film.mov'`],

@@ -73,6 +73,7 @@ export class TurnJournal {
   /** Tells what only the chat has. Whatever it makes there is nobody's concern. */
   readonly isOwn: (place: string) => boolean
   readonly #beganAt = Date.now()
+  readonly #began = performance.now()
   readonly #paths = new Map<string, AtPath>()
   #things = new Map<string, ThingNow>()
   /** By id (`idOf`). An announced move may have failed. */
@@ -169,6 +170,16 @@ export class TurnJournal {
   /** Whether what is at a place didn't exist before the turn. */
   #isNew = (place: string): boolean => (lstatSync(place, { throwIfNoEntry: false })?.birthtimeMs ?? 0) >= this.#beganAt - TICK_MS
 
+  /**
+   * Whether something that was just moved is older than the turn, by the time that its disk gave it with the move. What was written while the
+   * clock was ahead, or on a disk with a clock of its own, can otherwise seem new.
+   */
+  #isOlder(place: string): boolean {
+    const { birthtimeMs = 0, ctimeMs = 0 } = lstatSync(place, { throwIfNoEntry: false }) ?? {}
+    const age = ctimeMs - birthtimeMs
+    return age < -COARSE_DISK_MS || age > performance.now() - this.#began + TICK_MS
+  }
+
   unseen(folder: string): void {
     this.thing(folder).isUnseen = true
     this.#isNews = true
@@ -179,7 +190,7 @@ export class TurnJournal {
     const moves = trashed.filter(({ from, to }) => {
       const isMade = this.made(from) !== undefined
       if (isMade) this.thing(from).isAgain = true
-      return !isMade && (!this.#isNew(to) || this.isOthers(from))
+      return !isMade && (!this.#isNew(to) || this.#isOlder(to) || this.isOthers(from))
     })
     for (const move of moves) this.at(move.from).trashed = { ...move, at: Date.now() }
     await this.move(moves, { isDone: true })
@@ -315,5 +326,7 @@ export class TurnJournal {
 const AT_ONCE = 50
 /** Files get the time of the system's last tick, which is slightly in the past. */
 const TICK_MS = 20
+/** Some disks store times only to two seconds. */
+const COARSE_DISK_MS = 2000
 
 const isThere = <Value>(each: readonly [string | undefined, Value]): each is readonly [string, Value] => each[0] !== undefined

@@ -1,12 +1,15 @@
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { once } from 'node:events'
 import {
   chmodSync,
   chownSync,
+  closeSync,
   cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -25,7 +28,7 @@ import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
@@ -360,6 +363,25 @@ test('a file that cannot be restored does not change, and nothing is left of the
   expect(read('a.txt')).toBe('old a.txt')
   expect([statSync(copy), statSync(at('a.txt'))].map(({ mode }) => mode & 0o777)).toEqual([0o600, 0o600])
 })
+
+test.runIf(process.platform === 'linux')(
+  'a database that another program has open is not replaced until that program closes it',
+  async () => {
+    await turn('a.txt b.txt', 'a.txt b.txt')
+    const [{ messageId }] = await undoableReplies(turns.chatId)
+    const database = openSync(at('a.txt'), 'r+')
+    const program = spawn('sleep', ['60'], { stdio: ['ignore', 'ignore', 'ignore', database] })
+    closeSync(database)
+    onTestFinished(() => void program.kill())
+    const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId })
+    const reason = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
+    expect(await undo()).toEqual({ restored: ['b.txt'], trashed: [], refused: [{ name: 'a.txt', reason }] })
+    program.kill()
+    await once(program, 'exit')
+    expect(await undo()).toEqual({ restored: ['a.txt'], trashed: [], refused: [] })
+    expect(read('a.txt')).toBe('old a.txt')
+  },
+)
 
 test('copies are reused unless they were edited, and deleted, the oldest first', async () => {
   const store = path.join(folder, '.versions')

@@ -17,6 +17,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { keepingTrack } from '../base/files/identity.ts'
 import { currentHash, keepVersion, MAX_COPIED_BYTES, readCopy, statHash, type Copy, type KeptVersion } from './keep-version.ts'
+import { openToWrite } from '../files/text/being-written.ts'
 import type { OwnVersion } from './noted-versions.ts'
 import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -73,6 +74,8 @@ export const restoreFileVersion = ({ chatId, ...version }: Restore): Promise<Res
 /** What restoring needs to know of the chat, read once for many files. */
 export type OpenChat = {
   chatId: ChatId
+  /** Whether another program writes to a file, and would go on with the old one if it were replaced. */
+  isInUse: Awaited<ReturnType<typeof openToWrite>>
   mayRead: Awaited<ReturnType<typeof accessOfChat>>
   mayWrite: Awaited<ReturnType<typeof accessOfChat>>
   read: Awaited<ReturnType<typeof readerOfChat>>
@@ -80,6 +83,7 @@ export type OpenChat = {
 }
 export const openChat = async (chatId: ChatId): Promise<OpenChat> => ({
   chatId,
+  isInUse: await openToWrite(),
   mayRead: await accessOfChat({ chatId }, 'read'),
   mayWrite: await accessOfChat({ chatId }, 'write'),
   read: await readerOfChat({ chatId }),
@@ -156,6 +160,7 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise
   const before = lstatSync(at, { throwIfNoEntry: false })
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
   if (before) await refuseUnwritable(at)
+  if (before && chat.isInUse(at)) throw new RestoreRefusal(BUSY)
   const replaced = before ? await setAside(place, chat, file, before.mode) : { isNew: false }
   let isPut = false
   try {

@@ -1,4 +1,5 @@
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import { mkdirSync, readdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { mountSilent } from '../base/disks/mount-silent.fixture.ts'
@@ -45,4 +46,27 @@ test('a disk that never answers is left out, keeps its rules, and holds nobody u
   const start = performance.now()
   for (let times = 0; times < 20; times++) await hearDisks()
   expect(performance.now() - start).toBeLessThan(2000)
+})
+
+test('an agent writes nothing into the empty folder that an unplugged disk leaves', { tags: 'as-root' }, async () => {
+  const disk = createChatDisk()
+  onTestFinished(lookingAtDisks.from(findOnDisk).give())
+  const [image, server] = [disk.at('image'), disk.at('Server')]
+  execFileSync('truncate', ['-s', '16M', image])
+  execFileSync('mkfs.ext4', ['-q', image])
+  mkdirSync(server)
+  const plug = () => execFileSync('mount', ['-o', 'loop', image, server])
+  onTestFinished(() => void spawnSync('umount', [server]))
+  disk.set(chat({ grants: [grant(server)] }))
+  const level = async () => {
+    await folderReach(CHAT)
+    return reachOf((await disk.layout()).rules, path.join(server, 'Letters/a.md'), 'write').level
+  }
+  plug()
+  expect(await level()).toBe('allow')
+  execFileSync('umount', [server])
+  expect(await level()).toBe('never')
+  expect(readdirSync(server)).toEqual([])
+  plug()
+  expect(await level()).toBe('allow')
 })

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import os from 'node:os'
 import { hostPathWithin, isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
-import { mountOf, mounts, type Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
+import { awayMounts, mountOf, mounts, type Mount } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 
 /** The disk that holds a path. Links on the way have to be followed first. Undefined where a path doesn't tell. */
@@ -50,9 +50,28 @@ export function otherDisks(holding: readonly string[], all: readonly Mount[] = m
 }
 
 /** The same for the open workspace: its disk and that of the app aren't other disks either. */
-export function personsDisks(homes: readonly string[] = [os.homedir()]): Mount[] {
+export function personsDisks(homes: readonly string[] = [os.homedir()], all: readonly Mount[] = mounts()): Mount[] {
   const { appPlaces = [], rootDir } = getWorkspaceConfig()
-  return otherDisks([...homes, os.tmpdir(), '/tmp', rootDir, ...appPlaces])
+  return otherDisks([...homes, os.tmpdir(), '/tmp', rootDir, ...appPlaces], all)
+}
+
+/**
+ * The empty folders that the person's unplugged disks have left. What is written there is hidden once the disk is back. One with something in
+ * it may have become an ordinary folder.
+ */
+export function leftByDisks(): string[] {
+  const away = awayMounts()
+  const left = away.length ? personsDisks(undefined, [...mounts(), ...away]).filter((disk) => away.includes(disk)) : []
+  return left.flatMap(({ at }) => (isEmptyFolder(at) ? [at] : []))
+}
+
+function isEmptyFolder(at: string) {
+  try {
+    return readdirSync(at).length === 0
+  } catch {
+    // It went with its disk, as those that the system makes for sticks.
+    return false
+  }
 }
 
 /** Whether a place is on another disk than the system's, as far as its path and the mounted disks tell. */

@@ -6,7 +6,7 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
-import { isOnOtherDisk, personsDisks } from './mounts.ts'
+import { isOnOtherDisk, leftByDisks, personsDisks } from './mounts.ts'
 
 // A network disk whose server is gone, or a stick that hangs, blocks whoever touches it, some for ever. So the app first asks another
 // process whether the person's disks answer, and then stays away from those that don't.
@@ -30,7 +30,8 @@ export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
   await untilDiskAnswers(getWorkspaceConfig().rootDir)
   const disks = personsDisks().map(({ at }) => at)
   const isOnDisk = (place: string) => isOnOtherDisk(place, disks)
-  silent = silent.filter(isOnDisk)
+  // An unplugged disk gives no answer either.
+  silent = [...silent.filter(isOnDisk), ...leftByDisks()]
   const places = Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]))
   const [heard, unheard] = [false, true].map((isSilent) => places.filter((place) => silent.includes(place) === isSilent))
   // Places that are asked for together are answered together, so those that were silent must not hold up the others.

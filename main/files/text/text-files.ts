@@ -3,7 +3,7 @@ import { constants, lstatSync } from 'node:fs'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { awayDiskOf, mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
+import { awayMounts, mountOf, mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { codeOf, openToRead, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { makePersonsFolder, noteShown } from '../../permissions/places/persons-place.ts'
@@ -166,7 +166,9 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
       for (const begun = Date.now(); ;) {
         const stamp = fileStampOf(at)
         const bytes = await readFileBytes(at).catch((error: unknown) => {
-          if (codeOf(error) === 'ENOENT' && awayDiskOf(realFile(at))) throw withCode('ENODEV', `the disk of “${path.basename(at)}” is gone`)
+          // Made again in the empty folder that an unplugged disk leaves, it would be hidden once the disk is back.
+          if (codeOf(error) === 'ENOENT' && mountOf(realFile(at), awayMounts()))
+            throw withCode('ENODEV', `the disk of “${path.basename(at)}” is gone`)
           // Create a file only if there is none. One that can't be read holds somebody's text.
           if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
           throw error

@@ -21,20 +21,17 @@ export type Mount = {
 export function mounts(): Mount[] {
   if (process.platform !== 'linux') return []
   const all = mountsIn(readFileSync('/proc/self/mountinfo', 'utf8'))
-  for (const { at } of all) seen.add(at)
+  for (const mount of all) seen.set(mount.at, mount)
   return all
 }
 
-/** Where something was mounted whenever the table was read. */
-const seen = new Set<string>()
+/** What was mounted whenever the table was read, by its path. */
+const seen = new Map<string, Mount>()
 
-/**
- * Where a disk was mounted that held a path and is gone. The empty folder that it leaves is no place for what belongs on the disk: that would
- * be hidden once the disk is back. Links on the way have to be followed first.
- */
-export function awayDiskOf(real: string): string | undefined {
+/** What was mounted earlier and is gone, such as an unplugged stick. Where it was, an empty folder may be left. */
+export function awayMounts(): Mount[] {
   const now = new Set(mounts().map(({ at }) => at))
-  return Array.from(seen).find((at) => !now.has(at) && isAtOrIn(at, real))
+  return Array.from(seen.values()).filter(({ at }) => !now.has(at))
 }
 
 /** Parses the lines of a mount table, as `proc_pid_mountinfo(5)` describes them. */

@@ -1,10 +1,11 @@
-import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { runProgram } from '../../base/run-program.ts'
 import { realFile } from './write-whole.ts'
 
 const ACCESS_MODE = 3
+const READ_ONLY = 0
 const WRITE_ONLY = 1
 const LOOK_LIMIT_MS = 2000
 
@@ -13,30 +14,25 @@ const LOOK_LIMIT_MS = 2000
  * that the program still writes would be lost. Programs that have it open for reading and writing don't count. On Windows, an open file
  * can't be replaced anyway.
  */
-export function isBeingWritten(at: string, platform: NodeJS.Platform = process.platform): Promise<boolean> {
-  if (platform === 'linux') return isOpenOnLinux(at)
-  return platform === 'darwin' ? isOpenOnMac(at) : Promise.resolve(false)
+export async function isBeingWritten(at: string, platform: NodeJS.Platform = process.platform): Promise<boolean> {
+  if (platform === 'linux') return existsSync(at) && (await openOnLinux())(realFile(at), (mode) => mode === WRITE_ONLY)
+  return platform === 'darwin' && isOpenOnMac(at)
 }
 
 /**
- * Looks once for all files that other programs have open to write, whether they also read them or not, and returns a check for single ones.
- * If such a file were replaced, its program would go on with the old one: a database would lose everything that is entered from then on.
+ * Looks once at what programs have open to write, whether they also read it or not, and returns a check for real paths. Databases are open
+ * like this: if one were replaced, all that its program is given from then on would be lost.
  */
 export async function openToWrite(platform: NodeJS.Platform = process.platform): Promise<(at: string) => boolean> {
-  const open = new Set<string>()
-  if (platform === 'linux')
-    await someHandle((handle) => {
-      if (handle.process !== `${process.pid}` && path.isAbsolute(readlinkSync(handle.link)) && modeOf(handle)) open.add(markOf(handle.link))
-      return false
-    })
-  if (platform === 'darwin') {
-    const user = `${process.getuid?.()}`
-    const { stdout } = await runProgram('/usr/sbin/lsof', ['-nPw', '-FaDi', '-a', '-u', user, '-p', `^${process.pid}`], {
-      timeoutMs: LOOK_LIMIT_MS,
-    })
-    for (const [, device, file] of stdout.matchAll(/^a[uw]\n(?:D(.+)\n)i(\d+)$/gm)) open.add(`${Number(device)}/${file}`)
+  if (platform === 'linux') {
+    const isOpen = await openOnLinux()
+    return (at) => isOpen(at, (mode) => mode !== READ_ONLY)
   }
-  return (at) => open.size > 0 && orNot(() => open.has(markOf(at)))
+  if (platform !== 'darwin') return () => false
+  const ofUser = ['-nPw', '-FaDi', '-u', `${process.getuid?.()}`]
+  const { stdout } = await runProgram('/usr/sbin/lsof', ofUser, { timeoutMs: LOOK_LIMIT_MS })
+  const open = new Set(Array.from(stdout.matchAll(/^a[uw]\nD(.+)\ni(\d+)$/gm), ([, disk, file]) => `${Number(disk)}/${file}`))
+  return (at) => orNot(() => open.has(markOf(at)))
 }
 
 function markOf(at: string): string {
@@ -44,34 +40,28 @@ function markOf(at: string): string {
   return `${dev}/${ino}`
 }
 
-async function isOpenOnLinux(at: string): Promise<boolean> {
-  const file = orNot(() => markOf(at))
-  if (!file) return false
-  const name = path.basename(realFile(at))
-  // Compare the files themselves: a sandboxed program may know the file by another path.
-  return someHandle(
-    (handle) => path.basename(readlinkSync(handle.link)) === name && markOf(handle.link) === file && modeOf(handle) === WRITE_ONLY,
-  )
-}
-
-type Handle = { link: string; process: string; number: string }
-
-/** Whether the handle may only be read (0), only be written or both. */
-function modeOf({ number, process }: Handle): number {
-  const flags = /^flags:\s*(\d+)/m.exec(readFileSync(`/proc/${process}/fdinfo/${number}`, 'utf8'))?.[1] ?? '0'
-  return Number.parseInt(flags, 8) & ACCESS_MODE
-}
-
-/** Whether this is true of any handle that a program of this account has open on Linux. */
-async function someHandle(isIt: (handle: Handle) => boolean): Promise<boolean> {
+/** Returns a check for a file with its real name. Looks only at open files of that name, since others may lie on a disk that gives no answer. */
+async function openOnLinux(): Promise<(at: string, counts: (mode: number) => boolean) => boolean> {
+  const byName = new Map<string, string[]>()
   for (const process of await readdir('/proc')) {
     if (!/^\d+$/.test(process)) continue
     // Synchronous, because the kernel answers each call at once and there are thousands. Through the thread pool they would take ten times
     // as long.
-    if (handlesOf(process).some((number) => orNot(() => isIt({ link: `/proc/${process}/fd/${number}`, process, number })))) return true
+    for (const number of handlesOf(process)) {
+      const handle = `/proc/${process}/fd/${number}`
+      const at = orNot(() => readlinkSync(handle))
+      if (at && path.isAbsolute(at)) byName.getOrInsertComputed(path.basename(at), () => []).push(handle)
+    }
     await new Promise(setImmediate)
   }
-  return false
+  // Compare the files themselves: a sandboxed program may know the file by another path.
+  return (at, counts) =>
+    byName.get(path.basename(at))?.some((handle) => orNot(() => markOf(handle) === markOf(at) && counts(modeOf(handle)))) ?? false
+}
+
+function modeOf(handle: string): number {
+  const flags = /^flags:\s*(\d+)/m.exec(readFileSync(handle.replace('/fd/', '/fdinfo/'), 'utf8'))?.[1] ?? '0'
+  return Number.parseInt(flags, 8) & ACCESS_MODE
 }
 
 /** Empty if the program has ended or belongs to another account. */

@@ -42,6 +42,19 @@ test('unreadable settings open nothing, leave projects without their folders, an
   expect(readdirSync(disk.machineDir).filter((name) => name.includes('.unreadable-')).length).toBeGreaterThan(0)
 })
 
+test('the settings are read only when they have changed, and every change counts at once', async () => {
+  const file = permissionsFileIn(createChatDisk().machineDir)
+  const closed = (number: number) => JSON.stringify({ folders: [{ path: `/Closed ${number}`, level: 'never' }] })
+  // All of the same length, and too quick for the disk's clock.
+  for (let number = 100; number < 200; number++) {
+    writeFileSync(file, closed(number))
+    expect(readPermissionSettings().folders[0]?.path).toBe(`/Closed ${number}`)
+  }
+  await vi.waitFor(() => expect(readPermissionSettings()).toBe(readPermissionSettings()))
+  writeFileSync(file, closed(200))
+  expect(readPermissionSettings().folders[0]?.path).toBe('/Closed 200')
+})
+
 test('a chat’s permissions are added, removed and reported to its readers', async () => {
   const disk = createChatDisk()
   const told: string[] = []

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import {
@@ -6,7 +7,7 @@ import {
   type ChatPermissions,
   type PermissionSettings,
 } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { readJsonRecordSync, updateJsonRecord, type JsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
@@ -35,11 +36,28 @@ export class UnreadablePermissionsError extends Error {
   }
 }
 
-/** The current settings. If the file is missing, nothing was set. Throws `UnreadablePermissionsError`. */
-export function readPermissionSettings(): PermissionSettings {
-  const read = readJsonRecordSync(currentFile())
+type PermissionsFile = { record: JsonRecord; settings: PermissionSettings }
+
+/** The file as last read. A call of an agent asks for it dozens of times, and after a year it names thousands of chats. */
+let known: (PermissionsFile & { stamp: string }) | undefined
+/** Longer than a disk's clock stands still. A file that has only just changed could change again without showing it. */
+const SETTLED_MS = 50
+
+/** The current settings, which nobody may change in place. If the file is missing, nothing was set. Throws `UnreadablePermissionsError`. */
+export const readPermissionSettings = (): PermissionSettings => readPermissionsFile().settings
+
+/** Like `readPermissionSettings`, with everything else that the file holds. */
+export function readPermissionsFile(): PermissionsFile {
+  const file = currentFile()
+  const stats = statSync(file, { bigint: true, throwIfNoEntry: false })
+  const stamp = [file, stats?.ino, stats?.size, stats?.ctimeNs].join()
+  if (known?.stamp === stamp) return known
+  const read = readJsonRecordSync(file)
   if (read.kind === 'unreadable') throw new UnreadablePermissionsError(read.cause)
-  return permissionSettingsOf(read.kind === 'read' ? read.record : {})
+  const record = read.kind === 'read' ? read.record : {}
+  const now = { record, settings: permissionSettingsOf(record) }
+  if (stats && Date.now() - Number(stats.ctimeMs) > SETTLED_MS) known = { ...now, stamp }
+  return now
 }
 
 export function permissionSettingsOf(record: Record<string, unknown>): PermissionSettings {

@@ -1,12 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import path from 'node:path'
-import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { findByIdentity } from '../../base/files/found-by-identity.ts'
 import { identityOf } from '../../base/files/identity.ts'
-import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { statsAt } from '../places/host-paths.ts'
-import { permissionSettingsOf, permissionsFileIn } from '../settings.ts'
+import { permissionSettingsOf, readPermissionsFile, UnreadablePermissionsError } from '../settings.ts'
 import { closedThingsIn, isNoted, isWhereSeen, lostThings, type ClosedThing } from './closed-things.ts'
 import { changePermissions } from './follow-moves.ts'
 import { permissionsAfter } from './permissions-after.ts'
@@ -24,13 +22,14 @@ export async function followClosedThings(): Promise<void> {
 }
 
 async function followNow(): Promise<void> {
-  const lost = lostThings(closedThingsIn(current())).map((thing) => ({ thing, state: stateAround(thing) }))
+  const lost = lostThings(closedThingsIn(current().record)).map((thing) => ({ thing, state: stateAround(thing) }))
   const found: { from: string; to: string }[] = []
   for (const { thing } of lost) {
     const to = await findThing(thing)
     if (to !== undefined) found.push({ from: thing.path, to })
   }
-  if (found.length || !isNoted(current(), permissionSettingsOf(current())))
+  const now = current()
+  if (found.length || !isNoted(now.record, now.settings))
     await changePermissions(
       (settings) => found.reduce((now, move) => permissionsAfter(now, { ...move, kind: 'copied', by: 'agent' }), { ...settings }),
       found.length > 0,
@@ -41,18 +40,22 @@ async function followNow(): Promise<void> {
 /** The paths of closed folders that were moved, renamed or deleted, and not found again. */
 export async function lostClosedPaths(): Promise<string[]> {
   await followClosedThings()
-  return lostThings(closedThingsIn(current())).map((thing) => thing.path)
+  return lostThings(closedThingsIn(current().record)).map((thing) => thing.path)
 }
 
 function isSettled(): boolean {
-  const record = current()
-  return isNoted(record, permissionSettingsOf(record)) && lostThings(closedThingsIn(record)).every(isSearchedFor)
+  const { record, settings } = current()
+  return isNoted(record, settings) && lostThings(closedThingsIn(record)).every(isSearchedFor)
 }
 
 /** Nothing is noted in a file that can't be read. Until the person resets it, everything is closed. */
-function current(): Record<string, unknown> {
-  const read = readJsonRecordSync(permissionsFileIn(getWorkspaceConfig().workspaceMachineDir))
-  return read.kind === 'read' ? read.record : {}
+function current(): ReturnType<typeof readPermissionsFile> {
+  try {
+    return readPermissionsFile()
+  } catch (error) {
+    if (error instanceof UnreadablePermissionsError) return { record: {}, settings: permissionSettingsOf({}) }
+    throw error
+  }
 }
 
 /** The folders in which things were looked for, as they were then. No name in them can change without changing them. */

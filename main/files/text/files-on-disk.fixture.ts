@@ -20,4 +20,5 @@ export const filesOnDisk = {
   write: (save: Save) => call(procedures.write, save, { context }),
   isMissing: async (at: string) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
   isBeingWritten: (at: string) => call(procedures.isBeingWritten, { path: at }, { context }),
+  isCheckedOut: (at: string) => call(procedures.isCheckedOut, { path: at }, { context }),
 }

@@ -20,6 +20,7 @@ import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
 import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
+import { isCheckedOut } from './checked-out.ts'
 import { setAsideOf } from './set-aside.ts'
 import { isMovedText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
 
@@ -133,6 +134,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       .handler(({ input }) => setAsideOf(input.path, textServices(), input.others)),
     /** Whether another program may still write to a file. */
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
+    /** Whether git has what a file holds now. */
+    isCheckedOut: procedure.input(ofPath).handler(async ({ input }) => isCheckedOut(await reach(input.path, textServices()))),
     /** The paths at which nothing exists. Lists no folders, since the system may ask the person about that. */
     missing: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
       const isMissing = await fewAtOnce(paths, 8, (at) =>

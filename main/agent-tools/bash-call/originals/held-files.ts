@@ -6,7 +6,7 @@ import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { MOST_KEPT, type OldContent } from '../../../shell/file-system/original-keeping-fs.ts'
 import { isTheWork, SKIPPED } from '../touches/the-work.ts'
 import { createBuildOutputCheck } from './build-output.ts'
-import { createGitCheck } from './git-index.ts'
+import { createGitCheck } from '../../../base/files/git-index.ts'
 import { createLargeFiles, type LargeFile } from './large-files.ts'
 
 // Remembers what files held before a command ran, and tells Undo and the call's list of files what became of them. It runs in a thread of its

@@ -187,6 +187,8 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
 
   async function takeIn(read: ReadText) {
     if (read.version === document.version()) return
+    // Whoever changes the branch or stashes their changes wants the text as it is there, without what they have just written here.
+    if (writer.unreadBy(read.version).length && (await files.isCheckedOut?.(writer.path()).catch(() => false))) writer.forgetSaves()
     await document.takeIn(read, () => writer.unreadBy(read.version))
     writer.forgetSaves()
     goOn()

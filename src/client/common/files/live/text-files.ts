@@ -27,6 +27,8 @@ export type TextFiles = {
   movedTo?: (hostPath: string, open: OpenSince) => Promise<string | undefined>
   /** Whether another program is still writing to the file. */
   isBeingWritten?: (hostPath: string) => Promise<boolean>
+  /** Whether git has what the file holds now. */
+  isCheckedOut?: (hostPath: string) => Promise<boolean>
 }
 /** The version that an editor last knew, and since when, in milliseconds, it has had the file at its path. */
 export type OpenSince = { since: number; version: string }
@@ -42,4 +44,5 @@ export const textFiles: TextFiles = {
     return moved ? pathAfter(moved, path) : undefined
   },
   isBeingWritten: (path) => rpcClient.files.isBeingWritten.call({ path }),
+  isCheckedOut: (path) => rpcClient.files.isCheckedOut.call({ path }),
 }

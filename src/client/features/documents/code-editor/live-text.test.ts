@@ -173,6 +173,26 @@ test('a program that had not read the last save does not undo it', async () => {
   expect(shown()).toBe('one typed\ntwo also now\n')
 })
 
+test('what was just written stays in its own branch when git changes to another', async () => {
+  const { hostPath, onDisk, shown, text, type } = await open('one\ntwo\n')
+  const git = (command: string) =>
+    promisify(exec)(`git -c user.name=Ann -c user.email=ann@example.org ${command}`, { cwd: path.dirname(hostPath) })
+  for (const command of ['init -q', 'add .', 'commit -qm one', 'branch winter']) await git(command)
+  type('one', ' and')
+  await text.flush()
+  await git('commit -qam two')
+  await git('checkout -q winter')
+  await text.pull()
+  await text.flush()
+  expect([onDisk(), shown()]).toEqual(['one\ntwo\n', 'one\ntwo\n'])
+  type('two', ' of us')
+  await text.flush()
+  await git('stash -q')
+  await text.pull()
+  await text.flush()
+  expect([onDisk(), shown()]).toEqual(['one\ntwo\n', 'one\ntwo\n'])
+})
+
 test('if another program changes the line breaks, the text of both is kept', async () => {
   const still = await open('one\r\ntwo\r\n')
   await still.written('one\ntwo\nadded\n')

@@ -4,7 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createGitCheck } from './git-index.ts'
-import { seenAt } from './held-files.ts'
+import { seenAt } from '../../agent-tools/bash-call/originals/held-files.ts'
 
 test.each([2, 3, 4])('tells what git can give back from the person’s own changes, in lists of version %i', (version) => {
   const folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'git-')))

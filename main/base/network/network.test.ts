@@ -126,6 +126,32 @@ test('whatever request fails first after the person has changed networks, the ne
   expect(answer).toEqual({ closed: expect.stringContaining('ECONNREFUSED'), next: 'plain' })
 })
 
+test('after the computer has slept, no request waits for a connection that died meanwhile', async () => {
+  const answer = await inNetwork(
+    `const { createServer } = await import('node:http')
+    let isAsleep = false
+    const met = new WeakSet()
+    const server = createServer((request, answer) => {
+      // What was connected before the sleep gets no answer any more.
+      if (isAsleep && met.has(request.socket)) return
+      met.add(request.socket)
+      answer.end('here')
+    })
+    await new Promise((resolve) => server.listen(0, '127.0.0.1', resolve))
+    const dispatcher = await network.networkDispatcher({ headersTimeout: 1000 })
+    const ask = () => asked(fetch('http://127.0.0.1:' + server.address().port, { dispatcher }))
+    const before = await ask()
+    // Only now is the connection free for the next request.
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    const now = Date.now
+    isAsleep = true
+    Date.now = () => now() + 3_600_000
+    console.log(JSON.stringify({ before, after: await ask() }))`,
+    {},
+  )
+  expect(answer).toEqual({ before: 'here', after: 'here' })
+})
+
 test('a person whose computer doesn’t trust the network, or whose proxy is closed, is told that the network is in between', async () => {
   const ask = `console.log(JSON.stringify({ said: await toProvider('https://api.provider.example/v1/models') }))`
   expect(await inNetwork(ask, proxied())).toEqual({ said: expect.stringMatching(/doesn’t trust the certificate .* in between/) })

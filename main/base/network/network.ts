@@ -78,14 +78,35 @@ const tellPrograms = () => setNetworkVariables(variablesFor({ certificatesFile, 
 /** Creates a dispatcher with limits of its own that follows the computer's settings, also when they change. */
 export async function networkDispatcher(limits: Agent.Options = {}): Promise<Dispatcher> {
   const { Agent, ProxyAgent } = await import('undici')
-  // Both kinds of address mean that the proxy looks up names, but only one is accepted.
-  const agentOf = onceEach((uri) => new ProxyAgent({ ...limits, uri: uri.replace(/^socks5h:/, 'socks5:') }))
   // Some proxies' connections don't take over the agent's limits.
   const { bodyTimeout, headersTimeout } = limits
-  return new Agent(limits).compose((dispatch) => (request, handler) => {
+  const agents = sinceWaking(() => ({
+    direct: new Agent(limits),
+    // Both kinds of address mean that the proxy looks up names, but only one is accepted.
+    through: onceEach((uri) => new ProxyAgent({ ...limits, uri: uri.replace(/^socks5h:/, 'socks5:') })),
+  }))
+  return agents().direct.compose(() => (request, handler) => {
+    const { direct, through } = agents()
     const proxy = request.origin && proxyOf(request.origin)
-    return proxy ? agentOf(proxy).dispatch({ bodyTimeout, headersTimeout, ...request }, handler) : dispatch(request, handler)
+    return proxy ? through(proxy).dispatch({ bodyTimeout, headersTimeout, ...request }, handler) : direct.dispatch(request, handler)
   })
+}
+
+/** If the clock has moved this much further than the timers, the computer was asleep. */
+const SLEPT_MS = 5000
+
+/**
+ * Makes something anew after the computer has slept. Connections from before may have died without a word, and a request over one of them
+ * would wait for a quarter of an hour. Unused ones end by themselves.
+ */
+function sinceWaking<Made>(make: () => Made): () => Made {
+  const sleptFor = () => Date.now() - performance.now()
+  let known: { made: Made; at: number } | undefined
+  return () => {
+    const at = sleptFor()
+    if (!known || Math.abs(at - known.at) > SLEPT_MS) known = { made: make(), at }
+    return known.made
+  }
 }
 
 /** The address of the proxy through which a server is reached, if any. It may contain a password. */

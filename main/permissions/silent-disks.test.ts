@@ -4,7 +4,9 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { mountSilent } from '../base/disks/mount-silent.fixture.ts'
 import { hearDisks, lookingAtDisks } from '../base/disks/silent-disks.ts'
+import { createDisk } from '../files/disk/disk.ts'
 import { findOnDisk } from '../files/disk/find-on-disk.ts'
+import { writeText } from '../files/text/text-files.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../shell/file-system/chat-disk.fixture.ts'
 import { toolFs } from '../shell/file-system/tool-fs.ts'
 import { withFolderLevel } from './folder-level.ts'
@@ -48,25 +50,35 @@ test('a disk that never answers is left out, keeps its rules, and holds nobody u
   expect(performance.now() - start).toBeLessThan(2000)
 })
 
-test('an agent writes nothing into the empty folder that an unplugged disk leaves', { tags: 'as-root' }, async () => {
-  const disk = createChatDisk()
-  onTestFinished(lookingAtDisks.from(findOnDisk).give())
-  const [image, server] = [disk.at('image'), disk.at('Server')]
-  execFileSync('truncate', ['-s', '16M', image])
-  execFileSync('mkfs.ext4', ['-q', image])
-  mkdirSync(server)
-  const plug = () => execFileSync('mount', ['-o', 'loop', image, server])
-  onTestFinished(() => void spawnSync('umount', [server]))
-  disk.set(chat({ grants: [grant(server)] }))
-  const level = async () => {
-    await folderReach(CHAT)
-    return reachOf((await disk.layout()).rules, path.join(server, 'Letters/a.md'), 'write').level
-  }
-  plug()
-  expect(await level()).toBe('allow')
-  execFileSync('umount', [server])
-  expect(await level()).toBe('never')
-  expect(readdirSync(server)).toEqual([])
-  plug()
-  expect(await level()).toBe('allow')
-})
+test(
+  'nobody writes into the empty folder that an unplugged disk leaves, and everybody on the disk once it is back',
+  { tags: 'as-root' },
+  async () => {
+    const disk = createChatDisk()
+    onTestFinished(lookingAtDisks.from(findOnDisk).give())
+    const [image, server] = [disk.at('image'), disk.at('Server')]
+    execFileSync('truncate', ['-s', '16M', image])
+    execFileSync('mkfs.ext4', ['-q', image])
+    mkdirSync(server)
+    const plug = () => execFileSync('mount', ['-o', 'loop', image, server])
+    onTestFinished(() => void spawnSync('umount', [server]))
+    disk.set(chat({ grants: [grant(server)] }))
+    const level = async () => {
+      await folderReach(CHAT)
+      return reachOf((await disk.layout()).rules, path.join(server, 'Letters/a.md'), 'write').level
+    }
+    const looks = createDisk()
+    onTestFinished(looks.end)
+    const services = { disk: looks, platform: process.platform, viewRule: () => ({ refused: [], viewable: [], work: [] }) }
+    const save = () => writeText({ path: path.join(server, 'a.md'), content: 'Dear Ann' }, services)
+    plug()
+    expect(await level()).toBe('allow')
+    execFileSync('umount', [server])
+    expect(await level()).toBe('never')
+    await expect(save()).rejects.toMatchObject({ code: 'ENODEV' })
+    expect(readdirSync(server)).toEqual([])
+    plug()
+    expect(await save()).toMatchObject({ ok: true })
+    expect(await level()).toBe('allow')
+  },
+)

@@ -5,6 +5,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { isOnOtherDisk, leftByDisks, personsDisks } from './mounts.ts'
 
@@ -16,6 +17,8 @@ export const lookingAtDisks = joint<(place: string) => Promise<OnDisk | undefine
 
 /** The tops of disks, and single folders on them, that gave no answer when they were last asked. */
 let silent: readonly string[] = []
+/** Where unplugged disks were, which give no answer either. Whether one is back can be told at any time. */
+let left: readonly string[] = []
 const asked = new Map<string, Promise<void>>()
 
 /** How long to wait for a place that was silent before. It is asked again all the same. */
@@ -30,8 +33,8 @@ export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
   await untilDiskAnswers(getWorkspaceConfig().rootDir)
   const disks = personsDisks().map(({ at }) => at)
   const isOnDisk = (place: string) => isOnOtherDisk(place, disks)
-  // An unplugged disk gives no answer either.
-  silent = [...silent.filter(isOnDisk), ...leftByDisks()]
+  left = leftByDisks()
+  silent = silent.filter(isOnDisk)
   const places = Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]))
   const [heard, unheard] = [false, true].map((isSilent) => places.filter((place) => silent.includes(place) === isSilent))
   // Places that are asked for together are answered together, so those that were silent must not hold up the others.
@@ -65,14 +68,19 @@ function ask(place: string): Promise<void> {
 }
 
 /** The places that don't answer now, for a thread that can't ask. */
-export const silentPlaces = (): readonly string[] => silent
+export function silentPlaces(): readonly string[] {
+  if (!left.length) return silent
+  const now = new Set(mounts().map(({ at }) => at))
+  left = left.filter((at) => !now.has(at))
+  return [...silent, ...left]
+}
 export const noteSilentPlaces = (places: readonly string[]): void => void (silent = places)
 
 /** Whether a path leads to a disk that doesn't answer, also through links. Touches nothing on such a disk. */
 export const isOnSilentDisk = (hostPath: string): boolean => silentPlaceOn(hostPath) !== undefined
 
 /** Where the way to a path reaches a disk that doesn't answer, or one of the given disks. */
-export function silentPlaceOn(hostPath: string, disks = silent): string | undefined {
+export function silentPlaceOn(hostPath: string, disks = silentPlaces()): string | undefined {
   const last = disks.length ? Array.from(stepsTo(hostPath, disks)).at(-1) : undefined
   return last?.isSilent ? last.at : undefined
 }
@@ -86,7 +94,7 @@ const MAX_LINKS = 40
  * The way to a path, name by name. The target of a link is walked like the path itself, including any "..". Ends at a disk that doesn't
  * answer.
  */
-export function* stepsTo(hostPath: string, disks = silent): Generator<Step> {
+export function* stepsTo(hostPath: string, disks = silentPlaces()): Generator<Step> {
   const { root } = path.parse(path.resolve(hostPath))
   const names = path.resolve(hostPath).slice(root.length).split(path.sep)
   let links = 0

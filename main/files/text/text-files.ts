@@ -9,6 +9,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { makePersonsFolder, noteShown } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
+import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
@@ -224,6 +225,8 @@ function noteMode(at: string, mode: number) {
   if (oldest !== undefined && modes.size > KEPT_MODES) modes.delete(oldest)
 }
 
+const diskGone = (at: string) => withCode('ENODEV', `the disk of “${path.basename(at)}” isn’t connected`)
+
 /** Follows a path. Rejects if its disk doesn't let it be followed, or if it leads to the app's own data. */
 export async function reach(given: string, services: TextServices): Promise<string> {
   if (!path.isAbsolute(given) || given.includes('\0')) throw new Error('This is not a place on this computer')
@@ -231,6 +234,9 @@ export async function reach(given: string, services: TextServices): Promise<stri
   await services.disk.look('examine', { at }).catch((error: unknown) => {
     if (codeOf(error) !== 'ENOENT' && codeOf(error) !== 'ENOTDIR') throw error
   })
+  // A disk that was away or silent may be back.
+  if (isOnSilentDisk(at)) await hearDisks([at])
+  if (isOnSilentDisk(at)) throw diskGone(at)
   const reached = await resolveThroughAliases(at, services)
   const rule = services.viewRule()
   if (isRefusedFile(at, rule) || isRefusedFile(reached, rule)) throw new TextFileError('FORBIDDEN')

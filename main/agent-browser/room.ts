@@ -8,6 +8,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { newWindowTaker } from '../guests/new-windows.ts'
+import { personsPages } from '../guests/persons-pages.ts'
 import { guests } from '../guests/registry.ts'
 import { tabLifetime } from '../guests/window-browser.ts'
 import type { Room } from '../room.ts'
@@ -71,6 +72,7 @@ export function agentBrowserRoom({ activity, groupOfTab, leftOutOf, onLeftOut, w
         guest.on('kept', () => chatTabs.tellDriverOf(entry.targetId, PAGE_WAS_KEPT))
         entry.destructionListeners.add(() => {
           chatTabs.forgetTab(entry.targetId)
+          personsPages.forget(entry.targetId)
           removeGivenFiles(entry.targetId).catch(capture)
         })
         return { isWorkedIn: () => chatTabs.isWorkedInNow(entry.targetId) }

@@ -7,6 +7,7 @@ import { WebSocket } from 'ws'
 import { publisher } from '../../base/publisher.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { pageRules } from '../../guests/page-rules.ts'
+import { personsPages } from '../../guests/persons-pages.ts'
 import { startMemoryBrowser } from '../../guests/memory-browser.fixture.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { tabIdOfProgram } from '../tab-ids.ts'
@@ -353,6 +354,22 @@ test('an agent can read and change only the cookies of the site that its page sh
   await vi.waitFor(() => expect(heard.at(-1)?.method).toBe('Fetch.requestPaused'))
   expect(heard.find(({ method }) => method?.startsWith('Network.'))?.params).toMatchObject({ headers: { Accept: '*/*' } })
   expect(JSON.stringify(heard)).not.toContain('SECRET')
+})
+
+test('a page that the agent left to the person is closed to it until they are done', async () => {
+  const { bridge, connect } = await start()
+  const { ask, heard, openTab } = await connect(await bridge.newChat())
+  const { guest, sessionId, tabId } = await openTab('https://bank.test/')
+  guest.onCommand(() => ({ result: { value: 'SECRET' } }))
+  const read = () => ask('Runtime.evaluate', { expression: 'password.value' }, sessionId)
+  let isBusy = true
+  personsPages.leave(tabId, async () => isBusy)
+  expect((await read()).error?.message).toContain('You left this page to the user')
+  guest.sessions[0]?.tell('Network.requestWillBeSent', { request: { url: 'https://bank.test/', postData: 'SECRET' } })
+  await ask('Target.getTargets')
+  expect(JSON.stringify(heard)).not.toContain('SECRET')
+  isBusy = false
+  expect((await read()).result).toEqual({ result: { value: 'SECRET' } })
 })
 
 test('frames of other sites have their own sessions, but closed files and workers have none', async () => {

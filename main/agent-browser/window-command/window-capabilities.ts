@@ -3,8 +3,10 @@ import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { z } from 'zod'
 import { ListedTabSchema, type ListedTab } from '../../../src/shared/browser/chat-tabs.ts'
 import { matchScreen } from '../../../src/shared/screen-routes.ts'
+import { isBusyWith } from '../../agent-tools/asks/open-asks.ts'
 import { type Capability, CapabilityFailure, defineCapability, type Where } from '../../agent-tools/capabilities/capability.ts'
 import { outcomesText, renderOutcomes } from '../../agent-tools/command-program/outcomes.ts'
+import { personsPages } from '../../guests/persons-pages.ts'
 import type { CallContext } from '../../shell/contracts.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
 import { agentSpellingOfFileUrls } from '../chat-tabs/file-url-spelling.ts'
@@ -93,6 +95,9 @@ const waiting = (tabs: Waiting) =>
 const WAIT_TITLE = '--title'
 const WAIT_REASON = '--reason'
 
+const SCRIPT_LISTENS =
+  'a script of yours ran in this page, and could hear what the user enters. Open the page anew with `agent-browser open <url>`, run no `eval` there, then wait.'
+
 type Waiting = Showing & { asks: () => Pick<ChatAsks, 'recordAsk'> }
 type Wait = { reason: string; tab: string; title: string }
 
@@ -111,10 +116,19 @@ async function waitInPage(
   if (page.kind !== 'page') {
     throw new CapabilityFailure(`tab ${tab} is not a page: wait is for a page the user has something to do in.`)
   }
-  await inWindow(waiting, caller, { action: 'show', tabId: tab })
-  const seen = { url: page.url, ...(page.title && { title: page.title }) }
-  recordRaisedAsk(
-    await waiting.asks().recordAsk({ asker: { ...caller.asker, reason, title }, extra: { page: seen }, kind: 'page', target: tab }),
-  )
+  // Before the script is looked for, so that none can be added meanwhile.
+  personsPages.leave(tab, async () => true)
+  try {
+    if (await personsPages.hasScript(tab)) throw new CapabilityFailure(SCRIPT_LISTENS)
+    await inWindow(waiting, caller, { action: 'show', tabId: tab })
+    const seen = { url: page.url, ...(page.title && { title: page.title }) }
+    const extra = { page: seen }
+    const ask = await waiting.asks().recordAsk({ asker: { ...caller.asker, reason, title }, extra, kind: 'page', target: tab })
+    recordRaisedAsk(ask)
+    personsPages.leave(tab, () => isBusyWith(caller.chatId, ask))
+  } catch (error) {
+    personsPages.takeBack(tab)
+    throw error
+  }
   return `Showed the user tab ${tab} ("${page.title || page.url}") with a card titled "${title}", your reason, Done and Skip. Your turn ends here; their answer wakes you.`
 }

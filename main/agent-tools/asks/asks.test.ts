@@ -31,7 +31,7 @@ import { ChatAsks } from './chat-asks.ts'
 import { asksOf, givenOnCards } from './drawn-asks.ts'
 import { fillIn, filledInOf } from './filled-in.ts'
 import { macosAppCard } from './macos-cards.ts'
-import { hasOpenAsks, lateAnswersOf, questionsLeftOpen } from './open-asks.ts'
+import { hasOpenAsks, isBusyWith, lateAnswersOf, questionsLeftOpen } from './open-asks.ts'
 import { letBlockedThrough, protectionNote } from './protection-note.ts'
 import { askedApps, macAccess, type AskedApps, type MacAccess } from './services.ts'
 
@@ -452,6 +452,17 @@ test.runIf(process.platform === 'linux')(
     expect(chatGrants(CHAT).map((grant) => grant.path)).toEqual(['/tmp/of-the-person', '/tmp/note'])
   },
 )
+
+test('the person is busy with a card until they answer it or write in the chat', async () => {
+  const { ask, disk, records, sessionId, start } = await createWorkspace()
+  const [answered, passedOver] = [await ask(disk.at('A')), await ask(disk.at('B'))]
+  const busy = () => Promise.all([answered, passedOver].map((id) => isBusyWith(CHAT, id)))
+  expect(await busy()).toEqual([true, true])
+  await answerAsk(start(), CHAT, answered, 'declined')
+  expect(await busy()).toEqual([false, true])
+  await records.appendMessageWithParts(CHAT, messageWith(sessionId, 'user', [{ type: 'text', text: 'Go on' }]))
+  expect(await busy()).toEqual([false, false])
+})
 
 test('answering a question in a message closes its card, and its call says so', async () => {
   const { drawn, notes, records, sessionId, start } = await createWorkspace()

@@ -74,6 +74,14 @@ export async function lateAnswersOf(chatId: ChatId, history: readonly SessionMes
 }
 type LateAnswer = NonNullable<ViewContext['lateAnswers']>[number]
 
+/** Whether the person is still busy with a card: they haven't answered it, and have neither written in the chat nor stopped it since. */
+export async function isBusyWith(chatId: ChatId, askId: string): Promise<boolean> {
+  const state = (await chatAsks().chatAskStates(chatId)).find(({ ask }) => ask.id === askId)
+  if (!state || waitsFor(state) !== 'person') return false
+  const { movedPast: { stoppedAt, typedAt } = {} } = await chatAsks().askRecords(chatId)
+  return ![stoppedAt, typedAt].some((at) => at !== undefined && at > state.ask.askedAt)
+}
+
 /** Whether an answer in the chat is still to come or to be acted on. */
 export const hasOpenAsks = async (chatId: ChatId): Promise<boolean> => (await chatAsks().chatAskStates(chatId)).some(waitsFor)
 

@@ -3,6 +3,7 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
 import { isAgentsPage } from '../../../guests/last-user.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
+import { personsPages } from '../../../guests/persons-pages.ts'
 import { alertNews } from '../../follow-up/page-news.ts'
 import { CdpRefusal, answerCdpRequest, type CdpParams, type CdpRequest, type CdpSend } from '../cdp-messages.ts'
 import type { BridgedBrowser, BridgedTabs } from '../services.ts'
@@ -37,6 +38,8 @@ const DIALOG_OPENS = 'Page.javascriptDialogOpening'
 const DIALOG_CLOSES = 'Page.javascriptDialogClosed'
 const TAB_IS_CLOSED =
   'This tab is showing a file outside the folders you can read, so it cannot be read or used from here. Open one of your own pages, or ask the user.'
+const TAB_IS_LEFT_TO_PERSON =
+  'You left this page to the user, so it is theirs until they answer the card. Their answer wakes you. Work in another tab until then.'
 const FRAME_IS_CLOSED = 'This frame is showing a file outside the folders you can read, so it cannot be read or used from here.'
 
 type TargetSessionInput = {
@@ -96,7 +99,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (settings.size) send({ method: 'Runtime.executionContextsCleared', params: {}, sessionId })
     // If this page refuses one setting, apply the others anyway.
     for (const [method, params] of settings) await page.send(method, params).catch(() => {})
-    if (!files.isClosed()) await scripts.putBack(page)
+    if (!files.isClosed() && !personsPages.isLeft(targetId)) await scripts.putBack(page)
     if (hasEnded) throw new Error(`The page of ${targetId} went as an agent came to it`)
   } catch (error) {
     leave({ isGone: false })
@@ -132,7 +135,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
     if (frames.take(method, params, from) || method.startsWith(DOWNLOAD)) return
     if (method === DIALOG_OPENS) isDialogTold = isAgentsPage(targetId)
     if ((method === DIALOG_OPENS || method === DIALOG_CLOSES) && !isDialogTold) return
-    const isClosed = from === undefined ? files.isClosed() : frames.isClosed(from)
+    const isClosed = personsPages.isLeft(targetId) || (from === undefined ? files.isClosed() : frames.isClosed(from))
     if ((isClosed && isWithheld(method)) || files.hides(addressOfEvent(params))) {
       const release = resumeCommandFor(method, params)
       if (release) page.send(release.method, release.params, from).catch(() => {})
@@ -150,6 +153,7 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   async function command(method: string, given: CdpParams, frame?: string): Promise<unknown> {
     if (frame !== undefined && !frames.isAnnounced(frame)) throw new CdpRefusal(`No session ${frame}`)
     const asked = method === 'Target.setAutoAttach' ? frameAutoAttach(given['autoAttach'] === true) : given
+    if (!passesClosedFileGate(method, asked) && (await personsPages.isInUse(targetId))) throw new CdpRefusal(TAB_IS_LEFT_TO_PERSON)
     const address = navigationTargetOf(method, asked)
     if (address !== undefined) await checkNavigation(address, files)
     const typing = typingChecked(method, asked)

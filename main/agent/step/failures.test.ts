@@ -2,7 +2,8 @@ import type { MessageError } from '@tesselwick/workspace/lib/session-message/mes
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, test } from 'vitest'
 import { getErrorAction, isOurConcurrencyLimit, retryWait } from './error-action.ts'
-import { failureOf, readRetryHeaders, TooLongError } from './request-failure.ts'
+import { failureOf, readRetryHeaders } from './request-failure.ts'
+import { TooLongError } from '../window/cut-history.ts'
 import { isStorageFullError } from './storage-full.ts'
 
 function reply(

@@ -12,6 +12,7 @@ import { APICallError, InvalidResponseDataError, InvalidToolInputError, NoOutput
 import { ZodError } from 'zod'
 import { issuesText } from '../../agent-tools/capabilities/issue-text.ts'
 import type { PreparedMessages } from '../contracts.ts'
+import { TooLongError } from '../window/cut-history.ts'
 import { isStorageFullError } from './storage-full.ts'
 
 /** Error responses are usually short, but a proxy's page may be long. */
@@ -26,8 +27,6 @@ export type StepFailure = { error: MessageError; refusedMedia?: string[] }
 
 /** The step's parts or message could not be written. */
 export class StepWriteError extends Error {}
-/** The request can't be made short enough for the model, so it isn't sent. */
-export class TooLongError extends Error {}
 /** The reply got stuck in a loop. */
 export class RepetitionError extends Error {}
 

@@ -5,11 +5,13 @@ import { textForMessage } from '@tesselwick/workspace/lib/session-message/readin
 import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { ModelMessage } from 'ai'
 import type { FittingInput, Summarize, Summary } from '../contracts.ts'
-import { TooLongError } from '../step/request-failure.ts'
 import { cappedOutput, cappedText, withCarriedResultsCapped } from './clearing/carried-results.ts'
 import { clearedInput, renderedOutput } from './clearing/rendered-results.ts'
 import { keptAfterCut, recordRollover, rolloverSummaryIn } from './rollover.ts'
 import { estimatedTokens, textTokens } from '../../base/turns/tokens.ts'
+
+/** The request can't be made short enough for the model, so it isn't sent. */
+export class TooLongError extends Error {}
 
 /** The least that a cut must free, as a share of the room. After a smaller cut, the next would soon be due. */
 const MIN_FREED_FRACTION = 0.2

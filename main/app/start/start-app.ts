@@ -113,8 +113,11 @@ export async function startApp(given: string[]): Promise<void> {
   let first: Promise<Desktop> | undefined = startDesktop(options)
   first.catch(browserStarted.resolve) // Whoever uses the promise handles the error.
   const { preload } = runtimeLayout(path.join(getUserDataDir(), 'runtime'))
-  await Promise.all([browserStarted.promise, joinNetwork({ certificatesFile: path.join(preload, 'certificates.pem') })])
+  await browserStarted.promise
+  // The system's answer comes while the rest of the app is loaded. Nothing is requested before.
+  const joined = joinNetwork({ certificatesFile: path.join(preload, 'certificates.pem') })
   const { openApp } = await timeBootStep('load', () => import('./app.ts'))
+  await joined
   const { firstWindow, opened, quitting } = openApp({
     launches,
     startDesktop() {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { firstLacking, withLackingLines } from './lacking-lines.ts'
+import { withLackingLines } from './add-lacking-lines.ts'
+import { firstLacking } from './lacking-lines.ts'
 
 test.each([
   ['a changed paragraph', 'Hello\n\nSoup 4\n\nBye\n', 'Hello\n\nSoup 5\n\nBye\n', 'Hello\n\nSoup 4\n\nSoup 5\n\nBye\n'],

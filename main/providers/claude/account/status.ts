@@ -17,7 +17,6 @@ import { publisher } from '../../../base/publisher.ts'
 import { isExpectedNetworkError } from '../../../base/expected-network-error.ts'
 import { noteSignedOut } from '../../../platform/sign-in/signed-out.ts'
 import { endClaudeSessions } from '../model/language-model.ts'
-import { programGone } from '../session/program-gone.ts'
 import { downloadRelease } from './install.ts'
 import { accountDir, installedCopy } from './installed-copy.ts'
 import { readSignIn, statusOutput, type SignInReading } from './read-sign-in.ts'
@@ -170,6 +169,7 @@ export async function restoreClaudeCode(): Promise<string> {
   const restored = await installedCopy()
   if (restored) return restored
   const why = install?.state === 'failed' ? install.failed : 'There is no version for this computer.'
+  const { programGone } = await import('../session/program-gone.ts')
   throw programGone(`Claude Code is gone from this computer and couldn’t be installed again. ${why}`)
 }
 

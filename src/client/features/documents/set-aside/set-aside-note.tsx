@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query'
 import { X } from 'lucide-react'
 import { nameOf } from '../../../../shared/host-path.ts'
-import { withLackingLines } from '../../../../shared/text-merge/lacking-lines.ts'
+import { withLackingLines } from '../../../../shared/text-merge/add-lacking-lines.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { getFileType } from '../../../common/file-visuals/file-kinds.ts'
 import { flushOpenFile, takeInFileWrites } from '../../../common/files/live/open-editors.ts'

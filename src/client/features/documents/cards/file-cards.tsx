@@ -9,6 +9,7 @@ import { nameOf, nameOfPath } from '../../../../shared/host-path.ts'
 import { FileMark } from '../../../common/file-visuals/file-mark.tsx'
 import { FileTypeIcon } from '../../../common/file-visuals/file-type-icon.tsx'
 import { SystemFolderIcon } from '../../../kit/icons/folder-glyph.tsx'
+import { asOneLine } from '../../../kit/name-fit/fit-box.ts'
 import { late } from '../../../kit/ui/late.tsx'
 import { useOpenGestures } from '../../../kit/tools/open-gestures.ts'
 import { MarkdownChatContext } from '../../../common/markdown/contexts.ts'
@@ -228,7 +229,7 @@ const RowCard = ({ action, className, dragged, icon, line, name, picture, ref, s
         </span>
       )}
       <span className="min-w-0 flex-1" title={title}>
-        <span className="block truncate text-base/5 font-medium">{name}</span>
+        <span className="block truncate text-base/5 font-medium">{asOneLine(name)}</span>
         <span className="block truncate text-xs text-muted-foreground tabular-nums">{line}</span>
       </span>
       {action}

@@ -7,6 +7,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { displayPath } from '../../../../../shared/host-path.ts'
 import { api } from '../../../../common/base/bridge-api.ts'
+import { asOneLine } from '../../../../kit/name-fit/fit-box.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { useQuestionGuard } from '../../../../kit/tools/question-guard.ts'
 import { quotedReason } from '../../../../kit/tools/quoted-reason.ts'
@@ -99,14 +100,16 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
             kind === 'app' && <MacAppIcon app={target} />
           )}
           <div className="min-w-0">
-            <div className="truncate text-sm font-medium">{folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target)}</div>
+            <div className="truncate text-sm font-medium">
+              {asOneLine(folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target))}
+            </div>
             {where && (
               <div className="truncate text-xs text-muted-foreground" title={folder ? target : where}>
-                {where}
+                {asOneLine(where)}
               </div>
             )}
             {ask.leadsTo && (
-              <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {displayPath(ask.leadsTo, api?.homeDir)}</div>
+              <div className="text-xs wrap-anywhere text-soft-foreground">Leads to {asOneLine(displayPath(ask.leadsTo, api?.homeDir))}</div>
             )}
           </div>
         </div>

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, renameSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { noteSilentPlaces } from '../base/disks/silent-disks.ts'
 import { temporaryFolder } from './actions/file-actions.fixture.ts'
 import { createDisk, type Disk } from './disk/disk.ts'
 import { watchHostFile } from './watch-host-file.ts'
@@ -81,4 +82,20 @@ test('a file isn’t missing when its disk doesn’t answer: what was known stay
   expect(await next()).toBeNull()
   closing.abort()
   real.end()
+})
+
+test('a file whose disk was unplugged isn’t missing, but away', async () => {
+  const folder = temporaryFolder()
+  const disk = createDisk()
+  noteSilentPlaces([folder])
+  onTestFinished(() => {
+    noteSilentPlaces([])
+    disk.end()
+  })
+  const closing = new AbortController()
+  const facts = watchHostFile({ path: path.join(folder, 'plan.txt'), intervalMs: 20, disk }, closing.signal)
+  expect((await facts.next()).value).toEqual({ trouble: 'its disk isn’t connected' })
+  noteSilentPlaces([])
+  expect((await facts.next()).value).toBeNull()
+  closing.abort()
 })

@@ -1,6 +1,8 @@
 import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
+import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { fileVersionOf } from '../../src/shared/app-files.ts'
 import { isMissing } from '../base/files/identity.ts'
+import { isOnSilentDisk } from '../base/disks/silent-disks.ts'
 import { hasUnreadableName, whyFailed } from './actions/why-failed.ts'
 import { thisDisk, type Disk } from './disk/disk.ts'
 
@@ -102,9 +104,10 @@ async function lookAt(path: string, last: Seen, disk: Disk): Promise<Seen> {
   try {
     const found = await disk.look('regularFile', { at: path })
     return found ? { facts: { modifiedAt: found.modifiedAt, version: fileVersionOf(found) }, ino: found.ino } : { facts: null }
-  } catch (error) {
+  } catch (failure) {
+    const error = isMissing(failure) && isOnSilentDisk(path) ? withCode('ENODEV', `the disk of ${path} is away`) : failure
     if (isMissing(error) && !hasUnreadableName(path)) return { facts: null }
-    // A disk that doesn't answer may still have the file.
+    // A disk that is away or doesn't answer may still have the file.
     return { ...last, facts: { ...last.facts, trouble: await whyFailed(error, path, 'read') } }
   }
 }

@@ -2,6 +2,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ToldFolder } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { shellPath } from '../../shell/paths/spelling.ts'
 import type { ContextPartMaker } from '../contracts.ts'
 import { baselineRecorded } from '../request/baseline.ts'
@@ -37,7 +38,8 @@ export const detectFolderChanges: ContextPartMaker = async ({ chatId, history, s
   const added = current
     .filter((folder) => !isIn(told, folder))
     .map((folder) => ({ ...spelled(folder), ...(answered.has(folder.path) && { isAnswered: true }) }))
-  // Don't report another computer's folders as lost.
-  const removed = told.filter((folder) => folder.device === device && !isIn(current, folder)).map(spelled)
+  // Another computer's folders aren't lost, nor are those on a disk that is away for now.
+  const isLost = (folder: ToldFolder) => folder.device === device && !isIn(current, folder) && !isOnSilentDisk(folder.path)
+  const removed = told.filter(isLost).map(spelled)
   return added.length || removed.length ? [{ type: 'data-folderChanges', data: { added, removed } }] : []
 }

@@ -14,7 +14,9 @@ export function narrowedNotes(narrowed: readonly Narrowed[], written: string): s
     .map(noteOf)
 }
 
-function noteOf({ because, folder }: Narrowed): string {
+function noteOf({ access, because, folder }: Narrowed): string {
+  if ('openedFiles' in because)
+    return `Programs can't ${access === 'read' ? 'change' : 'read'} ${because.openedFiles.toLocaleString('en-US')} of the files that the person opened to you in ${folder}: they are too many to open one by one. Your file tools still reach them; for programs, ask for the folder.`
   if ('closedPlaces' in because)
     return `Programs can't look into ${folder}: it holds ${because.closedPlaces.toLocaleString('en-US')} closed places, too many to close one by one. Your file tools still reach what is open in it.`
   const { isLink, place } = because

@@ -143,3 +143,12 @@ test('5,000 closed places stay closed, together with the folder around them if t
   expect(told(mounts)).toEqual(['/home/me/.ssh folder', '/home/me/projects passage', '/home/me/projects/chat write'])
   expect(narrowed).toEqual([{ folder: '/home/me/projects', access: 'closed', because: { closedPlaces: 5000 } }])
 })
+
+test('of 5,000 files that were opened one by one, programs reach the latest, and a closed file among them stays closed', () => {
+  const files = Array.from({ length: 5000 }, (_name, index) => `/home/me/Photos/${index}.jpg`)
+  const key = '/home/me/Photos/key'
+  const places = [place('read', '/home/me'), ...files.map((at) => place('write', at)), place('closed', key)]
+  const { mounts, narrowed } = plan({ disk: diskOf([...files, key]), places })
+  expect(told(mounts)).toEqual([...files.slice(4001).map((at) => `${at} write`), `${key} file`])
+  expect(narrowed).toEqual([{ folder: '/home/me/Photos', access: 'read', because: { openedFiles: 4001 } }])
+})

@@ -48,7 +48,7 @@ export type Narrowed = {
   folder: string
   access: 'closed' | 'read'
   /** What would have needed separate mounts: a link, or a name that must stay free. */
-  because: { place: string; isLink: boolean } | { closedPlaces: number }
+  because: { place: string; isLink: boolean } | { closedPlaces: number } | { openedFiles: number }
 }
 
 export type MountPlan = {
@@ -98,11 +98,17 @@ export function planMounts({ disk, others, places, temp }: Told): MountPlan {
   if (apart.mounts.length <= MOST_MOUNTS) return { wholeDisk, ...apart, narrowed }
   for (;;) {
     const planned = mountsFor(regions, wholeDisk, disk, temp?.folder)
-    const crowd = planned.mounts.length > MOST_MOUNTS ? closedCrowd(planned.mounts) : undefined
-    if (!crowd) return { wholeDisk, ...planned, narrowed }
-    // Places inside that are open by their own rule stay open.
-    regions.set(crowd.folder, { at: crowd.folder, access: 'closed', from: crowd.folder })
-    narrowed.push({ folder: crowd.folder, access: 'closed', because: { closedPlaces: crowd.size } })
+    const excess = planned.mounts.length - MOST_MOUNTS
+    const crowd = excess > 0 ? closedCrowd(planned.mounts) : undefined
+    if (crowd) {
+      // Places inside that are open by their own rule stay open.
+      regions.set(crowd.folder, { at: crowd.folder, access: 'closed', from: crowd.folder })
+      narrowed.push({ folder: crowd.folder, access: 'closed', because: { closedPlaces: crowd.size } })
+      continue
+    }
+    const left = excess > 0 ? leaveOpenedFiles(regions, excess, disk) : []
+    if (!left.length) return { wholeDisk, ...planned, narrowed }
+    narrowed.push(...left)
   }
 }
 
@@ -193,6 +199,25 @@ function listedApart(plain: Regions, disk: DiskView): Regions {
     regions.set(folder, { at: folder, access: 'read', from: folder, links })
   }
   return regions
+}
+
+/**
+ * Takes out this many of the files that are more open than the folder around them, such as those attached to a long chat. The ones opened
+ * first go first.
+ */
+function leaveOpenedFiles(regions: Regions, count: number, disk: DiskView): Narrowed[] {
+  const opened = [...regions.values()].flatMap(({ access, at }) => {
+    const folder = path.dirname(at)
+    const around = seenAt(regions, folder)?.access
+    const isOpened = (around === 'closed' && access !== 'closed') || (around === 'read' && access === 'write')
+    return isOpened && disk.kindAt(at) === 'file' ? { access: around, at, folder } : []
+  })
+  const left = opened.slice(0, count)
+  for (const { at } of left) regions.delete(at)
+  return Array.from(
+    Map.groupBy(left, ({ folder }) => folder),
+    ([folder, files]) => ({ folder, access: files[0].access, because: { openedFiles: files.length } }),
+  )
 }
 
 /** The innermost folder that contains many closed places but isn't closed itself. */

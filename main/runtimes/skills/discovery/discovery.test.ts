@@ -24,6 +24,7 @@ import { getSkillRuntime } from '../runtime-needs.ts'
 import { listSkillFiles } from '../skill-content.ts'
 import { getSkillSources } from '../../../base/skills/skill-sources.ts'
 import { findSkills, lookForSkills } from './find-skills.ts'
+import { readSkillFile } from './find-skills-in-dir.ts'
 import { loadedFolders, loadSkillFolder, setSkillFolderLoaded } from './guarded-folders.ts'
 import { lookWithin } from './patient-look.ts'
 import { realPathByLinks } from './real-path-by-links.ts'
@@ -91,6 +92,11 @@ test('a link opens nothing outside its skill, and cannot block anybody', async (
   mkdirSync(at('Tesselwick/Skills/pipe'))
   if (process.platform !== 'win32') execFileSync('mkfifo', [at('Tesselwick/Skills/pipe/SKILL.md')])
   expect(await look()).toEqual([['inside', 'workspace:inside']])
+  // An agent's program swaps the skill's folder after its path was looked up.
+  write('closed/SKILL.md', '---\ndescription: My secrets\n---\n')
+  link(at('closed'), 'Tesselwick/Skills/swapped')
+  await expect(readSkillFile(at('Tesselwick/Skills/swapped'))).rejects.toThrow('leads out of the skill')
+  rmSync(at('Tesselwick/Skills/swapped'))
   expect(await realPathByLinks(at('Tesselwick/Skills/round/x'))).toBe(at('Tesselwick/Skills/round/x'))
 })
 

@@ -1,11 +1,12 @@
 import type { Dirent } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { codeOf, NO_FOLLOW, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { logger } from '../../../base/logger.ts'
 import { parseFrontmatter, type SkillFrontmatter } from '../front-matter.ts'
-import { startOfFile } from '../package/start-of-file.ts'
+import { startOfOpen } from '../package/start-of-file.ts'
 import type { FoundSkill } from '../../../base/skills/skill-record.ts'
 import type { SkillSource } from '../../../base/skills/skill-sources.ts'
 import { forgetRefusedFolder, skillFolderToSkip, type Guard, type SkippedFolder } from './guarded-folders.ts'
@@ -87,13 +88,15 @@ async function listSource(dir: string, guard?: Guard, limitMs: number = SOURCE_L
 }
 
 /**
- * Reads a skill's `SKILL.md`. If it is a link, its target must be in the skill, because this read isn't bound by the agent's access rules.
+ * Reads a skill's `SKILL.md`. It must lie in the skill's folder, given by its real path, because this read isn't bound by the agent's access
+ * rules. That is judged once the file is open: an agent's program could swap the file, or the skill's folder, for a link.
  */
 export async function readSkillFile(skillDir: string): Promise<string> {
-  const written = path.join(skillDir, SKILL_FILE_NAME)
-  const file = (await lstat(written)).isSymbolicLink() ? await realPathByLinks(written) : written
-  if (!isAtOrIn(skillDir, file)) throw new Error(`${written} leads out of the skill`)
-  return startOfFile(file, MAX_SKILL_FILE_BYTES, READ_FLAGS | NO_FOLLOW)
+  const judge = (real: string) => {
+    if (!isAtOrIn(skillDir, real)) throw new Error(`The ${SKILL_FILE_NAME} of ${skillDir} leads out of the skill`)
+  }
+  await using file = await openJudged(path.join(skillDir, SKILL_FILE_NAME), { judge })
+  return await startOfOpen(file.handle, MAX_SKILL_FILE_BYTES)
 }
 
 /** Remembers parsed front matter. Parsing hundreds of files takes far longer than comparing them. */

@@ -1,5 +1,17 @@
 import { call } from '@orpc/server'
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync, spawnSync } from 'node:child_process'
+import {
+  appendFileSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, expect, onTestFinished, test } from 'vitest'
@@ -113,4 +125,54 @@ test('an open text is found where it went, and not where an older file of its na
   rmSync(at('menu-new.md'))
   writeFileSync(at('menu-new.md'), 'another')
   expect(await whereIsNewest()).toBe(null)
+})
+
+test('an open text is found on its stick at another place, and never on another stick', { tags: 'as-root' }, async () => {
+  const at = fillFolder(temporaryFolder())
+  setWorkspaceConfig({ rootDir: at('Work'), userDataDir: at('own') } as WorkspaceConfig)
+  const image = (name: string) => {
+    execFileSync('truncate', ['-s', '8M', at(name)])
+    execFileSync('mkfs.exfat', [at(name)])
+    return readFileSync(at(name))
+  }
+  const device = (image('slot'), execFileSync('losetup', ['--find', '--show', at('slot')], { encoding: 'utf8' }).trim())
+  const mount = (name: string) => {
+    mkdirSync(at(name))
+    execFileSync('mount', ['-t', 'exfat-fuse', device, at(name)])
+  }
+  const unplug = (name: string) => {
+    execFileSync('umount', [at(name)])
+    rmdirSync(at(name))
+    return readFileSync(device)
+  }
+  onTestFinished(() => {
+    for (const name of ['Choir', 'Choir1', 'Backup']) spawnSync('umount', ['--lazy', at(name)])
+    spawnSync('losetup', ['--detach', device])
+    setWorkspaceConfig(undefined)
+  })
+  const fill = (name: string, text: string) => {
+    mkdirSync(at(`${name}/Letters`))
+    writeFileSync(at(`${name}/Letters/ann.md`), text)
+  }
+  mount('Backup')
+  fill('Backup', 'Dear')
+  const backup = unplug('Backup')
+  writeFileSync(device, image('other'))
+  mount('Choir')
+  fill('Choir', 'Dear Ann')
+  const file = at('Choir/Letters/ann.md')
+  const since = Date.now()
+  const { version } = await call(files.read, { path: file }, { context })
+  const closing = new AbortController()
+  await call(files.live.info, { path: file }, { context, signal: closing.signal }).then((facts) => facts.next())
+  closing.abort()
+  const whereNow = async () => (await call(files.moved, { path: file, open: { since, version } }, { context }))?.to ?? null
+  const choir = unplug('Choir')
+  writeFileSync(device, backup)
+  mount('Backup')
+  expect(await whereNow()).toBe(null)
+  unplug('Backup')
+  writeFileSync(device, choir)
+  mount('Choir1')
+  expect(await whereNow()).toBe(at('Choir1'))
 })

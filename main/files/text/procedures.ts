@@ -123,10 +123,12 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       if (isOnSilentDisk(from)) return null
       const was = await withoutLinks(from)
       const to = placeNow(was, open?.since)
-      if (to === was) return renamedFolders.find(from)
+      const moved = to === was ? await renamedFolders.find(from) : { from, to }
       const { version } = open ?? {}
-      const isIt = version === undefined || (await isMovedText({ movedFrom: from, path: to, version }, textServices()).catch(() => false))
-      return isIt ? { from, to } : null
+      if (!moved || version === undefined) return moved
+      const there = path.join(moved.to, path.relative(moved.from, from))
+      const isIt = await isMovedText({ movedFrom: from, path: there, version }, textServices()).catch(() => false)
+      return isIt ? moved : null
     }),
     /** The versions of a file that a sync service has put beside it. */
     setAside: procedure

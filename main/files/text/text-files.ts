@@ -3,6 +3,7 @@ import { constants, lstatSync } from 'node:fs'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { awayMounts, mountOf, mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { codeOf, openToRead, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -122,8 +123,11 @@ async function noteKnown(given: string): Promise<void> {
 }
 
 /** Whether this is the file that was last read or written at another path. */
-const isKnownFrom = async (movedFrom: string, at: string): Promise<boolean> =>
-  isSameFileIdentity(lastKnown.get(movedFrom) ?? null, await identityOf(at))
+async function isKnownFrom(movedFrom: string, at: string): Promise<boolean> {
+  const [known, there] = [lastKnown.get(movedFrom) ?? null, await identityOf(at)]
+  // Sticks don't keep when a file was created, and each numbers its files alike.
+  return isSameFileIdentity(known, there) && (known?.born !== undefined || isDeepStrictEqual(known?.file, there?.file))
+}
 
 /** Moves can be learned of late, when another file has the old path, and is open. Its text must not get into the moved one. */
 async function refuseOther(at: string, movedFrom: string): Promise<void> {

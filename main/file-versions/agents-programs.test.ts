@@ -105,6 +105,8 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
 test('what an agent removes comes back with Undo, also if the person wrote it while the clock was ahead', async () => {
   mkdirSync(path.join(folder, 'trip'))
   for (const name of ['letter.txt', 'trip/list.txt']) writeFileSync(path.join(folder, name), name)
+  // What is as new as the turn would count as the turn's own.
+  await pause(50)
   const was = all()
   const now = Date.now.bind(Date)
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 60 * 60_000)
@@ -267,6 +269,17 @@ test('a file that a program rewrote without naming it, and that was then replace
   const was = all()
   const reply = await turn(`python3 -c "open('pl' + 'an.txt', 'w').write('30')"`, 'mv other.txt plan.txt')
   await reply.undo(true)
+  expect(all()).toEqual(was)
+})
+
+test('a file that a program was given, rewrote and renamed is surely the reply’s doing', async () => {
+  writeFileSync(path.join(folder, 'plan.txt'), 'the plan')
+  const was = all()
+  const reply = await turn(
+    `python3 -c "import os, sys; at = sys.argv[1]; open(at, 'w').write('new'); os.rename(at, at + chr(50))" plan.txt`,
+  )
+  expect(all()).toEqual(['plan.txt2 3'])
+  await reply.undo(false)
   expect(all()).toEqual(was)
 })
 

@@ -117,6 +117,8 @@ export async function holdOriginals(
   let isLong = false
   const isItsDoing = (file: string) => !isLong || isIn([...named, ...folders], file)
   const isNamed = namesOfTexts(texts)
+  /** A file that was moved counts as named by its old name or its new one. Naming the folder around it isn't enough: others may work there. */
+  const isNamedAt = (file: string, now = file) => isNamed(now) || isNamed(path.join(path.dirname(now), path.basename(file)))
   const since = watch.startedAt
   const namedThings = named.filter((place) => !folders.includes(place))
   /** What the command names, or what is gone, is kept even if somebody else may have changed it. */
@@ -128,7 +130,7 @@ export async function holdOriginals(
       if (index % TOLD_AT_ONCE === 0) await nextTurn()
       const isUnclaimed = isLate || !isItsDoing(file)
       if ((!isUnclaimed || isKeptAnyway(file)) && watch.mayRead(file) && watch.mayRead(real))
-        await keep(content, file, { isUnclaimed, isUnsure: !isNamed(now ?? file), left, mode, now, since, was: 'file' })
+        await keep(content, file, { isUnclaimed, isUnsure: !isNamedAt(file, now), left, mode, now, since, was: 'file' })
     }
     if (isLate) return
     const moves = moved.filter(({ from, to }) => isItsDoing(from) && isItsDoing(to))

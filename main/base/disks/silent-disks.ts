@@ -19,6 +19,7 @@ export const lookingAtDisks = joint<(place: string) => Promise<OnDisk | undefine
 let silent: readonly string[] = []
 /** Where unplugged disks were, which give no answer either. Whether one is back can be told at any time. */
 let left: readonly string[] = []
+let isLeftKnown = false
 const asked = new Map<string, Promise<void>>()
 
 /** How long to wait for a place that was silent before. It is asked again all the same. */
@@ -34,6 +35,7 @@ export async function hearDisks(chosen: readonly string[] = []): Promise<void> {
   const disks = personsDisks().map(({ at }) => at)
   const isOnDisk = (place: string) => isOnOtherDisk(place, disks)
   left = leftByDisks()
+  isLeftKnown = false
   silent = silent.filter(isOnDisk)
   const places = Array.from(new Set([...disks, ...chosen.filter(isOnDisk)]))
   const [heard, unheard] = [false, true].map((isSilent) => places.filter((place) => silent.includes(place) === isSilent))
@@ -70,8 +72,13 @@ function ask(place: string): Promise<void> {
 /** The places that don't answer now, for a thread that can't ask. */
 export function silentPlaces(): readonly string[] {
   if (!left.length) return silent
-  const now = new Set(mounts().map(({ at }) => at))
-  left = left.filter((at) => !now.has(at))
+  if (!isLeftKnown) {
+    const now = new Set(mounts().map(({ at }) => at))
+    left = left.filter((at) => !now.has(at))
+    // Rules can name thousands of places, and all are looked at in one go.
+    isLeftKnown = true
+    queueMicrotask(() => (isLeftKnown = false))
+  }
   return [...silent, ...left]
 }
 export const noteSilentPlaces = (places: readonly string[]): void => void (silent = places)

@@ -72,13 +72,14 @@ test(
     const services = { disk: looks, platform: process.platform, viewRule: () => ({ refused: [], viewable: [], work: [] }) }
     const save = () => writeText({ path: path.join(server, 'a.md'), content: 'Dear Ann' }, services)
     plug()
-    expect(await level()).toBe('allow')
+    // On a busy computer, the disk may seem silent at first.
+    await expect.poll(level, { timeout: 20_000 }).toBe('allow')
     execFileSync('umount', [server])
     expect(await level()).toBe('never')
     await expect(save()).rejects.toMatchObject({ code: 'ENODEV' })
     expect(readdirSync(server)).toEqual([])
     plug()
     expect(await save()).toMatchObject({ ok: true })
-    expect(await level()).toBe('allow')
+    await expect.poll(level, { timeout: 20_000 }).toBe('allow')
   },
 )

@@ -364,24 +364,36 @@ test('a file that cannot be restored does not change, and nothing is left of the
   expect([statSync(copy), statSync(at('a.txt'))].map(({ mode }) => mode & 0o777)).toEqual([0o600, 0o600])
 })
 
-test.runIf(process.platform === 'linux')(
-  'a database that another program has open is not replaced until that program closes it',
-  async () => {
-    await turn('a.txt b.txt', 'a.txt b.txt')
-    const [{ messageId }] = await undoableReplies(turns.chatId)
-    const database = openSync(at('a.txt'), 'r+')
-    const program = spawn('sleep', ['60'], { stdio: ['ignore', 'ignore', 'ignore', database] })
-    closeSync(database)
-    onTestFinished(() => void program.kill())
-    const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId })
-    const reason = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
-    expect(await undo()).toEqual({ restored: ['b.txt'], trashed: [], refused: [{ name: 'a.txt', reason }] })
-    program.kill()
-    await once(program, 'exit')
-    expect(await undo()).toEqual({ restored: ['a.txt'], trashed: [], refused: [] })
-    expect(read('a.txt')).toBe('old a.txt')
-  },
-)
+/** Returns how to end the program. */
+function openInProgram(file: string) {
+  const handle = openSync(file, 'r+')
+  const program = spawn('sleep', ['60'], { stdio: ['ignore', 'ignore', 'ignore', handle] })
+  closeSync(handle)
+  onTestFinished(() => void program.kill())
+  return () => program.kill() && once(program, 'exit')
+}
+const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
+const onLinux = test.runIf(process.platform === 'linux')
+
+onLinux('a database that another program has open is not replaced until that program closes it', async () => {
+  await turn('a.txt b.txt', 'a.txt b.txt')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  const close = openInProgram(at('a.txt'))
+  const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(await undo()).toEqual({ restored: ['b.txt'], trashed: [], refused: [{ name: 'a.txt', reason: BUSY }] })
+  await close()
+  expect(await undo()).toEqual({ restored: ['a.txt'], trashed: [], refused: [] })
+  expect(read('a.txt')).toBe('old a.txt')
+})
+
+onLinux('a reply of which nothing could be put back does not count as undone', async () => {
+  await turn('a.txt', 'a.txt')
+  const [{ messageId }] = await undoableReplies(turns.chatId)
+  openInProgram(at('a.txt'))
+  await expect(undoReplyFiles({ chatId: turns.chatId, messageId })).rejects.toThrow(BUSY)
+  writeFileSync(at('a.txt'), 'mine')
+  expect(await undoableReplies(turns.chatId)).toMatchObject([{ isUndone: false, stay: [{ name: 'a.txt', reason: 'Changed since' }] }])
+})
 
 test('copies are reused unless they were edited, and deleted, the oldest first', async () => {
   const store = path.join(folder, '.versions')

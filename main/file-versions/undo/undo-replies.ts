@@ -286,8 +286,10 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const after = movesFrom(moved)
   // What comes back from a copy needs its place too.
   await clear(after)
+  const note = (of: { moved?: readonly Moved[]; gone?: readonly string[] }) => noteVersions(chatId, { reply, kind: 'undone', ...of })
   // Note the moves now. If the app is killed next, it must still know where things are.
-  await noteVersions(chatId, { reply, kind: 'undone', moved: [...vanished, ...moved], gone })
+  const isNoted = vanished.length + moved.length + gone.length > 0
+  if (isNoted) await note({ moved: [...vanished, ...moved], gone })
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.to ?? each.file)
 
@@ -325,7 +327,9 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
 
   const before = gone.length
   await trash([...made], after)
-  if (gone.length > before) await noteVersions(chatId, { reply, kind: 'undone', gone: gone.slice(before) })
+  // If nothing came back, the reply isn't undone.
+  const isUndone = undone.restored.length + undone.trashed.length > 0
+  if (gone.length > before || (isUndone && !isNoted)) await note({ gone: gone.slice(before) })
   if (moved.length + trashed.length)
     await saveOnLastReply(chatId, true, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
   await trimVersions(versionsFoldersIn(workDir(chatId)))

@@ -373,20 +373,22 @@ function openInProgram(file: string) {
   return () => program.kill() && once(program, 'exit')
 }
 const BUSY = 'That file is open in another app, so it wasn’t restored. Close it there and try again.'
-const onLinux = test.runIf(process.platform === 'linux')
 
-onLinux('a database that another program has open is not replaced until that program closes it', async () => {
-  await turn('a.txt b.txt', 'a.txt b.txt')
-  const [{ messageId }] = await undoableReplies(turns.chatId)
-  const close = openInProgram(at('a.txt'))
-  const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId })
-  expect(await undo()).toEqual({ restored: ['b.txt'], trashed: [], refused: [{ name: 'a.txt', reason: BUSY }] })
-  await close()
-  expect(await undo()).toEqual({ restored: ['a.txt'], trashed: [], refused: [] })
-  expect(read('a.txt')).toBe('old a.txt')
-})
+test.runIf(process.platform === 'linux')(
+  'a database that another program has open is not replaced until that program closes it',
+  async () => {
+    await turn('a.txt b.txt', 'a.txt b.txt')
+    const [{ messageId }] = await undoableReplies(turns.chatId)
+    const close = openInProgram(at('a.txt'))
+    const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId })
+    expect(await undo()).toEqual({ restored: ['b.txt'], trashed: [], refused: [{ name: 'a.txt', reason: BUSY }] })
+    await close()
+    expect(await undo()).toEqual({ restored: ['a.txt'], trashed: [], refused: [] })
+    expect(read('a.txt')).toBe('old a.txt')
+  },
+)
 
-onLinux('a reply of which nothing could be put back does not count as undone', async () => {
+test.runIf(process.platform === 'linux')('a reply of which nothing could be put back does not count as undone', async () => {
   await turn('a.txt', 'a.txt')
   const [{ messageId }] = await undoableReplies(turns.chatId)
   openInProgram(at('a.txt'))

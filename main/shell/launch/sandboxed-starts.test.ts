@@ -97,6 +97,15 @@ test('a program sees nothing of its sandbox’s launcher, and an impossible prog
   expect(said).not.toContain(disk.at('.config'))
 })
 
+test('a chat with 3,500 files that were opened one by one starts programs, and the agent is told which they don’t reach', async () => {
+  const { disk, run } = openStarts()
+  const files = Array.from({ length: 3500 }, (_, index) => disk.write(disk.at(`Photos/${index}`), ''))
+  disk.set(chat({ grants: files.map((file) => ({ ...grant(file), kind: 'file' as const })) }))
+  const { said } = await run(`cd ${disk.at('Photos')} && echo new > 3499; echo new > 0; echo end`)
+  expect(said).toMatch(/Read-only file system[^]*Programs can't change 2,\d+ of the files/)
+  expect(readFileSync(files[3499], 'utf8')).toBe('new\n')
+})
+
 test('a folder with too many files next to a protected link becomes read-only, and the agent is told why', async () => {
   const { disk, run } = openStarts()
   const project = disk.at('Projects')

@@ -48,19 +48,20 @@ async function openOnLinux(): Promise<(at: string, counts: (mode: number) => boo
     // Synchronous, because the kernel answers each call at once and there are thousands. Through the thread pool they would take ten times
     // as long.
     for (const number of handlesOf(process)) {
-      const handle = `/proc/${process}/fd/${number}`
-      const at = orNot(() => readlinkSync(handle))
+      const handle = `${process}/fd/${number}`
+      const at = orNot(() => readlinkSync(`/proc/${handle}`))
       if (at && path.isAbsolute(at)) byName.getOrInsertComputed(path.basename(at), () => []).push(handle)
     }
     await new Promise(setImmediate)
   }
   // Compare the files themselves: a sandboxed program may know the file by another path.
   return (at, counts) =>
-    byName.get(path.basename(at))?.some((handle) => orNot(() => markOf(handle) === markOf(at) && counts(modeOf(handle)))) ?? false
+    byName.get(path.basename(at))?.some((handle) => orNot(() => markOf(`/proc/${handle}`) === markOf(at) && counts(modeOf(handle)))) ??
+    false
 }
 
 function modeOf(handle: string): number {
-  const flags = /^flags:\s*(\d+)/m.exec(readFileSync(handle.replace('/fd/', '/fdinfo/'), 'utf8'))?.[1] ?? '0'
+  const flags = /^flags:\s*(\d+)/m.exec(readFileSync(`/proc/${handle.replace('fd', 'fdinfo')}`, 'utf8'))?.[1] ?? '0'
   return Number.parseInt(flags, 8) & ACCESS_MODE
 }
 

@@ -286,7 +286,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const after = movesFrom(moved)
   // What comes back from a copy needs its place too.
   await clear(after)
-  const note = (of: { moved?: readonly Moved[]; gone?: readonly string[] }) => noteVersions(chatId, { reply, kind: 'undone', ...of })
+  const note = (of: { moved?: Moved[]; gone?: string[] }) => noteVersions(chatId, { reply, kind: 'undone', ...of })
   // Note the moves now. If the app is killed next, it must still know where things are.
   const isNoted = vanished.length + moved.length + gone.length > 0
   if (isNoted) await note({ moved: [...vanished, ...moved], gone })

@@ -10,6 +10,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 import { logger } from '../../base/logger.ts'
+import { endFirstInShortMemory } from '../../base/short-memory.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
 import { FORCE_EXIT_MS, waitForProcessGroupExit, watchSubprocessTree } from '../processes/process-trees.ts'
 import { signalProcessGroup } from '../processes/signals.ts'
@@ -168,6 +169,11 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
     return write
   }
   const closeOurs = () => ours.forEach((descriptor) => closeSync(descriptor))
+  let holdsBack = sandbox?.made?.holdsBack
+  const letBegin = () => {
+    if (holdsBack !== undefined) closeSync(holdsBack)
+    holdsBack = undefined
+  }
   try {
     const stdout = reads.stdout ? writing('stdout') : (start.stdout as number | 'ignore')
     const stderr = reads.stderr ? writing('stderr') : start.stderr === 'with-stdout' ? stdout : 'ignore'
@@ -188,6 +194,8 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
       // In a sandbox, the program's own arguments are in its request instead.
       windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
     })
+    endFirstInShortMemory(child.pid)
+    letBegin()
     const ended = endOf(child, program, args)
     const exited = sandbox?.reach.leavesNothing ? ended.then((end) => endWhatIsLeft(child.pid, end)) : ended
     const requestFile = sandbox?.requestFile
@@ -230,6 +238,7 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
     closeOurs()
     throw error
   } finally {
+    letBegin()
     theirs.forEach((descriptor) => closeSync(descriptor))
   }
 }

@@ -148,3 +148,10 @@ test('a chat’s own temporary folder is /tmp for its programs, with its kept fi
   expect(readFileSync(`${folder}/own`, 'utf8')).toBe('own\n')
   expect(readFileSync(`${computers}/given/file`, 'utf8')).toBe('changed\n')
 })
+
+test.runIf(process.platform === 'linux')('when memory runs out, agents’ programs end before the person’s pages', async () => {
+  const { run } = openStarts()
+  const starts = await Promise.all(Array.from({ length: 20 }, () => run('/bin/cat /proc/self/oom_score_adj')))
+  // The browser gives 300 to pages.
+  for (const { said } of starts) expect(Number(said)).toBeGreaterThan(300)
+})

@@ -32,7 +32,7 @@ export type WrappedCommand =
       /** Open descriptors for the sandbox, starting at `FIRST_SANDBOX_DESCRIPTOR`. Whoever starts the program closes them. */
       descriptors: number[]
       /** Present for a sandbox that is set up again for each program from the current state of the disk. */
-      made?: Pick<SandboxStart, 'clearUp' | 'listening' | 'narrowed'>
+      made?: Pick<SandboxStart, 'clearUp' | 'holdsBack' | 'listening' | 'narrowed'>
       /** Set if the sandbox opens the program's input by name. The descriptor must not be passed on then. */
       opensInput?: true
       /** Set if the program's errors go to the same place as its output, whatever it is started with. */

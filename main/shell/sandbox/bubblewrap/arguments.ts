@@ -4,6 +4,7 @@ import { mkdirSync, openSync, rmSync } from '@tesselwick/workspace/lib/files/hel
 import { holdJudged, openItself } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
+import { openPipe } from '../../launch/process/pipes.ts'
 import { emptyFolder, unreadableFile } from '../closed-file.ts'
 import { unnamedFile } from '../unnamed-file.ts'
 import { listeningSockets, type ListeningSocket } from './listening-sockets.ts'
@@ -35,6 +36,8 @@ export type SandboxStart = {
    * has failed.
    */
   clearUp: () => void
+  /** An open descriptor, if the start is awaited. The launcher starts no other process before it is closed. */
+  holdsBack?: number
 }
 
 export type SandboxServices = {
@@ -92,8 +95,18 @@ export function bubblewrapStart(
       ...Object.entries(env).flatMap(([name, value]) => ['--setenv', name, value]),
     ]
     const listed = ['--args', passed(unnamedFile(Buffer.from(args.map((arg) => `${arg}\0`).join(''))))]
+    const hold = isAwaited ? openPipe() : undefined
+    // The launcher reads these arguments to their end. There are none, but the end only comes when the pipe is closed.
+    const holding = hold ? ['--args', passed(hold.read)] : []
     const gate = isAwaited ? ['--block-fd', String(FIRST_SANDBOX_DESCRIPTOR + descriptors.length)] : []
-    return { args: [...listed, ...gate], descriptors, narrowed: plan.narrowed, listening, clearUp: () => removeStandIns(plan) }
+    return {
+      args: [...listed, ...holding, ...gate],
+      descriptors,
+      narrowed: plan.narrowed,
+      listening,
+      clearUp: () => removeStandIns(plan),
+      ...(hold && { holdsBack: hold.write }),
+    }
   } catch (error) {
     descriptors.forEach((descriptor) => closeSync(descriptor))
     throw isMoved(error) ? new PlaceMovedError(error.message, { cause: error }) : error

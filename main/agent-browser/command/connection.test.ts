@@ -11,14 +11,19 @@ import { programTabId } from '../tab-ids.ts'
 import { createProgramRunner } from './connection.ts'
 import { scriptTabs } from './scripted-tabs.fixture.ts'
 
-test('behind a proxy, the program still drives the chat’s tabs and reads sites, without a browser of its own', async () => {
+test.for([
+  ['a proxy', ''],
+  ['a proxy with a login', 'ann:pa%24s'],
+])('behind %s, the program still drives the chat’s tabs and reads sites, without a browser of its own', async ([, login]) => {
   const asked: string[] = []
-  const proxy = createServer(({ url = '' }, response) => {
+  const proxy = createServer(({ headers, url = '' }, response) => {
     asked.push(url)
+    const given = Buffer.from(headers['proxy-authorization']?.replace('Basic ', '') ?? '', 'base64').toString()
+    if (given !== decodeURIComponent(login)) response.statusCode = 407
     response.setHeader('content-type', 'text/markdown').end('Hours: 9 to 5')
   })
   await new Promise<void>((listening) => proxy.listen(0, '127.0.0.1', listening))
-  const http = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
+  const http = `http://${login && `${login}@`}127.0.0.1:${(proxy.address() as AddressInfo).port}`
   setNetworkVariables(variablesFor({ proxies: { http, https: http, direct: [] } }))
   onTestFinished(async () => {
     setNetworkVariables({})
@@ -35,4 +40,6 @@ test('behind a proxy, the program still drives the chat’s tabs and reads sites
   expect(await read(['read', 'http://school.example/'])).toMatchObject({ exitCode: 0, stdout: expect.stringContaining('Hours: 9 to 5') })
   expect(await drive(['eval', 'document.title'])).toMatchObject({ exitCode: 0 })
   expect([asked, tabs.connected.length]).toEqual([['http://school.example/'], 1])
+  // With this, the program would answer for the proxy itself, in tabs where the app does.
+  expect(tabs.asked).not.toContain('Fetch.enable')
 })

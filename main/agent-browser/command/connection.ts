@@ -2,6 +2,7 @@ import path from 'node:path'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { mkdirSync } from '../../base/files/own-data.ts'
+import { networkVariables } from '../../base/network/network-variables.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { programSearchPath } from '../../shell/launch/command-context.ts'
 import { inheritedEnv } from '../../shell/launch/inherited-env.ts'
@@ -43,6 +44,7 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
     AGENT_BROWSER_NO_VERSION_CHECK: '1',
     AGENT_BROWSER_SCREENSHOT_DIR: pictures,
     AGENT_BROWSER_SOCKET_DIR: socketDir,
+    ...proxyWithoutLogin(networkVariables()),
     // Without the pin, a tab that one session opens would become the tab that all others drive.
     ...(bridge !== undefined && { AGENT_BROWSER_CDP: bridge, AGENT_BROWSER_PIN_TAB: '1' }),
   }
@@ -80,6 +82,14 @@ export function createProgramRunner({ bridge, layout, sessionId }: { bridge?: st
  * would do so even if it should drive the chat's tabs.
  */
 const WITHOUT_BROWSER: ReadonlySet<string | undefined> = new Set([SIDE_DOOR_SUBCOMMAND, 'read'])
+
+/**
+ * Given a proxy with a login, a daemon would answer for it in each tab that it drives, and fail at that. It still reads sites with the login,
+ * which it takes from the other variables.
+ */
+function proxyWithoutLogin({ http_proxy, https_proxy = http_proxy }: Readonly<Record<string, string>>): Record<string, string> {
+  return https_proxy ? { AGENT_BROWSER_PROXY: new URL(https_proxy).origin } : {}
+}
 
 /** Returns the same object if it names no proxy. */
 function withoutProxies(env: Record<string, string>): Record<string, string> {

@@ -11,6 +11,7 @@ const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9
 export async function scriptTabs(firstIds: string[], answerOf: (expression: string) => unknown) {
   const tabs = new Map(firstIds.map((id) => [id, 'about:blank']))
   const connected: { origin: string | undefined; path: string | undefined }[] = []
+  const asked = new Set<string>()
   const scripted = { beforePicture: () => {} }
   let made = 0
   const answers: Record<string, (params: NonNullable<Request['params']>) => object> = {
@@ -43,6 +44,7 @@ export async function scriptTabs(firstIds: string[], answerOf: (expression: stri
     connected.push({ origin: headers.origin, path: url })
     socket.on('message', (message: Buffer) => {
       const { id, method, params = {}, sessionId } = JSON.parse(message.toString()) as Request
+      asked.add(method)
       const result = Object.hasOwn(answers, method) ? answers[method](params) : {}
       socket.send(JSON.stringify({ id, result, ...(sessionId && { sessionId }) }))
       if (method === 'Page.navigate') socket.send(JSON.stringify({ method: 'Page.loadEventFired', params: { timestamp: 1 }, sessionId }))
@@ -53,5 +55,5 @@ export async function scriptTabs(firstIds: string[], answerOf: (expression: stri
     for (const socket of sockets.clients) socket.terminate()
     server.close()
   })
-  return Object.assign(scripted, { address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, connected, tabs })
+  return Object.assign(scripted, { address: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, asked, connected, tabs })
 }

@@ -6,7 +6,7 @@ import { loadStage } from './pipeline/stages.ts'
 import { Prose } from './prose.tsx'
 import { SAMPLE_REPLY } from './sample-reply.ts'
 
-await Promise.all([loadStage('html'), loadStage('math')])
+await Promise.all((['arriving', 'html', 'math'] as const).map(loadStage))
 
 const [BODY, DEFINITIONS] = SAMPLE_REPLY.split('* * *')
 const SECTIONS = Array.from({ length: 100 }, (_, index) => BODY.replace('With 34', `${index}. With`)).join('\n')

@@ -104,7 +104,7 @@ export function Growing() {
     // Draws each piece separately, even if the computer is too busy for a frame.
     const write = (markdown: string, isStreaming: boolean) => flushSync(() => setProps({ markdown, isStreaming }))
     Object.assign(window, { write, sample: SAMPLE_REPLY })
-    void Promise.all([loadStage('html'), loadStage('math')]).then(() => setReady(true))
+    void Promise.all((['arriving', 'html', 'math'] as const).map(loadStage)).then(() => setReady(true))
   }, [])
   // Wait until then, because the test counts how much each piece of text draws.
   if (!isReady) return null

@@ -92,7 +92,7 @@ const PlacedBlock = memo(({ block, isArriving }: BlockProps) => (
 ))
 
 function Block({ block, isArriving }: BlockProps) {
-  const stages = useStages(block.source)
+  const stages = useStages(block.source, isArriving)
   const hasEntered = useHasEntered(block.arrives && !isArriving)
   const tree = useMemo(() => blockTree(block, stages, isArriving), [block, isArriving, stages])
   return drawElements(tree, block.arrives && !hasEntered)

@@ -8,7 +8,7 @@ import { readMarkdown } from './streaming/document.ts'
 import { cutParagraph } from './streaming/long-paragraphs.ts'
 
 beforeAll(async () => {
-  await Promise.all([loadStage('html'), loadStage('math')])
+  await Promise.all((['arriving', 'html', 'math'] as const).map(loadStage))
 })
 
 const treesOf = (text: string, isStreaming: boolean) =>

@@ -5,7 +5,6 @@ import remarkFrontmatter from 'remark-frontmatter'
 import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import remarkRehype, { defaultHandlers, type Options as RehypeOptions } from 'remark-rehype'
-import remend from 'remend'
 import { unified } from 'unified'
 import { boundMarkup, readBounded } from '@tesselwick/shared/bounded-markup.ts'
 import type { MarkdownBlock } from '../streaming/document.ts'
@@ -51,7 +50,8 @@ function readerOf(references: References | undefined, stages: LoadedStages, isAr
     settled,
     end(opening, written) {
       if (!isArriving) return settled(opening + written)
-      const source = bracketPathLinkDestinations(opening + mended(boundMarkup(withoutHalfWritten(written))))
+      const bounded = boundMarkup(withoutHalfWritten(written))
+      const source = bracketPathLinkDestinations(opening + (stages.arriving?.mended(bounded) ?? bounded))
       return { syntax: withoutNotes(read(source)), arriving: source }
     },
     elements({ arriving, syntax }) {
@@ -131,12 +131,6 @@ function withoutNotes<Node extends MdastNode>(node: Node): Node {
   const children = (node.children as MdastNode[]).filter(({ type }) => type !== 'footnoteDefinition').map(withoutNotes)
   return { ...node, children }
 }
-
-/**
- * Closes markup left open at the end of a text that is still arriving. The existing text isn't changed, so nothing jumps when the text is
- * complete.
- */
-const mended = (source: string) => remend(source, { comparisonOperators: false, singleTilde: false, linkMode: 'text-only' })
 
 const FENCED = /^( {0,3})(`{3,}(?!`)|~{3,}(?!~))([^\n]*)\n/
 

@@ -4,7 +4,7 @@ import { loadStage } from '../pipeline/stages.ts'
 import { arriving, drawn, drawnWhole, seeded } from './drawn-blocks.fixture.ts'
 
 beforeAll(async () => {
-  await Promise.all([loadStage('html'), loadStage('math')])
+  await Promise.all((['arriving', 'html', 'math'] as const).map(loadStage))
 })
 
 const many = (part: (index: number) => string) => Array.from({ length: 150 }, (_, index) => part(index)).join('')

@@ -9,7 +9,7 @@ import { withoutHalfWritten } from './half-written.ts'
 import { splitMarkdownBlocks } from './split-blocks.ts'
 
 beforeAll(async () => {
-  await Promise.all([loadStage('html'), loadStage('math')])
+  await Promise.all((['arriving', 'html', 'math'] as const).map(loadStage))
 })
 
 describe('a text that arrives in pieces', () => {

@@ -1,8 +1,9 @@
-import { mkdtempSync, readdirSync } from 'node:fs'
+import fs, { mkdtempSync, readdirSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { fail, ok } from '@tesselwick/shared/result.ts'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createKeyringProtector, type Keyring } from './keyring-protector.ts'
 
 /** A system keyring that can be locked, and reset by changing `secret`. */
@@ -44,6 +45,23 @@ test('launches that start at once share one key', async () => {
   const [one, other] = await Promise.all([open(keyring, folder), open(keyring, folder)])
   expect(other.unseal(one.seal('key'))).toBe('key')
   expect(readdirSync(folder)).toEqual(['key-files.lock'])
+})
+
+test('keys can be saved in a home folder on a server without hard links', async () => {
+  const link = vi.spyOn(fs, 'linkSync').mockImplementation(() => {
+    throw Object.assign(new Error('EOPNOTSUPP'), { code: 'EOPNOTSUPP' })
+  })
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    link.mockRestore()
+    syncBuiltinESMExports()
+  })
+  const [keyring, folder] = [createKeyring(), newFolder()]
+  const sealed = (await open(keyring, folder)).seal('key')
+  expect((await open(keyring, folder)).unseal(sealed)).toBe('key')
+  keyring.secret = 'reset'
+  expect((await open(keyring, folder)).available()).toEqual({ ok: true })
+  expect(readdirSync(folder)).toEqual(['key-files.lock', expect.stringContaining('.unreadable-')])
 })
 
 test('a locked keyring loses no key, and is found again when it opens', async () => {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { linkSync, readFileSync, rmSync, writeFileSync, mkdirSync } from 'node:fs'
+import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/locked-text.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -92,7 +92,7 @@ async function openDataKey(keyring: Keyring, file: string): Promise<{ key: Buffe
     const again = await keyring.unseal(kept)
     if (again.ok) return { key: Buffer.from(again.value, 'base64') }
     logger.warn('This computer’s keyring was reset: keys saved before can’t be read here any more')
-    if (readKept(file) === kept) setAside(file)
+    if (readKept(file) === kept) renameSync(file, `${file}.unreadable-${Date.now()}`)
   }
   if (keep(file, sealed.value)) return { key: Buffer.from(key, 'base64') }
   // Another process of the app has created the key first.
@@ -109,23 +109,28 @@ function readKept(file: string): string | undefined {
   }
 }
 
-function setAside(file: string) {
-  linkSync(file, `${file}.unreadable-${Date.now()}`)
-  rmSync(file)
-}
-
 /** Creates the file in one step, unless it exists. Returns whether it was created. */
 function keep(file: string, text: string): boolean {
   const temporary = `${file}.${process.pid}.tmp`
   mkdirSync(path.dirname(file), { recursive: true })
   try {
     withReserveSync(file, () => writeFileSync(temporary, text, { mode: 0o600, flush: true }))
-    linkSync(temporary, file)
+    giveName(temporary, file)
     return true
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
     throw error
   } finally {
     rmSync(temporary, { force: true })
+  }
+}
+
+function giveName(temporary: string, file: string) {
+  try {
+    linkSync(temporary, file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') throw error
+    // Home folders on a server may have no hard links. This fails too if the file exists.
+    copyFileSync(temporary, file, constants.COPYFILE_EXCL)
   }
 }

@@ -1,6 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { joint } from '@tesselwick/shared/joint.ts'
-import type { AtStake, EndingScope } from '../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../src/shared/at-stake-words.ts'
 import { captureFor } from './capture-exception.ts'
 
 /** Says what one room would lose or have to stop if something ended now. */

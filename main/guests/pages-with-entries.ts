@@ -1,4 +1,4 @@
-import type { AtStake, EndingScope } from '../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../src/shared/at-stake-words.ts'
 import { guests, type GuestRecord } from './registry.ts'
 
 /**

@@ -5,7 +5,7 @@ import { WebSocketServer } from 'ws'
 import { isSideDoorClosed } from '../program/side-door.ts'
 import { parseCdpBridgePath } from './bridge-path.ts'
 import type { BridgeServices } from './services.ts'
-import { handleTaskCdpClient } from './task-proxy.ts'
+import { handleTaskCdpClient } from './chat-proxy.ts'
 
 /**
  * Lets agents' browser programs connect to their chats' tabs through the workspace server. Returns a function that closes all of these

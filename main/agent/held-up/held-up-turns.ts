@@ -6,7 +6,7 @@ import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import { z } from 'zod'
 import { captureFor } from '../../base/capture-exception.ts'

@@ -1,5 +1,5 @@
 import { chatTitles } from '@tesselwick/workspace/lib/chat-list/window-reads/chat-titles.ts'
-import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../src/shared/at-stake-words.ts'
 import { chatsBeingSentTo } from '../send.ts'
 import { chatsAtWork } from './running-workspace.ts'
 

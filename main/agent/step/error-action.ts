@@ -2,7 +2,7 @@ import { OUR_MODELS } from '@tesselwick/ai-gateway/lib/our-models.ts'
 import { needsMoreMemory } from '@tesselwick/ai-gateway/lib/provider-failure/refusals.ts'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import type { MessageError, SessionMessageRecord } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { isTooLongForGood } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isTooLongForGood } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { isConcurrencyRefusal } from '@tesselwick/workspace/lib/transcript/error-outcome.ts'
 import { z } from 'zod'
 

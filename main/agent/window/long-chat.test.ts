@@ -1,6 +1,6 @@
 import { ok } from '@tesselwick/shared/result.ts'
 import { afterEach, expect, test } from 'vitest'
-import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { describeMessageError } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { startProvider, type Provider, type ProviderRequest, type RawAnswer, type Reply } from '../../../tests/provider/start-provider.ts'
 import { createAgent } from '../request/agent.ts'
 import { openTurns } from '../session/turns.fixture.ts'

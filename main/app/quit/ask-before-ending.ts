@@ -1,4 +1,4 @@
-import { tellAtStake, type EndingScope } from '../../../src/shared/at-stake.ts'
+import { tellAtStake, type EndingScope } from '../../../src/shared/at-stake-words.ts'
 import { whatWouldBeLost } from '../../base/at-stake.ts'
 
 /** What the person is about to do: the question, the word for doing it, and the button that does it. */

@@ -1,4 +1,4 @@
-import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../src/shared/at-stake-words.ts'
 import { BEGUN_COMMENTS_KEY, STAGED_ASKS_KEY, UNSENT_FEEDBACK_KEY } from '../../../src/shared/kept-files.ts'
 import { hasUnsavedDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'

@@ -1,5 +1,5 @@
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { nameAtStake } from '../../../src/shared/at-stake.ts'
+import { nameAtStake } from '../../../src/shared/at-stake-words.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { noteUpdateWaits } from '../../notices/record.ts'
 import type { UpdatesServices } from './services.ts'

@@ -1,4 +1,4 @@
-import type { AtStake } from '../../../src/shared/at-stake.ts'
+import type { AtStake } from '../../../src/shared/at-stake-words.ts'
 import type { FadingWindow } from './farewell.ts'
 import type { InstallerServices } from './installer.ts'
 import type { NoteRequest } from './release-port.ts'

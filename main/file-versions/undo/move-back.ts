@@ -9,7 +9,7 @@ import { carried, type Moves } from '../places/carried.ts'
 import { idOf } from '../places/on-disk.ts'
 import { atFile, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
-import { WHY_IT_STAYS } from './why-it-stays.ts'
+import { WHY_IT_STAYS } from './stays-words.ts'
 
 type MovingBack = {
   /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */

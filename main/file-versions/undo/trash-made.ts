@@ -5,7 +5,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/on-disk.ts'
 import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
-import { WHY_IT_STAYS } from './why-it-stays.ts'
+import { WHY_IT_STAYS } from './stays-words.ts'
 
 type MadeThing = { each: Back; id: string; isFolder: boolean; place: string }
 

@@ -21,7 +21,7 @@ import { moveBack } from './move-back.ts'
 import { FOLDER, Things } from './things.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
 import { type Back, type UndoOfReply, whatGoesBack, type WithUnsure } from './what-goes-back.ts'
-import { type Stays, WHY_IT_STAYS } from './why-it-stays.ts'
+import { type Stays, WHY_IT_STAYS } from './stays-words.ts'
 import { withoutPart } from './without-part.ts'
 
 /** `was` is the place of something that is gone. */

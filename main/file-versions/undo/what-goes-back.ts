@@ -2,7 +2,7 @@ import path from 'node:path'
 import type { Moved, Noted, OwnVersion } from '../noted-versions.ts'
 import type { Now } from './find-things.ts'
 import { type Change, type ContentChange, FOLDER, type Place, type Thing, type Things } from './things.ts'
-import type { Stays } from './why-it-stays.ts'
+import type { Stays } from './stays-words.ts'
 
 // Each turn noted how it found things and how it left them. How a thing is now therefore tells which turns' changes are still in it, and so
 // which can be undone. Undoing a reply gives each of its things the place and the content that it had before.

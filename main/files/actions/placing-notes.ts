@@ -3,7 +3,7 @@ import path from 'node:path'
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { z } from 'zod'
-import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../src/shared/at-stake-words.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from '../../base/files/own-data.ts'
 

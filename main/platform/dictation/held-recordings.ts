@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import type { AtStake, EndingScope } from '../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../src/shared/at-stake-words.ts'
 
 /** Where each recording is made. */
 type Place = { windowId?: string; tabId?: string }

@@ -1,6 +1,6 @@
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
-import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { describeMessageError } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { stopOf } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import { INTERRUPTED_TOOL_CALL_ERROR_TEXT } from '@tesselwick/workspace/lib/records/write/current-part.ts'
 import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.ts'

@@ -1,4 +1,4 @@
-import type { AtStake } from '../../../../src/shared/at-stake.ts'
+import type { AtStake } from '../../../../src/shared/at-stake-words.ts'
 import { lostUnasked } from '../../../base/at-stake.ts'
 import type { Carry } from './carry.ts'
 

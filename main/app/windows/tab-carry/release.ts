@@ -1,5 +1,5 @@
 import type { AppWindow, Bounds } from '@tesselwick/desktop/types/windows.ts'
-import { nameAtStake, type AtStake } from '../../../../src/shared/at-stake.ts'
+import { nameAtStake, type AtStake } from '../../../../src/shared/at-stake-words.ts'
 import { APP_TABS_KEY, COMPOSE_KEY } from '../../../../src/shared/kept-files.ts'
 import { neighborAt, type AppTab, type TabsModel } from '../../../../src/shared/kept-tabs.ts'
 import type { CarryEnd } from '../../../../src/shared/tab-carry.ts'

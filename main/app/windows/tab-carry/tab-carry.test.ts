@@ -6,7 +6,7 @@ import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.t
 import type { Bounds } from '@tesselwick/desktop/types/windows.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test } from 'vitest'
-import type { AtStake } from '../../../../src/shared/at-stake.ts'
+import type { AtStake } from '../../../../src/shared/at-stake-words.ts'
 import type { AppTab } from '../../../../src/shared/kept-tabs.ts'
 import { siteHref } from '../../../../src/shared/screen-routes.ts'
 import type { WindowCommand } from '../../../../src/shared/window-commands.ts'

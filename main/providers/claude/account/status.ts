@@ -11,7 +11,7 @@ import {
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
-import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake-words.ts'
 import { logger } from '../../../base/logger.ts'
 import { publisher } from '../../../base/publisher.ts'
 import { isExpectedNetworkError } from '../../../base/expected-network-error.ts'

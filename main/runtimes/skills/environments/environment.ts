@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readdir, rename, stat, utimes } from 'node:fs/promises'
 import path from 'node:path'
-import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake-words.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { temporaryFolderName, buildOnce, tryToRemoveFolder, type FailureRecord, type UsabilityTest } from '../../build-once.ts'
 import { apartFromCalls } from '../../python/run-uv.ts'

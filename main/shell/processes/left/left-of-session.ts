@@ -1,6 +1,6 @@
 import { chatOfSession } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { AtStake, EndingScope } from '../../../../src/shared/at-stake.ts'
+import type { AtStake, EndingScope } from '../../../../src/shared/at-stake-words.ts'
 import { commandName } from '../../../../src/shared/command-name.ts'
 import { runningLeaders } from '../background/background-run.ts'
 import { allRecords } from '../background/registry.ts'

@@ -1,6 +1,6 @@
 import { PLAN_NOT_ELIGIBLE_CODES } from '@tesselwick/ai-gateway/lib/provider-failure/codes.ts'
 import type { MessageMetadata } from '@tesselwick/workspace/lib/session-message/message.ts'
-import { errorInBody } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { errorInBody } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { connectNote, outOfUsageLine } from './connect-note.ts'
 import { CONNECT_NAMES, connectProviderOf, isSignInAccountType, type SignInAccountType } from './connect-providers.ts'
 

@@ -3,7 +3,8 @@ import { StoreId } from '../ids/store-id.ts'
 import { SessionMessage, type MessageMetadata } from './message.ts'
 import { SessionMessagePart, type DataPart, type ToolPart } from './part.ts'
 import { inConversation, isCommitPart, isStillArriving, isTypedByUser } from './predicates.ts'
-import { describeMessageError, lastAssistantTextIn, textForMessage } from './readings.ts'
+import { describeMessageError } from './error-words.ts'
+import { lastAssistantTextIn, textForMessage } from './readings.ts'
 import { STOPPED_CALL_TEXTS } from './stopped-call.ts'
 
 const sessionId = StoreId.newSessionId()

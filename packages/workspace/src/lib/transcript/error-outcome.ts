@@ -1,5 +1,5 @@
 import type { MessageMetadata } from '../session-message/message.ts'
-import { errorInBody } from '../session-message/readings.ts'
+import { errorInBody } from '../session-message/error-words.ts'
 import type { TranscriptMessage } from './transcript-message.ts'
 import type { Turn } from './turns/turn.ts'
 

@@ -1,6 +1,7 @@
 import type { MessageId } from '../ids/store-id.ts'
 import type { SessionMessage } from '../session-message/message.ts'
-import { describeMessageError, lastAssistantTextIn } from '../session-message/readings.ts'
+import { describeMessageError } from '../session-message/error-words.ts'
+import { lastAssistantTextIn } from '../session-message/readings.ts'
 import { excerptOf } from './excerpt.ts'
 import { latestStepIn } from './latest-step.ts'
 

@@ -3,7 +3,7 @@ import type { Elsewhere } from '@tesselwick/workspace/lib/chat-list/rows/chat-li
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { useAtom, useStore } from 'jotai'
 import { useState } from 'react'
-import { tellAtStake, type AtStake } from '../../../../../shared/at-stake.ts'
+import { tellAtStake, type AtStake } from '../../../../../shared/at-stake-words.ts'
 import { chatOfHref, INBOX_HREF } from '../../../../../shared/screen-routes.ts'
 import { useDeferredModalState } from '../../../../kit/hooks/use-deferred-modal-state.ts'
 import { nameInNotice } from '../../../../common/chats/change-chat.ts'

@@ -1,5 +1,5 @@
 import { isLocalServer, PROVIDER_METADATA } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
-import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { ProviderWait } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { formatClock } from '../time.ts'

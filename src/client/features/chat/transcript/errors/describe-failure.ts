@@ -6,7 +6,7 @@ import {
   errorInBody,
   isConnectionFailure,
   type ErrorDescription,
-} from '@tesselwick/workspace/lib/session-message/readings.ts'
+} from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { readableError } from '../../../../common/errors/readable-error.ts'
 
 /** Descriptions for failures of the person's own accounts, by provider type and class of failure. */

@@ -1,4 +1,4 @@
-import { describeMessageError } from '@tesselwick/workspace/lib/session-message/readings.ts'
+import { describeMessageError } from '@tesselwick/workspace/lib/session-message/error-words.ts'
 import { isTurnFolded } from '@tesselwick/workspace/lib/transcript/turns/fold.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import { plainWords } from '../user-message/message-words.ts'

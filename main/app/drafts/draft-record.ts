@@ -36,6 +36,8 @@ export type DraftRecord = {
   readonly isUnwritten: boolean
   /** The number of the change in which a batch last touched the draft. Anything that was read before that is outdated. */
   readonly touchedIn: number
+  /** Since when the file of a reply in this computer's box is missing, in milliseconds. */
+  readonly missingSince?: number | undefined
   /** The files of what was pasted into the draft, by the ids of the pastes. */
   readonly pasted: ReadonlyMap<string, string>
 }
@@ -88,6 +90,15 @@ export function textAfterReading(record: DraftRecord, { draft, onDisk }: Read): 
   if (tried === onDisk.text || (known?.file === onDisk.file && known.text === onDisk.text)) return 'shown'
   if (!isUnwritten || draft.words.includes(shown.words.trim()) || (known && !hasNewWords(shown, known))) return 'read'
   return shown.words.includes(draft.words.trim()) ? 'shown' : 'both'
+}
+
+/**
+ * Whether somebody has written over a reply that is in this computer's box. Only older versions do: they show it in their own box, and leave
+ * the line that names ours in its file.
+ */
+export function isWrittenOver({ claimed, onDisk: known, shown, tried }: DraftRecord, { draft, onDisk }: Read): boolean {
+  if (!shown?.chatId || claimed || [known?.text, tried].includes(onDisk.text)) return false
+  return shown.elsewhere !== undefined || (!shown.isFromElsewhere && !draft.words.includes(shown.words.trim()))
 }
 
 export function afterOp(record: DraftRecord, op: DraftOp): DraftRecord {

@@ -578,6 +578,33 @@ test('a reply is in the box of one computer, and what two write in it at once st
   ])
 })
 
+test('an older version shows a reply in this computer’s box in its own: what it writes there, or takes away, leaves the reply here', async () => {
+  const desk = newDeviceId()
+  const notes = createDraftNotes(path.join(mkdtempSync(path.join(tmpdir(), 'notes-')), desk))
+  const { apply, fileOf, held, store } = await open(undefined, notes, desk)
+  await apply(...['over', 'gone'].map((id): DraftOp => ({ type: 'create', draft: { ...draft(id, 'Dear all'), chatId: chat } })))
+  const text = readFileSync(fileOf('over'), 'utf8')
+  expect(text).toContain(desk)
+  for (const words of ['Who', 'Who is this?']) {
+    // It carries the line about the box along.
+    writeFileSync(fileOf('over'), text.replace('Dear all', words))
+    await store.reconcile()
+  }
+  rmSync(path.dirname(fileOf('gone')), { recursive: true })
+  await store.reconcile()
+  expect(held('gone')).toMatchObject({ words: 'Dear all' })
+  // It may also have sent the reply, which its chat can tell once it has arrived.
+  await vi.waitUntil(() => held('gone')?.mayBeSent)
+  await apply({ type: 'release', id: 'gone' })
+  expect(readFileSync(fileOf('gone'), 'utf8')).toContain('Dear all')
+  const replies = store.snapshot().drafts.map(({ elsewhere, words }) => [words.trim(), elsewhere])
+  expect(replies.toSorted()).toEqual([
+    ['Dear all', undefined],
+    ['Dear all', undefined],
+    ['Who is this?', {}],
+  ])
+})
+
 test('after a move to a new computer with the app’s own data, one’s unsent replies are in the box until the old computer writes in them', async () => {
   const [desk, laptop] = [newDeviceId(), newDeviceId()]
   const noted = mkdtempSync(path.join(tmpdir(), 'noted-'))

@@ -33,6 +33,7 @@ import {
   hasAllOf,
   hasNewWords,
   isSent,
+  isWrittenOver,
   newRecord,
   onDiskFrom,
   takesAway,
@@ -171,8 +172,10 @@ export function createDraftStore(options: DraftStoreOptions) {
       draft: draftOf({ computer, dir, form, items, isFromElsewhere: isFromElsewhere(record, text) }, draftPlace),
       onDisk: { dir, file, folder: folderKeyOf(items), text, ...(isLone && { isLone }) },
     }
-    put(afterReading(record, read))
-    if (record.shown && textAfterReading(record, read) === 'both') await keepApart(record.shown)
+    const isOver = options.device !== undefined && form.box === options.device && isWrittenOver(record, read)
+    put(afterReading(record, isOver ? { ...read, draft: { ...read.draft, elsewhere: {} } } : read))
+    const isKept = isOver ? !record.shown?.elsewhere : textAfterReading(record, read) === 'both'
+    if (record.shown && isKept) await keepApart(record.shown)
   }
 
   function isFromElsewhere({ id, onDisk: known, shown: held, tried }: DraftRecord, text: string) {
@@ -226,7 +229,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       for (const each of all) if (await isFoundSent(recordOf(id), each)) sent.push(each)
       const files = all.filter((each) => !sent.includes(each))
       if (!files.length || isOutdated(id)) return sent
-      put({ ...recordOf(id), files: files.map(({ file }) => file) })
+      put({ ...recordOf(id), files: files.map(({ file }) => file), missingSince: undefined })
       if (isSettled(id, files) || (await isKnownElsewhere(id, read))) return sent
       await takeIn(pick(id, files))
       reader.settle(files)
@@ -238,7 +241,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       for (const record of (await isDiskThere()) ? Array.from(records.values()) : []) {
         const { id, isUnwritten, onDisk } = record
         if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || ((await isThere(onDisk.file)) && !onDisk.isLone)) continue
-        put(withoutDraft(record))
+        put(isInBoxHere(record) ? afterMissing(record) : withoutDraft(record))
       }
       for (const { id, isUnwritten } of Array.from(records.values()))
         if (isUnwritten && !isOutdated(id)) await writeAgain(id).catch(() => {})
@@ -247,6 +250,22 @@ export function createDraftStore(options: DraftStoreOptions) {
       tellNews()
     })
     await noteOwn()
+  }
+
+  /** Whether the draft is a reply that was only written in this computer's box. */
+  const isInBoxHere = ({ claimed, shown: draft }: DraftRecord) =>
+    options.device !== undefined && draft?.chatId !== undefined && !claimed && !draft.elsewhere && !draft.isFromElsewhere
+
+  /**
+   * Another computer has sent the reply, or emptied an older version's box that showed it, too. The chat tells which, once a message has had
+   * time to arrive.
+   */
+  function afterMissing(record: DraftRecord): DraftRecord {
+    const { missingSince = Date.now(), shown: draft } = record
+    if (draft && Date.now() - missingSince >= lateAfterMs)
+      return { ...record, missingSince: undefined, onDisk: undefined, shown: { ...draft, mayBeSent: true } }
+    lookLater()
+    return { ...record, missingSince }
   }
 
   /** Returns the drafts of folders whose draft files haven't arrived in time. */

@@ -1,19 +1,8 @@
 import type { ToolModelContent, ToolModelOutput } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import type { BashOutput } from '@tesselwick/workspace/lib/agent-tools/tools/bash.ts'
 import { pageAfterText } from '../../../src/shared/browser/page-after.ts'
-import { BoundedText } from '../../shell/output/bounded-text.ts'
 import { describeImageSize } from '../model-tools/read-file/region.ts'
 import { browserSkillText } from './browser-guide.ts'
-
-const OUTPUT_HEAD_BYTES = 10_000
-const OUTPUT_TAIL_BYTES = 20_000
-
-/** Shortens an output for the model to its beginning, where a command says what it does, and its end. */
-export function boundedOutput(text: string): { text: string; omittedBytes: number } {
-  const bounded = new BoundedText(OUTPUT_HEAD_BYTES, OUTPUT_TAIL_BYTES)
-  bounded.write(text)
-  return { text: bounded.toString(), omittedBytes: bounded.omittedBytes }
-}
 
 /** Returns a finished call's text for the model. A failed command becomes an error. */
 function bashOutputText(output: BashOutput): Extract<ToolModelOutput, { type: 'text' | 'error-text' }> {

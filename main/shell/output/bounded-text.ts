@@ -40,3 +40,13 @@ export class BoundedText {
     return this.#head.peek() + (this.omittedBytes ? marker(this.omittedBytes) : '') + this.#tail.peek()
   }
 }
+
+const OUTPUT_HEAD_BYTES = 10_000
+const OUTPUT_TAIL_BYTES = 20_000
+
+/** Shortens an output for the model to its beginning, where a command says what it does, and its end. */
+export function boundedOutput(text: string): { text: string; omittedBytes: number } {
+  const bounded = new BoundedText(OUTPUT_HEAD_BYTES, OUTPUT_TAIL_BYTES)
+  bounded.write(text)
+  return { text: bounded.toString(), omittedBytes: bounded.omittedBytes }
+}

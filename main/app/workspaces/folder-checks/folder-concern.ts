@@ -2,13 +2,13 @@ import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { lastKnownFolders } from '../../../permissions/places/known-folders.ts'
+import { passwordPlaces, signInPlaces, startupPaths } from '../../../permissions/places/personal-places.ts'
 import {
   APPS_DATA_FOLDERS,
   DISK_CONTAINERS,
   HOME_DATA_FOLDER_NAMES,
   personalFolders,
   placesForPlatform,
-  signInFolders,
   SYSTEM_FOLDERS,
 } from './folder-places.ts'
 import { pathKey, spelling } from './path-key.ts'
@@ -26,6 +26,7 @@ export type FolderFacts = {
   installDir: string
   otherWorkspaces: string[]
   temporaryDirs: string[]
+  /** Places with keys and passwords, and those from which programs start when the person logs in. */
   signInDirs: string[]
   /** The person's own folders as the system names them, in whatever language and place. */
   knownFolders?: readonly string[]
@@ -101,7 +102,7 @@ export function folderConcernHere({
     installDir: pathKey(installDirOf(process.execPath, process.platform)),
     otherWorkspaces: otherWorkspaces.map(pathKey),
     temporaryDirs: temporaryDirs.map(pathKey),
-    signInDirs: signInFolders(home).map(pathKey),
+    signInDirs: [signInPlaces, passwordPlaces, startupPaths].flatMap((placesIn) => placesIn(home, process.platform, [])).map(pathKey),
     knownFolders: lastKnownFolders(home).map(pathKey),
     systemDrive: process.env.SystemDrive || undefined,
   })

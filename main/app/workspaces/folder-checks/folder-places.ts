@@ -67,25 +67,6 @@ export const APPS_DATA_FOLDERS: PerPlatform<{ at: string[]; except?: string[][] 
 const PERSONAL_FOLDERS = ['Desktop', 'Documents', 'Downloads', 'Movies', 'Music', 'Pictures', 'Public', 'Videos']
 export const personalFolders = (home: string, paths: typeof path.posix = path) => PERSONAL_FOLDERS.map((name) => paths.join(home, name))
 
-const SIGN_INS = ['.ssh', '.gnupg', '.aws', '.azure', '.kube', '.docker', '.password-store', '.config/gcloud', '.config/gh']
-const SYSTEM_SIGN_INS: PerPlatform<string[]> = {
-  darwin: ['Library/Keychains', 'Library/Cookies'],
-  linux: ['.local/share/keyrings', '.local/share/kwalletd'],
-  win32: ['AppData/Roaming/Microsoft/Credentials', 'AppData/Roaming/Microsoft/Protect', 'AppData/Local/Microsoft/Credentials'],
-}
-/** Whatever is in these folders runs when the person logs in. */
-const STARTUP: PerPlatform<string[]> = {
-  darwin: ['Library/LaunchAgents'],
-  linux: ['.config/autostart', '.config/systemd/user'],
-  win32: ['AppData/Roaming/Microsoft/Windows/Start Menu/Programs/Startup'],
-}
-/** Returns folders with sign-ins and passwords, and those with programs that start at log-in. */
-export function signInFolders(home: string, platform: NodeJS.Platform = process.platform): string[] {
-  return [...SIGN_INS, ...placesForPlatform(SYSTEM_SIGN_INS, platform), ...placesForPlatform(STARTUP, platform)].map((place) =>
-    path.join(home, place),
-  )
-}
-
 const LIBRARIES: PerPlatform<string[]> = {
   darwin: ['Pictures/Photos Library.photoslibrary', 'Music/Music', 'Music/iTunes', 'Movies/TV'],
   linux: [],

@@ -23,8 +23,8 @@ export function takeWindowChords(keys: KeyTarget, { platform, isSetupUp, waits, 
   const state: KeyboardState = { os: osOf(platform), isSetupUp, isInCodeEditor: false }
   const answer = (chordOf: (press: KeyPress, state: KeyboardState) => ChordId | undefined) => (event: KeyboardEvent) => {
     if (event.defaultPrevented || event.isComposing || waits(event)) return
-    const { key, code, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
-    const chord = chordOf({ key, code, alt, control, meta, shift }, state)
+    const { key, code, keyCode, altKey: alt, ctrlKey: control, metaKey: meta, shiftKey: shift } = event
+    const chord = chordOf({ key, code, keyCode, alt, control, meta, shift }, state)
     if (!chord) return
     event.preventDefault()
     event.stopImmediatePropagation()

@@ -14,8 +14,11 @@ type Chord = {
   value: string
 }
 
-/** A key event before the page gets it. `key` is the typed character, `code` the physical key. */
-export type KeyPress = { key: string; code: string; alt: boolean; control: boolean; meta: boolean; shift: boolean }
+/**
+ * A key event before the page gets it. `key` is the typed character, `code` the physical key, and `keyCode` the key by which the browser
+ * finds its own shortcuts.
+ */
+export type KeyPress = { key: string; code: string; keyCode: number; alt: boolean; control: boolean; meta: boolean; shift: boolean }
 
 type KeyDefinition = { on: 'key' | 'code'; value: string; shifted?: string; ignoresShift?: boolean }
 type Modifiers = Pick<Chord, 'alt' | 'control' | 'meta' | 'shift'>
@@ -93,17 +96,20 @@ export function matchesAccelerator(event: KeyPress, accelerator: string, isMac: 
   if (!chord || event.alt !== chord.alt || event.control !== chord.control || event.meta !== chord.meta) return false
   if (chord.comparesShift && event.shift !== chord.shift) return false
   const { on, value } = chord
-  return on === 'code' ? event.code === value : event.key.toLowerCase() === value || isInPlaceOf(value, event)
+  return on === 'code' ? event.code === value : letterOf(event) === value || event.key.toLowerCase() === value || isDigitOf(value, event)
 }
 
 /**
- * Greek and Cyrillic keyboards type none of the letters in accelerators, and French ones type digits only with Shift. There, the key's
- * position is compared instead. Keys that type the zoom characters keep that meaning.
+ * What a key types, or the letter that a shortcut means by it. Keyboards of other scripts type letters of their own there, vowel signs, or
+ * "'" where Hebrew ones have the W. The browser takes such a key for the Latin letter, so that its own Ctrl+W would close the whole window.
  */
-function isInPlaceOf(value: string, { code, key }: KeyPress): boolean {
-  const isOfOtherScript = /^(?!\p{Script=Latin})\p{L}$/u.test(key)
-  return isOfOtherScript ? code === `Key${value.toUpperCase()}` : code === `Digit${value}` && !'+-='.includes(key)
+export function letterOf({ key, keyCode }: Pick<KeyPress, 'key' | 'keyCode'>): string {
+  const isOfOtherScript = keyCode >= 65 && keyCode <= 90 && !/\p{Script=Latin}/u.test(key)
+  return (isOfOtherScript ? String.fromCharCode(keyCode) : key).toLowerCase()
 }
+
+/** French keyboards type digits only with Shift, so the key's position is compared. Keys that type the zoom characters keep that meaning. */
+const isDigitOf = (value: string, { code, key }: KeyPress): boolean => code === `Digit${value}` && !'+-='.includes(key)
 
 /** With Alt, many layouts type other characters, so letters and digits are then compared by their physical key. */
 function keyDefinition(key: string, withAlt: boolean): KeyDefinition | undefined {

@@ -5,6 +5,7 @@ import { resolveAccelerator, WINDOW_MENU_SHORTCUTS, WINDOW_SHORTCUTS, type Short
 const press = (key: string, held: Partial<KeyPress> = {}): KeyPress => ({
   key,
   code: '',
+  keyCode: 0,
   alt: false,
   control: false,
   meta: false,
@@ -23,8 +24,12 @@ test.each<[string, 'mac' | 'other', KeyPress, boolean]>([
   ['CmdOrCtrl+Plus', 'other', press('+', { control: true }), true],
   ['CmdOrCtrl+?', 'mac', press('?', { meta: true, shift: true }), true],
   ['Alt+T', 'mac', press('†', { alt: true, code: 'KeyT' }), true],
-  ['CmdOrCtrl+W', 'other', press('ц', { control: true, code: 'KeyW' }), true],
-  ['CmdOrCtrl+W', 'other', press('ö', { control: true, code: 'KeyW' }), false],
+  ['CmdOrCtrl+W', 'other', press('ц', { control: true, code: 'KeyW', keyCode: 87 }), true],
+  // A Hebrew keyboard, a Hindi one, and Dvorak, where the same position isn't a W.
+  ['CmdOrCtrl+W', 'other', press("'", { control: true, code: 'KeyW', keyCode: 87 }), true],
+  ['CmdOrCtrl+T', 'other', press('ू', { control: true, code: 'KeyT', keyCode: 84 }), true],
+  ['CmdOrCtrl+W', 'other', press(',', { control: true, code: 'KeyW', keyCode: 188 }), false],
+  ['CmdOrCtrl+W', 'other', press('ö', { control: true, code: 'KeyW', keyCode: 87 }), false],
   ['CmdOrCtrl+1', 'other', press('&', { control: true, code: 'Digit1' }), true],
   ['CmdOrCtrl+6', 'other', press('-', { control: true, code: 'Digit6' }), false],
   ['F13', 'other', press('F13', { code: 'F13' }), true],

@@ -538,9 +538,9 @@ test('shortcuts that would close or open windows reach the app from every frame,
   await window.run(`document.querySelector('[data-guest]').focus()`)
   const next = guest.load(`http://third.localhost:${site.port}/in-place`)
   await vi.waitFor(() => expect(site.asked).toContain('/in-place'), { interval: 5 })
-  // On a Cyrillic keyboard.
+  // On a Thai keyboard, where the N is a vowel sign.
   for (const type of ['rawKeyDown', 'keyUp'] as const)
-    await byHand(window).send('Input.dispatchKeyEvent', { type, key: 'т', code: 'KeyN', windowsVirtualKeyCode: 78, modifiers: 2 })
+    await byHand(window).send('Input.dispatchKeyEvent', { type, key: 'ื', code: 'KeyN', windowsVirtualKeyCode: 78, modifiers: 2 })
   await vi.waitFor(() => expect(chords).toEqual(['Control+w', 'Control+Shift+t', 'Control+n']))
   await next
   expect([window.isOpen(), desktop.windows.list().length]).toEqual([true, windows])

@@ -76,14 +76,14 @@ export function watchKeys(
   Object.assign(globalThis, { tesselwickKeys: keys })
 
   /**
-   * Chords are named by letters that a Cyrillic keyboard doesn't type, and by digits that a French one types only with Shift. So use the
-   * key's position.
+   * Chords are named by letters that keyboards of other scripts don't type, and by digits that a French one types only with Shift. So use the
+   * letter that the browser takes the key for, and the digit's position.
    */
-  function chordOf({ altKey, code, ctrlKey, key, metaKey, shiftKey }: KeyboardEvent): string {
+  function chordOf({ altKey, code, ctrlKey, key, keyCode, metaKey, shiftKey }: KeyboardEvent): string {
     const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift', metaKey && 'Meta'].filter(Boolean)
     const typed = [...held, key.length === 1 ? key.toLowerCase() : key].join('+')
-    const [, letter, digit] = /^(?:Key([A-Z])|Digit(\d))$/.exec(code) ?? []
-    const placed = /^(?!\p{Script=Latin})\p{L}$/u.test(key) ? letter?.toLowerCase() : digit
+    const isOtherLetter = keyCode >= 65 && keyCode <= 90 && !/\p{Script=Latin}/u.test(key)
+    const placed = isOtherLetter ? String.fromCharCode(keyCode).toLowerCase() : /^Digit(\d)$/.exec(code)?.[1]
     return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
   }
 

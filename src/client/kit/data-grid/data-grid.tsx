@@ -30,6 +30,7 @@ import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
 import { isForInputMethod, useInputMethod } from './use-input-method.ts'
 import { useGridTable, type GridTable } from './use-grid-table.ts'
 import { useGridView, type GridView } from './use-grid-view.ts'
+import { letterOf } from '../../../shared/accelerators.ts'
 
 /** The position of a block on screen, for whatever opens beside it. */
 export type GridAnchor = { getBoundingClientRect: () => DOMRect }
@@ -166,7 +167,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
       return event.preventDefault()
     }
     if (editing.onEditingKey(event)) return event.preventDefault()
-    if (isCommand && event.key.toLowerCase() === 'a') {
+    if (isCommand && letterOf(event) === 'a') {
       event.preventDefault()
       event.stopPropagation()
       return select({ anchor: { row: 0, column: 0 }, focus: { row: shown.rowCount - 1, column: shown.columnCount - 1 } })

@@ -6,6 +6,7 @@ import { clampPosition, only, type Bounds, type Position, type Selection } from 
 import type { GridChange, GridEditing } from './types.ts'
 import type { PlaceOf } from './use-followed-rows.ts'
 import type { GridView } from './use-grid-view.ts'
+import { letterOf } from '../../../shared/accelerators.ts'
 
 /** The row of a column's name while it is being edited. */
 export const HEADER_ROW = -1
@@ -118,7 +119,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   function onEditingKey(event: KeyboardEvent): boolean {
     if (!edit) return false
     const isCommand = commandKeyHeld(event)
-    if (isCommand && !event.altKey && event.key.toLowerCase() === 'z') {
+    if (isCommand && !event.altKey && letterOf(event) === 'z') {
       if (event.shiftKey) edit.onRedo()
       else edit.onUndo()
       return true

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { isMacOS } from '../../../shared/os-conventions.ts'
+import { letterOf } from '../../../shared/accelerators.ts'
 
 type CopyShortcut = {
   /** Whether anything is selected. The window's menus check this before they offer to copy. */
@@ -23,7 +24,7 @@ export function useCopyShortcut({ canCopy, container, onCopy }: CopyShortcut): v
     }
     const onKeyDown = (event: KeyboardEvent) => {
       const isCommand = isMacOS() ? event.metaKey : event.ctrlKey
-      if (event.key === 'c' && !event.shiftKey && isCommand) copy(event)
+      if (letterOf(event) === 'c' && !event.shiftKey && isCommand) copy(event)
     }
     const allow = (event: Event) => {
       if (container.contains(document.activeElement) && canCopy()) event.preventDefault()

@@ -64,5 +64,5 @@ const THUMB_BUTTONS: ReadonlyMap<number, Direction> = new Map([
 ])
 
 /** The shortcut for a key press, if the main process leaves that one to the window. */
-const chordOfKey = ({ altKey: alt, code, ctrlKey: control, key, metaKey: meta, shiftKey: shift }: KeyboardEvent) =>
-  chordInPage({ alt, code, control, key, meta, shift }, currentOs())
+const chordOfKey = ({ altKey: alt, code, ctrlKey: control, key, keyCode, metaKey: meta, shiftKey: shift }: KeyboardEvent) =>
+  chordInPage({ alt, code, control, key, keyCode, meta, shift }, currentOs())

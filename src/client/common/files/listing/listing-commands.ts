@@ -4,7 +4,7 @@ import { resolveAccelerator, SHORTCUT_GUIDE, WINDOW_SHORTCUTS } from '../../../.
 import { formatAcceleratorTextFor } from '../../../kit/tools/format-accelerator.ts'
 
 /** A key press, as the browser reports it. */
-export type ListingPress = Pick<KeyboardEvent, 'altKey' | 'code' | 'ctrlKey' | 'key' | 'metaKey' | 'shiftKey'>
+export type ListingPress = Pick<KeyboardEvent, 'altKey' | 'code' | 'ctrlKey' | 'key' | 'keyCode' | 'metaKey' | 'shiftKey'>
 export type Direction = 'up' | 'down' | 'left' | 'right'
 export type Leap = 'first' | 'last' | 'page-up' | 'page-down'
 
@@ -71,8 +71,16 @@ export function listingCommandOf(press: ListingPress, os: OperatingSystem = curr
   return isCharacter && key !== SHORTCUT_GUIDE.accelerator ? { type: 'type-ahead', char: key } : null
 }
 
-function matches({ altKey, code, ctrlKey, key, metaKey, shiftKey }: ListingPress, accelerator: string, os: OperatingSystem): boolean {
-  return matchesAccelerator({ key, code, alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey }, accelerator, os === 'mac')
+function matches(
+  { altKey, code, ctrlKey, key, keyCode, metaKey, shiftKey }: ListingPress,
+  accelerator: string,
+  os: OperatingSystem,
+): boolean {
+  return matchesAccelerator(
+    { key, code, keyCode, alt: altKey, control: ctrlKey, meta: metaKey, shift: shiftKey },
+    accelerator,
+    os === 'mac',
+  )
 }
 
 type ListingKeys = Record<

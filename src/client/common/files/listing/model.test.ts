@@ -31,6 +31,7 @@ function press(keys: string, os: OperatingSystem): ListingPress {
   return {
     altKey,
     code,
+    keyCode: isLetter ? name.toUpperCase().charCodeAt(0) : 0,
     key: name === '.' && shiftKey ? '>' : typed,
     shiftKey,
     ctrlKey: names.includes('Control') || (command && os !== 'mac'),

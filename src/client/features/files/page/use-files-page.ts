@@ -32,6 +32,7 @@ import { COMPUTER, hostPathIn, listingPathOf, RECENTS, rootAbove, rootHostPathOf
 import { arrivalViewOf, FIRST_SORT, folderKeyOf, folderLooksAtom, RECENTS_SORT, viewAtom, withLook, type FolderLook } from './looks.ts'
 import { openInTabs } from '../menus/menu-actions.ts'
 import { useClashQuestions } from './placing/use-clash-questions.tsx'
+import { letterOf } from '../../../../shared/accelerators.ts'
 
 /** Rows that an action has added are selected once they are listed, if that happens within this time. */
 const LISTED_WITHIN_MS = 3000
@@ -219,7 +220,7 @@ export function useFilesPage(props: ComputerPageProps) {
     if (!isUp || !frame) return undefined
     const onKeyDown = (event: KeyboardEvent) => {
       const { altKey, defaultPrevented, repeat, shiftKey, target } = event
-      const key = event.key.toLowerCase()
+      const key = letterOf(event)
       const isUndo = key === 'z'
       // The browser pastes by itself, and would go on while the keys are held down.
       const isPastingOn = key === 'v' && repeat

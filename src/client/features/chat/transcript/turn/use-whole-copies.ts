@@ -6,6 +6,7 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
 import { selectedTurns, selectedText, type SelectedTurns } from './selected-turns.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
+import { letterOf } from '../../../../../shared/accelerators.ts'
 
 type WholeCopiesOptions = {
   hasOlder: boolean
@@ -56,7 +57,7 @@ export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOpti
   useEffect(() => {
     const { viewport } = owner.elements()
     const onKeyDown = (event: KeyboardEvent) => {
-      const isSelectAll = commandKeyHeld(event) && event.key.toLowerCase() === 'a' && !event.shiftKey && !event.altKey
+      const isSelectAll = commandKeyHeld(event) && letterOf(event) === 'a' && !event.shiftKey && !event.altKey
       if (isSelectAll && !isTypingTarget(event.target) && selectSurface()) event.preventDefault()
     }
     viewport?.addEventListener('copy', copy)

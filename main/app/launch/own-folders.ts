@@ -1,7 +1,8 @@
-import { accessSync, constants, existsSync, mkdirSync } from 'node:fs'
+import { accessSync, constants, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { homeDataLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isOnLocalDisk } from '../../base/disks/local-disk.ts'
 import { shutPlaceIn, describeShutFolder } from '../workspaces/folder-checks/shut-place.ts'
 import { APP_NAME } from './build.ts'
 import { isRootInAnothersHome, userDataFolder } from './user-data-folder.ts'
@@ -28,9 +29,42 @@ export function whyNotStart(): string | undefined {
     Object.entries(LEVELS)
       .map(([room, levels]) => shutPlaceIn(path.join(folder, room), levels))
       .find(Boolean)
-  if (!shut) return undefined
+  if (!shut) {
+    const lacks = process.platform === 'linux' && !isOnLocalDisk(nearest) && whatDiskLacks(nearest)
+    return lacks
+      ? `${APP_NAME} can't start: the disk with ${nearest} has no ${lacks}, which the browser that draws the windows needs. Set USER_DATA_DIR to a folder on this computer's own disk, then start again.`
+      : undefined
+  }
   const { dataDir } = homeDataLayout()
   return `${APP_NAME} can't start: ${describeShutFolder(shut, [nearest, ...(shutPlaceIn(dataDir, 0) ? [dataDir] : [])])}`
+}
+
+const SQLITE_BUSY = 5
+
+/**
+ * Returns what a browser needs for its profile and some servers' disks don't have. Without locks, the browser would start but never open a
+ * window.
+ */
+export function whatDiskLacks(folder: string): 'links' | 'locks' | undefined {
+  const own = path.join(folder, `.tried-${process.pid}`)
+  try {
+    symlinkSync('nothing', own)
+  } catch (error) {
+    return ['EPERM', 'ENOTSUP', 'EOPNOTSUPP'].includes((error as NodeJS.ErrnoException).code ?? '') ? 'links' : undefined
+  }
+  rmSync(own)
+  // Loaded only here, because other starts don't need it yet.
+  const { DatabaseSync } = process.getBuiltinModule('node:sqlite')
+  const file = new DatabaseSync(own)
+  try {
+    file.exec('BEGIN EXCLUSIVE')
+    return undefined
+  } catch (error) {
+    return (error as { errcode?: number }).errcode === SQLITE_BUSY ? 'locks' : undefined
+  } finally {
+    file.close()
+    rmSync(own, { force: true })
+  }
 }
 
 /**

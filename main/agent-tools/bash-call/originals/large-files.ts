@@ -1,20 +1,9 @@
-import {
-  closeSync,
-  constants,
-  copyFileSync,
-  fstatSync,
-  openSync,
-  readSync,
-  rmSync,
-  statfsSync,
-  statSync,
-  type Stats,
-  writeSync,
-} from 'node:fs'
+import { closeSync, constants, copyFileSync, fstatSync, openSync, readSync, rmSync, statSync, type Stats, writeSync } from 'node:fs'
 import path from 'node:path'
 import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { codeOf, NO_FOLLOW, pathOfOpen, READ_FLAGS, whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { freeBytes, isSpareRoom } from '../../../base/disks/free-bytes.ts'
+import { isOnLocalDisk } from '../../../base/disks/local-disk.ts'
 
 // Keeps what large files hold while commands run, without anybody else's program ever waiting for that. Some disks make copies that share
 // their data with the file. Elsewhere, a few files are copied before a command, and the rest is held open: a file that is replaced or removed
@@ -41,8 +30,6 @@ type Held = { isNamed: boolean; real: string; users: number; was: Stats } & ({ c
 
 /** What disks answer that can't make copies which share data, or not with a file of another disk. */
 const CANNOT_CLONE = new Set(['EINVAL', 'ENOSYS', 'ENOTSUP', 'ENOTTY', 'EOPNOTSUPP', 'EXDEV'])
-/** ext4, XFS, Btrfs, F2FS, ZFS, tmpfs and overlays. A file on a network disk that is removed while it is open keeps programs from removing its folder. */
-const LOCAL_DISKS = new Set([0xef53, 0x58465342, 0x9123683e, 0xf2f52010, 0x2fc12fc1, 0x01021994, 0x794c7630])
 /** Programs that the app starts, and its other work, need descriptors too. */
 const MOST_FILES = 2000
 /** How much is copied before commands, until all of them have ended. */
@@ -68,7 +55,8 @@ export function createLargeFiles(freeOf = freeBytes) {
       const copy = path.join(folder, `${Date.now()}-${++copies}`)
       const isShared = clone(descriptor, file, copy, own.was)
       if (isShared || copyAhead(descriptor, id, copy, own.was, isLate)) return { ...own, copy, isShared }
-      if (process.platform !== 'linux' || !LOCAL_DISKS.has(statfsSync(pathOfOpen(descriptor, file)).type)) return undefined
+      // A file on a network disk that is removed while it is open keeps programs from removing its folder.
+      if (!isOnLocalDisk(pathOfOpen(descriptor, file))) return undefined
       const held = { ...own, descriptor }
       descriptor = undefined
       return held

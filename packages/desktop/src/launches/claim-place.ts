@@ -43,8 +43,23 @@ type Claim = {
 
 /** Claims the only place of this name. Returns undefined if another process holds it and has taken the message. */
 export async function claimPlace(options: PlaceOptions): Promise<Place | undefined> {
-  const { platform = process.platform, answerWithinMs = ANSWER_WITHIN_MS } = options
-  const claim = platform === 'win32' ? claimPipe(options) : claimSocket(options)
+  const { platform = process.platform } = options
+  if (platform === 'win32') return claimBy(claimPipe(options), options)
+  const place = folderForSockets(options.folder, OWN_PATH_BYTES)
+  try {
+    return await claimBy(claimSocket(options, place), options)
+  } catch (error) {
+    // Home folders on a server may hold no sockets or links. Each launch finds that out, so all meet in the other folder.
+    if (!NOT_THERE.has((error as NodeJS.ErrnoException).code) || place === shortPlace()) throw error
+    return claimBy(claimSocket(options, shortPlace()), options)
+  }
+}
+
+/** The answers of disks that can't hold a socket or a link. */
+const NOT_THERE = new Set<string | undefined>(['EPERM', 'ENOTSUP', 'EOPNOTSUPP'])
+
+async function claimBy(claim: Claim, options: PlaceOptions): Promise<Place | undefined> {
+  const { answerWithinMs = ANSWER_WITHIN_MS } = options
   for (const latest = Date.now() + answerWithinMs; Date.now() < latest; await wait(TRY_AGAIN_MS)) {
     const holder = claim.holder()
     const answer = holder === undefined ? 'gone' : await handOver(holder, options.message, latest - Date.now())
@@ -60,8 +75,7 @@ export async function claimPlace(options: PlaceOptions): Promise<Place | undefin
  * several processes that find the last holder dead, exactly one succeeds it. The last links stay when their process ends. Otherwise a
  * process that looked a moment too early could take an older number.
  */
-function claimSocket({ folder, name }: PlaceOptions): Claim {
-  const place = folderForSockets(folder, OWN_PATH_BYTES)
+function claimSocket({ folder, name }: PlaceOptions, place: string): Claim {
   makePrivate(place)
   const key = hashOf(folder, name)
   const linkOf = (number: number) => path.join(place, `${key}.${number}`)
@@ -82,7 +96,12 @@ function claimSocket({ folder, name }: PlaceOptions): Claim {
       const socket = `${key}-${randomBytes(6).toString('hex')}`
       const server = await listen(path.join(place, socket), onMessage)
       // Nothing is awaited between here and the return, so no message arrives before this process holds the place.
-      if (!linkTo(socket, linkOf(number))) return void server.close()
+      try {
+        if (!linkTo(socket, linkOf(number))) return void server.close()
+      } catch (error) {
+        server.close()
+        throw error
+      }
       const [highest, , ...older] = numbers()
       if (highest !== number) {
         rmSync(linkOf(number), { force: true })

@@ -1,5 +1,6 @@
 import { execFileSync, spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { connect } from 'node:net'
 import { hostname, tmpdir } from 'node:os'
 import path from 'node:path'
@@ -81,6 +82,22 @@ test('later launches’ requests are delivered, even if nobody was listening yet
 
 test('a folder whose path is too long for a socket still allows only one launch', async () => {
   const folder = path.join(newFolder(), 'long-'.repeat(30))
+  expect(await launch(folder)).toBeDefined()
+  expect(await launch(folder)).toBeUndefined()
+})
+
+test('a home folder on a server that holds no links still allows only one launch', async () => {
+  const folder = newFolder()
+  const { symlinkSync } = fs
+  const link = vi.spyOn(fs, 'symlinkSync').mockImplementation((target, at) => {
+    if (String(at).startsWith(folder)) throw Object.assign(new Error('ENOTSUP'), { code: 'ENOTSUP' })
+    symlinkSync(target, at)
+  })
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    link.mockRestore()
+    syncBuiltinESMExports()
+  })
   expect(await launch(folder)).toBeDefined()
   expect(await launch(folder)).toBeUndefined()
 })

@@ -9,8 +9,8 @@ import { positionalsOf } from './positionals.ts'
 import type { Respelled } from './program-words.ts'
 import { GLOBAL_FLAGS, INIT_SCRIPT_FLAG, SUBCOMMANDS, browserSubcommandOf, type FileUse } from './words.ts'
 
-/** Says that the word at `index` names a file, after `prefix`. */
-type FileOperand = { index: number; op: FileUse; prefix?: string }
+/** Says that the word at `index` names a file, after `prefix`. The bridge gives the browser copies of files to upload. */
+type FileOperand = { index: number; op: FileUse; prefix?: string; is?: NamedFile['is'] | 'upload' }
 
 type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
 
@@ -21,9 +21,11 @@ type InShell = Pick<ShellCommandContext, 'cwd' | 'fs'>
  */
 export type NamedFile = { hostPath: string; shellPath: string; op: FileUse; is?: 'download' | 'folder' | 'recording' | 'script' }
 
-/** The bridge gives the browser copies of these. */
-const GIVEN_TO_PAGES = 'upload'
-const KINDS: Readonly<Record<string, NamedFile['is']>> = { download: 'download', record: 'recording', wait: 'download' }
+const KINDS: Readonly<Record<string, FileOperand['is']>> = { download: 'download', record: 'recording', upload: 'upload', wait: 'download' }
+const MUST_EXIST = new Map<FileOperand['is'], string>([
+  ['script', 'Init script'],
+  ['upload', 'Upload file'],
+])
 
 /** Subcommands whose operands may name files. Those of all others are text. */
 const FILE_OPERAND_SUBCOMMANDS: ReadonlySet<string> = new Set([
@@ -44,12 +46,10 @@ export function resolveAgentBrowserPathArgs(
 ): Respelled & { files?: NamedFile[] } {
   const parsed = parseAgentBrowserArgs(args)
   const subcommand = parsed.subcommand ?? ''
-  const own = fileOperandsOf(parsed)
-  const scripts = initScriptOperands(args, parsed)
+  const own = fileOperandsOf(parsed).map((operand) => ({ ...operand, is: KINDS[subcommand] }))
   const resolved = new Map<number, string>()
   const files: NamedFile[] = []
-  const folders = globalFolders(args, parsed)
-  for (const { index, op, prefix = '' } of [...own, ...folders, ...scripts]) {
+  for (const { index, is, op, prefix = '' } of [...own, ...globalFolders(args, parsed), ...initScriptOperands(args, parsed)]) {
     const named = args[index].slice(prefix.length)
     if (index < parsed.endOfOptions && FLAGS_ARE_NEVER_FILES.has(subcommand) && !prefix && isPositional(parsed, index) && /^-./.test(named))
       return { error: unknownFlag(named, subcommand) }
@@ -57,13 +57,9 @@ export function resolveAgentBrowserPathArgs(
     const refused = unsandboxedOperandRefusal(layout, path, op)
     if (refused !== undefined) return { error: `${named}: Permission denied\n${refused}\n` }
     const hostPath = hostPathIn(layout, path)
-    const isScript = scripts.some((script) => script.index === index)
-    if ((isScript || subcommand === 'upload') && !statsAt(hostPath))
-      return { error: `${isScript ? 'Init script' : 'Upload file'} not found: "${named}".\n` }
+    if (MUST_EXIST.has(is) && !statsAt(hostPath)) return { error: `${MUST_EXIST.get(is)} not found: "${named}".\n` }
     resolved.set(index, prefix + hostPath)
-    const isFolder = folders.some((folder) => folder.index === index)
-    const is = isScript ? 'script' : isFolder ? 'folder' : Object.hasOwn(KINDS, subcommand) ? KINDS[subcommand] : undefined
-    if (isScript || isFolder || subcommand !== GIVEN_TO_PAGES) files.push({ hostPath, shellPath: path, op, ...(is && { is }) })
+    if (is !== 'upload') files.push({ hostPath, shellPath: path, op, ...(is && { is }) })
   }
   const isText = (index: number) => !FILE_OPERAND_SUBCOMMANDS.has(subcommand) && isPositional(parsed, index)
   return { files, args: args.map((word, index) => resolved.get(index) ?? (isText(index) ? word : hostPathArgs([word])[0])) }
@@ -118,7 +114,7 @@ function screenshotFile(positionals: readonly Operand[]): FileOperand[] {
 function globalFolders(args: readonly string[], { globalFlags }: ParsedInvocation): FileOperand[] {
   return globalFlags.flatMap(({ name, valueIndex }) => {
     const op = name === INIT_SCRIPT_FLAG || !Object.hasOwn(GLOBAL_FLAGS, name) ? undefined : GLOBAL_FLAGS[name].file
-    return op && valueIndex !== undefined && args[valueIndex] ? [{ index: valueIndex, op }] : []
+    return op && valueIndex !== undefined && args[valueIndex] ? [{ index: valueIndex, op, is: 'folder' }] : []
   })
 }
 
@@ -133,8 +129,8 @@ function initScriptOperands(
     index < endOfOptions && flagName(word) === INIT_SCRIPT_FLAG && word.startsWith(prefix) ? [index] : [],
   )
   return [
-    ...values.map((index): FileOperand => ({ index, op: 'read' })),
-    ...inline.filter((index) => !values.includes(index)).map((index): FileOperand => ({ index, op: 'read', prefix })),
+    ...values.map((index): FileOperand => ({ index, op: 'read', is: 'script' })),
+    ...inline.filter((index) => !values.includes(index)).map((index): FileOperand => ({ index, op: 'read', prefix, is: 'script' })),
   ]
 }
 

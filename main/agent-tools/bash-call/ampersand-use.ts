@@ -1,5 +1,5 @@
 import type { ScriptNode, SimpleCommandNode } from 'just-bash'
-import { isSimpleCommand, isStatement, allScriptNodes } from './script-nodes.ts'
+import { allScriptNodes, isSimpleCommand, isStatement } from '../../shell/script-nodes.ts'
 import { shellParser, type ParseCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
@@ -22,9 +22,9 @@ function howItUses(command: string, parse: ParseCommand): AmpersandUse {
     return 'none'
   }
   // Statements that leave something running, and commands that hand a shell such a script.
-  const found = allScriptNodes(script).filter((node) =>
-    isStatement(node) ? node.background : isSimpleCommand(node) && handsOverBackground(node, parse),
-  )
+  const found: object[] = allScriptNodes(script)
+    .filter((node) => (isStatement(node) ? node.background : isSimpleCommand(node) && handsOverBackground(node, parse)))
+    .toArray()
   if (found.length === 0) return 'none'
   return found.length === 1 && found[0] === script.statements.at(-1) ? 'trailing' : 'refused'
 }

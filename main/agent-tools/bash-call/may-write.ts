@@ -1,5 +1,5 @@
 import type { SimpleCommandNode } from 'just-bash'
-import { isSimpleCommand, allScriptNodes } from './script-nodes.ts'
+import { allScriptNodes, isSimpleCommand } from '../../shell/script-nodes.ts'
 import { shellParser } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 

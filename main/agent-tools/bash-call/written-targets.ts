@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { WordNode } from 'just-bash'
-import { allScriptNodes, isSimpleCommand } from './script-nodes.ts'
+import { allScriptNodes, isSimpleCommand } from '../../shell/script-nodes.ts'
 import { shellParser } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
@@ -12,9 +12,9 @@ type Targets = { written: string[]; replaced: string[] }
 
 export async function writtenTargets(command: string): Promise<Targets> {
   const parse = await shellParser()
-  let nodes: ReturnType<typeof allScriptNodes>
+  let nodes: ReturnType<ReturnType<typeof allScriptNodes>['toArray']>
   try {
-    nodes = allScriptNodes(parse(command))
+    nodes = allScriptNodes(parse(command)).toArray()
   } catch {
     // A command that can't be parsed names nothing for certain.
     return { written: [], replaced: [] }

@@ -24,6 +24,7 @@ import {
 import { wrapCalls } from '../../file-system/wrap-calls.ts'
 import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
+import { allScriptNodes } from '../../script-nodes.ts'
 import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
 import { commandKinds, isShells } from './command-kinds.ts'
 import type { ProgramFinder } from './program-finder.ts'
@@ -41,7 +42,6 @@ import {
   STATUS_COMMAND,
 } from './run-words.ts'
 import { spellForInterpreter } from './spelling.ts'
-import { visit } from './syntax.ts'
 
 /** After a stop, a command may wait for its programs to end. */
 const MAX_STOPPING_MS = 10_000
@@ -226,11 +226,11 @@ let heldSince = Date.now()
  * loops a hundred times slower.
  */
 function letLoopsBreathe(script: ScriptNode): ScriptNode {
-  visit(script, (node) => {
-    if (!LOOPS.has(node['type'])) return
+  for (const node of allScriptNodes(script)) {
+    if (!LOOPS.has(node.type)) continue
     const body = node['body'] as StatementNode[]
     Object.defineProperty(node, 'body', { get: () => (Date.now() - heldSince > MAX_HELD_MS ? [breath, ...body] : body) })
-  })
+  }
   return script
 }
 

@@ -7,8 +7,10 @@ import {
   type StatementNode,
   type WordNode,
 } from 'just-bash'
+import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { CALLED_AS_WAIT, FG_COMMAND } from '../../commands/job-control/fg.ts'
 import type { OutputRoute } from '../../launch/program-route.ts'
+import { allScriptNodes, isSimpleCommand } from '../../script-nodes.ts'
 import { RUNNERS } from './command-kinds.ts'
 import {
   CALL_FUNCTION,
@@ -23,7 +25,7 @@ import {
   stageMark,
 } from './run-words.ts'
 import { spellXargs } from './spelling.ts'
-import { isPlain, literal, literalTextOf, visit, type WordPart } from './syntax.ts'
+import { literal, literalTextOf, type WordPart } from './syntax.ts'
 
 // The interpreter finds commands only by name, runs the stages of a pipeline one after another, and keeps everything that passes between
 // them in memory. So before it runs a script, each call of a program is rewritten as a call of one special command. Neighboring programs in
@@ -91,20 +93,16 @@ export function rewriteScript(script: ScriptNode, kindOf: KindOf): ScriptNode {
 export function rewriteWithin(script: ScriptNode, kindOf: KindOf): ScriptNode {
   const functions = new Set<string>()
   let mayLearnFunctions = false
-  visit(script, (node) => {
-    if (node['type'] === 'FunctionDef') functions.add(String(node['name']))
-    if (
-      node['type'] === 'SimpleCommand' &&
-      ['source', '.', 'eval'].includes(literalTextOf((node as unknown as SimpleCommandNode).name) ?? '')
-    )
-      mayLearnFunctions = true
-  })
+  for (const node of allScriptNodes(script)) {
+    if (node.type === 'FunctionDef') functions.add(String(node['name']))
+    if (isSimpleCommand(node) && ['source', '.', 'eval'].includes(literalTextOf(node.name) ?? '')) mayLearnFunctions = true
+  }
   return rewrite(script, { isUsed: false, isChecked: false, kindOf, functions, mayLearnFunctions })
 }
 
 function rewrite<Node>(node: Node, around: Around): Node {
   if (Array.isArray(node)) return node.map((each: unknown) => rewrite(each, around)) as Node
-  if (!isPlain(node)) return node
+  if (!isRecord(node)) return node
   if (node['type'] === 'Statement') {
     const { pipelines } = node as unknown as StatementNode
     const isChecked = (index: number) => index < pipelines.length - 1 || pipelines[index].negated
@@ -383,10 +381,5 @@ const after = (first: string, args: WordNode[], command: SimpleCommandNode, arou
     ? { type: 'Group', body: [keepStatus, statement([simple(first, args)]), giveStatus, deciding([command], around)], redirections: [] }
     : command
 
-function isSteady(word: WordNode): boolean {
-  let changes = false
-  visit(word, (node) => {
-    changes ||= ['ArithmeticExpansion', 'AssignDefault', 'CommandSubstitution', 'ProcessSubstitution'].includes(String(node['type']))
-  })
-  return !changes
-}
+const CHANGES = new Set(['ArithmeticExpansion', 'AssignDefault', 'CommandSubstitution', 'ProcessSubstitution'])
+const isSteady = (word: WordNode): boolean => !allScriptNodes(word).some(({ type }) => CHANGES.has(type))

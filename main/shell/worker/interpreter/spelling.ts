@@ -1,20 +1,21 @@
 import { parse, type CommandNode, type ScriptNode, type SimpleCommandNode, type StatementNode, type WordNode } from 'just-bash'
-import { literal, literalTextOf, visit, type WordPart } from './syntax.ts'
+import { allScriptNodes, isSimpleCommand } from '../../script-nodes.ts'
+import { literal, literalTextOf, type WordPart } from './syntax.ts'
 
 // Rewrites what the interpreter silently reads differently from bash, so that the result is the same.
 
 /** Completes `{1..20000}`, and makes patterns that end with a slash match only folders. */
 export function spellForInterpreter(script: ScriptNode): ScriptNode {
-  visit(script, (node) => {
-    if (node['type'] === 'BraceExpansion') node['items'] = (node['items'] as BraceItem[]).flatMap(splitRange)
-    if (node['type'] === 'SimpleCommand') Object.assign(node, findingFolders(node as unknown as SimpleCommandNode))
-    const words = node['type'] === 'For' ? (node['words'] as WordNode[] | null) : null
-    if (!words?.length || !words.every(isFolderPattern)) return
+  for (const node of allScriptNodes(script)) {
+    if (node.type === 'BraceExpansion') node['items'] = (node['items'] as BraceItem[]).flatMap(splitRange)
+    if (isSimpleCommand(node)) Object.assign(node, findingFolders(node))
+    const words = node.type === 'For' ? (node['words'] as WordNode[] | null) : null
+    if (!words?.length || !words.every(isFolderPattern)) continue
     const variable = String(node['variable'])
     // The interpreter ignores a slash at the end of a pattern.
     const onlyFolders = parse(`if [[ -d $${variable} || ! -e $${variable} ]]; then ${variable}=$${variable}/; else continue; fi`).statements
     node['body'] = [...onlyFolders, ...(node['body'] as StatementNode[])]
-  })
+  }
   return script
 }
 

@@ -1,16 +1,6 @@
 import type { WordNode } from 'just-bash'
 
 export type WordPart = WordNode['parts'][number]
-type Plain = Record<string, unknown>
-export const isPlain = (value: unknown): value is Plain => typeof value === 'object' && value !== null && !Array.isArray(value)
-
-export function visit(value: unknown, see: (node: Plain) => void): void {
-  if (Array.isArray(value)) value.forEach((each) => visit(each, see))
-  else if (isPlain(value)) {
-    see(value)
-    Object.values(value).forEach((each) => visit(each, see))
-  }
-}
 
 export const literal = (value: string): WordNode => ({ type: 'Word', parts: [{ type: 'Literal', value }] })
 

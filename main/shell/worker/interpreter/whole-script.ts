@@ -1,20 +1,13 @@
 import path from 'node:path'
-import {
-  BashTransformPipeline,
-  CommandCollectorPlugin,
-  parse,
-  type PipelineNode,
-  type ScriptNode,
-  type SimpleCommandNode,
-  type WordNode,
-} from 'just-bash'
+import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode } from 'just-bash'
 import { entriesAt } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { standingInstructionsPath } from '../../file-system/standing-instructions.ts'
 import { canonicalPathInChat, hostPathIn } from '../../paths/layout.ts'
+import { allScriptNodes, isSimpleCommand, isStatement } from '../../script-nodes.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
-import { literalTextOf, mentionsAnyOf, visit, type WordPart } from './syntax.ts'
+import { literalTextOf, mentionsAnyOf, type WordPart } from './syntax.ts'
 
 // Only bash supports all of bash's language. So scripts that don't need the app run as a whole in the computer's own bash, inside one
 // sandbox. The interpreter runs all others, and those that are too short to be worth a process.
@@ -116,41 +109,29 @@ function mayLeadToClosed(
   })
 }
 
-function leavesRunning(script: ScriptNode): boolean {
-  let isFound = false
-  visit(script, (node) => (isFound ||= node['type'] === 'Statement' && node['background'] === true))
-  return isFound
-}
+const leavesRunning = (script: ScriptNode): boolean => allScriptNodes(script).some((node) => isStatement(node) && node.background)
 
 /**
  * Whether a script calls one of these programs. Their names are everyday words, and inside a sandbox they still partly work. So only an
  * actual call counts.
  */
-function callsSystemProgram(script: ScriptNode, commands: ReadonlyMap<string, ShellCommand>): boolean {
-  let isFound = false
-  visit(script, (node) => {
-    if (node['type'] !== 'SimpleCommand') return
-    const name = literalTextOf((node as unknown as SimpleCommandNode).name)
-    isFound ||= name !== undefined && commands.get(name)?.program === 'system'
-  })
-  return isFound
-}
+const callsSystemProgram = (script: ScriptNode, commands: ReadonlyMap<string, ShellCommand>): boolean =>
+  allScriptNodes(script).some((node) => isSimpleCommand(node) && commands.get(literalTextOf(node.name) ?? '')?.program === 'system')
 
-const READERS = new Set(['.', 'bash', 'sh', 'source'])
+/** Commands that run the script in the file they are given. */
+const RUN_A_FILE = new Set(['.', 'bash', 'sh', 'source'])
 
 /** The files that a shell in the script reads. Undefined for a file that is only known while the script runs. */
 function scriptsReadBy(script: ScriptNode): (string | undefined)[] {
   const files: (string | undefined)[] = []
-  visit(script, (node) => {
-    if (node['type'] !== 'SimpleCommand') return
-    const { args, name } = node as unknown as SimpleCommandNode
+  for (const { args, name } of allScriptNodes(script).filter(isSimpleCommand)) {
     const command = literalTextOf(name)
     if (command?.includes('/')) files.push(command)
-    if (!command || !READERS.has(command)) return
+    if (!command || !RUN_A_FILE.has(command)) continue
     const file = args.find((arg) => !literalTextOf(arg)?.startsWith('-'))
     const hasText = args.some((arg) => /^-\w*c$/.test(literalTextOf(arg) ?? ''))
     if (file && !hasText) files.push(literalTextOf(file))
-  })
+  }
   return files
 }
 
@@ -181,13 +162,13 @@ const MAY_BE_PATH = /^(?!.{4096})(?!.*[^/]{256})[^\n]+$/
 /** Everything that may name a file or folder, including the values of variables and the arguments of nested commands. */
 function namedWords(script: ScriptNode, env: Readonly<Record<string, string>>): NamedWord[] {
   const words = new Map<string, NamedWord>()
-  visit(script, (node) => {
-    if (node['type'] !== 'Word' || !node['parts']) return
-    const word = startOf((node as unknown as WordNode).parts, env)
+  for (const { parts, type } of allScriptNodes(script)) {
+    if (type !== 'Word' || !parts) continue
+    const word = startOf(parts as WordPart[], env)
     // For `if=/some/file` and `--output=/some/file`.
     for (const text of [word.text, word.text.replace(/^[\w-]+=/, '')])
       if (MAY_BE_PATH.test(text)) words.set(`${text}\0${word.isWhole}`, { ...word, text })
-  })
+  }
   return [...words.values()]
 }
 

@@ -597,12 +597,9 @@ test('an older version shows a reply in this computer’s box in its own: what i
   await vi.waitUntil(() => held('gone')?.mayBeSent)
   await apply({ type: 'release', id: 'gone' })
   expect(readFileSync(fileOf('gone'), 'utf8')).toContain('Dear all')
-  const replies = store.snapshot().drafts.map(({ elsewhere, words }) => [words.trim(), elsewhere])
-  expect(replies.toSorted()).toEqual([
-    ['Dear all', undefined],
-    ['Dear all', undefined],
-    ['Who is this?', {}],
-  ])
+  const { drafts } = store.snapshot()
+  expect(drafts.filter(({ elsewhere }) => !elsewhere).map(({ words }) => words)).toEqual(['Dear all', 'Dear all'])
+  expect(drafts.filter(({ elsewhere }) => elsewhere).map(({ words }) => words.trim())).toEqual(['Who is this?'])
 })
 
 test('after a move to a new computer with the app’s own data, one’s unsent replies are in the box until the old computer writes in them', async () => {

@@ -17,7 +17,6 @@ import {
   type DraftsSnapshot,
   type StagedItem,
 } from '../../../src/shared/drafts.ts'
-import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
 import { DRAFT_FILE_NAME, renderDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
 import { clearDraftFolder } from '../../draft-files/throw-away.ts'
@@ -44,9 +43,11 @@ import {
   type FormerVersion,
   type OnDisk,
 } from './draft-record.ts'
+import { createDraftRecords } from './draft-records.ts'
 import { draftOfLoneFolder, followLoneFolders, type LoneFolder } from './lone-folders.ts'
 import { createPastedData } from './pasted-data.ts'
 import { pastedName } from './pasted-name.ts'
+import { followRefusedDrafts, type Refuge } from './refused-drafts.ts'
 
 type DraftStoreOptions = {
   /** The workspace's folder. */
@@ -67,12 +68,7 @@ type DraftStoreOptions = {
   lateAfterMs?: number
   /** Does the work on the disk, in the order of the calls. */
   doWork?: DoWork
-  /** Keeps what this disk refuses until it takes it. */
-  refuge?: {
-    /** Returns whether the version is safe there. */
-    keep: (draft: Draft, former: FormerVersion | undefined) => Promise<boolean>
-    drop: (id: string) => void
-  }
+  refuge?: Refuge
   /** Called with the project of every draft that is written. */
   keepProjectId?: (projectId: string | undefined) => void
 }
@@ -96,7 +92,8 @@ export function createDraftStore(options: DraftStoreOptions) {
   const { rootDir, timeZone, moveToTrash, onChange, logger, notes, refuge, keepProjectId = () => {} } = options
   const { lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
   const draftPlace: DraftPlace = { root: rootDir, device: options.device }
-  const records = new Map<string, DraftRecord>()
+  const records = createDraftRecords(onChange)
+  const { put, recordOf, shown, snapshot, tell, tellNews } = records
   const { dataDir, devicesDir } = workspaceLayout(rootDir)
   const disk = createDraftDisk(dataDir, options.doWork)
   const reader = createDraftReader(rootDir, disk, (file) => logger.error(`${file} is damaged or no draft`))
@@ -106,55 +103,21 @@ export function createDraftStore(options: DraftStoreOptions) {
   const pasted = createPastedData(disk)
   /** Files that are being pasted. */
   const arriving = new Set<string>()
-  /** The unwritten drafts that the refuge has, as it has them. */
-  const inRefuge = new Map<string, Draft>()
-  let acks: Acks = {}
-  let areAllHere = false
   let changes = 0
-  /** Whether anything that windows show has changed since they were last told. */
-  let hasNews = false
-  let retry: NodeJS.Timeout | undefined
   let reading: Promise<void> | undefined
   let isReadingAgain = false
   let nextLook: NodeJS.Timeout | undefined
 
-  const recordOf = (id: string) => records.get(id) ?? newRecord(id)
-  const shown = () => Array.from(records.values()).flatMap((record) => record.shown ?? [])
-  const snapshot = (): DraftsSnapshot => ({ acks: { ...acks }, areAllHere, drafts: shown() })
-  function put(next: DraftRecord) {
-    const before = records.get(next.id)
-    // Drafts are in the order in which they appeared.
-    if (!before?.shown) records.delete(next.id)
-    records.set(next.id, next)
-    hasNews ||= before?.shown !== next.shown
-  }
-  async function settleRefuge() {
-    for (const { id, isUnwritten, onDisk: known, shown: draft } of refuge ? Array.from(records.values()) : []) {
-      const kept = inRefuge.get(id)
-      if (!isUnwritten || !draft) {
-        if (inRefuge.delete(id)) refuge?.drop(id)
-      } else if (kept !== draft) {
-        inRefuge.delete(id)
-        if (await refuge?.keep(draft, known && !known.isLone ? formerVersion(known, rootDir) : undefined)) inRefuge.set(id, draft)
-      }
-    }
-  }
   /** All changes to the records are made one after the other, because each waits for the disk. */
   const exclusively = <Answer>(change: () => Promise<Answer>): Promise<Answer> =>
     inTurn(`drafts of ${rootDir}`, async () => {
       try {
         return await change()
       } finally {
-        await settleRefuge()
+        await refused.settle()
       }
     })
-  function tell() {
-    hasNews = false
-    onChange(snapshot())
-  }
-  const tellNews = () => {
-    if (hasNews) tell()
-  }
+  const refused = followRefusedDrafts({ exclusively, logger, pasted, records, refuge, retryAfterMs, rootDir, writeAgain })
   const isThere = (place: string) => disk.do('isThere', place)
   /** If the disk was unplugged, drafts are kept, because their files will come back with it. */
   const isDiskThere = () => isThere(dataDir).catch(() => false)
@@ -238,15 +201,13 @@ export function createDraftStore(options: DraftStoreOptions) {
     // One by one, so that what the person writes meanwhile needn't wait for all.
     for (const [id, all] of found) for (const each of await exclusively(() => takeInAll(id, all))) await takeAwaySent(each)
     await exclusively(async () => {
-      for (const record of (await isDiskThere()) ? Array.from(records.values()) : []) {
+      for (const record of (await isDiskThere()) ? records.all() : []) {
         const { id, isUnwritten, onDisk } = record
         if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || ((await isThere(onDisk.file)) && !onDisk.isLone)) continue
         put(isInBoxHere(record) ? afterMissing(record) : withoutDraft(record))
       }
-      for (const { id, isUnwritten } of Array.from(records.values()))
-        if (isUnwritten && !isOutdated(id)) await writeAgain(id).catch(() => {})
-      if (!areAllHere) hasNews = true
-      areAllHere = true
+      for (const { id, isUnwritten } of records.all()) if (isUnwritten && !isOutdated(id)) await writeAgain(id).catch(() => {})
+      records.noteAllHere()
       tellNews()
     })
     await noteOwn()
@@ -292,9 +253,9 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** Lets the next run tell which drafts only this computer has written. */
   async function noteOwn() {
     if (!(await isDiskThere())) return
-    const own = Array.from(records.values()).flatMap(({ id, onDisk, shown: draft }): [string, string][] =>
-      onDisk && draft && !draft.isFromElsewhere ? [[id, onDisk.text]] : [],
-    )
+    const own = records
+      .all()
+      .flatMap(({ id, onDisk, shown: draft }): [string, string][] => (onDisk && draft && !draft.isFromElsewhere ? [[id, onDisk.text]] : []))
     await notes?.keepOwn(new Map(own)).catch((error: unknown) => logger.error('Could not note which drafts began here', error))
   }
 
@@ -330,7 +291,7 @@ export function createDraftStore(options: DraftStoreOptions) {
   /** Reads a draft's file again, so that a batch changes the current version. */
   async function refresh(id: string) {
     const { onDisk: known, sent, shown: held, tried } = recordOf(id)
-    if ((sent.length > 0 && !held) || (!known && areAllHere && tried === undefined)) return
+    if ((sent.length > 0 && !held) || (!known && records.areAllHere() && tried === undefined)) return
     const found = known && (await reader.now(known))
     if (found?.form.id === id) return takeIn(found)
     // The draft's folder was renamed, or the first reading hasn't reached it yet.
@@ -387,10 +348,10 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
     const claims = ops.filter((op) => op.type === 'claim')
     for (const { id } of claims) await attempt(requirePasted(recordOf(id)))
-    await settleRefuge()
-    acks = acknowledge(acks, batch)
+    await refused.settle()
+    records.noteBatch(batch)
     // A message may only be sent from a draft that this disk has.
-    const unsafe = failures.filter(({ id }) => id === undefined || !inRefuge.has(id) || claims.some((claim) => claim.id === id))
+    const unsafe = failures.filter(({ id }) => id === undefined || !refused.isInRefuge(id) || claims.some((claim) => claim.id === id))
     const isWaiting = disk.isHeldUp() && claims.length > 0
     // Nobody may rely on a claim that couldn't be written.
     if (unsafe.length && !isWaiting) claims.forEach(releaseUnwritten)
@@ -464,26 +425,17 @@ export function createDraftStore(options: DraftStoreOptions) {
       // Retry for as long as the disk refuses, but log it only once.
       if (!isUnwritten) logger.error(`Could not write draft ${id}`, error)
       put({ ...recordOf(id), isUnwritten: true })
-      retryLater()
+      refused.retryLater()
       throw new Error(`Could not write draft ${id}: ${error instanceof Error ? error.message : ''}`, { cause: error })
     }
-  }
-  function retryLater() {
-    retry ??= setTimeout(() => {
-      retry = undefined
-      hasUnsaved().then(
-        (isLeft) => isLeft && retryLater(),
-        (error: unknown) => logger.error('Could not write the drafts again', error),
-      )
-    }, retryAfterMs).unref()
   }
 
   /**
    * Writes what the disk refused before. Meanwhile, the draft may have been changed or sent on another computer. Then only words that were
    * written here since are still to come.
    */
-  async function writeAgain(id: string) {
-    if (disk.isSilent()) return retryLater()
+  async function writeAgain(id: string): Promise<void> {
+    if (disk.isSilent()) return refused.retryLater()
     const record = recordOf(id)
     const { onDisk: known, shown: draft } = record
     if (draft && known?.text && (await isDiskThere()) && !(await isThere(known.file)) && !(await reader.filesOf(id)).length) {
@@ -492,20 +444,6 @@ export function createDraftStore(options: DraftStoreOptions) {
     }
     await refresh(id)
     await write(id)
-  }
-
-  /** Whether anything unwritten exists only in memory. */
-  const isAllSafe = () =>
-    !pasted.isWaiting() && Array.from(records.values()).every(({ id, isUnwritten }) => !isUnwritten || inRefuge.has(id))
-
-  /** Tries again to write what the disk didn't accept. Returns whether anything is still unwritten. */
-  async function hasUnsaved(): Promise<boolean> {
-    await exclusively(async () => {
-      for (const { id, isUnwritten } of Array.from(records.values())) if (isUnwritten) await writeAgain(id).catch(() => {})
-      tellNews()
-    })
-    const isAllPasted = await pasted.flush()
-    return !isAllPasted || Array.from(records.values()).some(({ isUnwritten }) => isUnwritten)
   }
 
   const write = (id: string) => writeOrThrow(id).catch(() => undefined)
@@ -674,7 +612,7 @@ export function createDraftStore(options: DraftStoreOptions) {
         // The folder doesn't have it, but the draft does.
         await exclusively(() => refresh(draftId))
         tellNews()
-        retryLater()
+        refused.retryLater()
       }
       return { path: file, size }
     } finally {
@@ -728,7 +666,7 @@ export function createDraftStore(options: DraftStoreOptions) {
       const others = attached.filter((item) => !inFolder.some(({ path }) => path === item.path))
       // As when the folder is first read, all that lies there belongs to the draft.
       if (record.shown && inFolder.length) put({ ...record, shown: { ...record.shown, attached: [...inFolder, ...others] } })
-      await writeAgain(id).catch(retryLater)
+      await writeAgain(id).catch(refused.retryLater)
       tellNews()
     })
 
@@ -738,6 +676,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     return { isBehind: isUnwritten, version: onDisk && formerVersion(onDisk, rootDir) }
   }
 
+  const { hasUnsaved, isAllSafe } = refused
   return { load: reconcile, reconcile, snapshot, apply, bring, stage, trash, hasUnsaved, isAllSafe, writtenOf }
 }
 

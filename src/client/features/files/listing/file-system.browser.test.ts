@@ -128,6 +128,37 @@ test('a name is edited in place, survives a refusal, and the focus returns to th
   expect([await field(page).count(), await focused(page), await told(page)]).toEqual([0, 'fig.gz', []])
 })
 
+test('the keys that follow a new name at once reach the rows that they are meant for', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'banana.txt').click()
+  await page.keyboard.press('F2')
+  await page.keyboard.type('blue')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('ArrowDown')
+  // The new name is selected before it is listed.
+  await page.evaluate(() => window.finishRename(true, false))
+  await expect.poll(() => field(page).count()).toBe(0)
+  await page.keyboard.press('F2')
+  await page.keyboard.type('plum.tarts')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Delete')
+  await page.evaluate(() =>
+    window.change((items) => items.map((item) => (item.path === 'banana.txt' ? { ...item, path: 'blue.txt' } : item))),
+  )
+  await expect.poll(() => field(page).getAttribute('readonly')).not.toBeNull()
+  await page.evaluate(() => window.finishRename(true))
+  await expect.poll(() => field(page).count()).toBe(0)
+  await expect
+    .poll(() => page.evaluate(() => window.told))
+    .toEqual([
+      ['rename', 'banana.txt', 'blue.txt'],
+      ['rename', 'cherry.tar.gz', 'plum.tar.gz'],
+      ['trash', ['plum.tar.gz']],
+    ])
+})
+
 test('a refused name doesn’t take the keyboard back from somebody who has left its field', async () => {
   const page = await open('Tour')
   await nameOf(page, 'cherry.tar.gz').click()

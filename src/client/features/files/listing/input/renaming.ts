@@ -1,5 +1,6 @@
 import { renameStep, type RenameEvent } from '../../../../common/files/listing/rename.ts'
 import type { Listing } from '../listing.ts'
+import { createKeysAfterRename } from './keys-after-rename.ts'
 
 const MODIFIERS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift'])
 /** Pressing a modifier alone doesn't count as a key press yet. */
@@ -8,6 +9,7 @@ export const isModifier = ({ key }: { key: string }): boolean => MODIFIERS.has(k
 /** Controls renaming in place. It follows the listing's rows, the name field, and what else the person does in the window. */
 export function createRenaming(listing: Listing) {
   const input: { current: HTMLInputElement | null } = { current: null }
+  const keysAfter = createKeysAfterRename(listing, input)
   /** Each time the field opens, it gets a new one. */
   let caret: { current: readonly [start: number, end: number] | null } = { current: null }
   /** The text in the field, which outlives the field when its row is scrolled out of view. */
@@ -29,17 +31,20 @@ export function createRenaming(listing: Listing) {
     if (state.phase === 'editing' && before.phase !== 'saving') listing.nav.current?.reveal(state.path)
     for (const effect of effects) {
       if (effect.type === 'ended') givesKeyboardBack = true
-      else
+      else {
+        keysAfter.begin()
         save(effect.path, effect.name).then(
           () => send({ type: 'saved' }),
           // The function that saves has already told the person why.
           () => {
+            keysAfter.end()
             const hasLeft = input.current !== document.activeElement
             send({ type: 'save-failed' })
             // Otherwise, the field would take the keys and clicks that are meant for what the person does now.
             if (hasLeft) send({ type: 'cancel' })
           },
         )
+      }
     }
   }
 
@@ -87,6 +92,7 @@ export function createRenaming(listing: Listing) {
     listed: () => send({ type: 'listed', nameOf: (path) => listing.entryAt(path)?.name ?? null }),
     /** Must be called after each render. */
     drew(): void {
+      void keysAfter.passOn()
       if (!givesKeyboardBack || listing.getState().rename.phase !== 'idle') return
       givesKeyboardBack = false
       // Unless the person has gone on to something else.
@@ -102,7 +108,10 @@ export function createRenaming(listing: Listing) {
       listing.nav.current?.reveal(rename.path)
       return true
     },
-    stop: () => watch?.abort(),
+    stop(): void {
+      watch?.abort()
+      keysAfter.end()
+    },
   }
 }
 export type Renaming = ReturnType<typeof createRenaming>

@@ -17,6 +17,9 @@ test.each([
 
 test('dates follow the person’s region, in English', () => {
   expect(['DE', undefined, '../x'].map(displayLocaleOf)).toEqual(['en-DE', 'en-US', 'en-US'])
+  const third = new Date(2026, 1, 3, 15)
+  const dateIn = (region: string) => Intl.DateTimeFormat(displayLocaleOf(region), { dateStyle: 'short', timeStyle: 'short' }).format(third)
+  expect(['TR', 'RU', 'TH', 'CN'].map(dateIn)).toEqual(['03/02/2026, 15:00', '03/02/2026, 15:00', '03/02/2026, 15:00', '2026/02/03, 15:00'])
 })
 
 beforeEach(() => {

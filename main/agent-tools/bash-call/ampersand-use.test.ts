@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ampersandUse, commandString } from './ampersand-use.ts'
+import { parseCommand } from './shell-parser.ts'
 
 test('only one command may keep running, at the very end', async () => {
   const uses = {
@@ -34,7 +35,7 @@ test('only one command may keep running, at the very end', async () => {
     ],
   }
   for (const [use, commands] of Object.entries(uses))
-    for (const command of commands) expect([command, await ampersandUse(command)]).toEqual([command, use])
+    for (const command of commands) expect([command, await ampersandUse(await parseCommand(command))]).toEqual([command, use])
 })
 
 test('arguments of a shell are parsed like that shell does', () => {

@@ -1,6 +1,6 @@
-import type { ScriptNode, SimpleCommandNode } from 'just-bash'
+import type { SimpleCommandNode } from 'just-bash'
 import { allScriptNodes, isSimpleCommand, isStatement } from '../../shell/script-nodes.ts'
-import { shellParser, type ParseCommand } from './shell-parser.ts'
+import { parseCommand, type ParsedCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
 /**
@@ -9,35 +9,24 @@ import { wordText } from './word-text.ts'
  */
 type AmpersandUse = 'none' | 'trailing' | 'refused'
 
-export async function ampersandUse(command: string): Promise<AmpersandUse> {
-  return howItUses(command, await shellParser())
-}
-
-function howItUses(command: string, parse: ParseCommand): AmpersandUse {
-  let script: ScriptNode
-  try {
-    script = parse(command)
-  } catch {
-    // The shell reports the syntax error.
-    return 'none'
-  }
+export async function ampersandUse({ script }: ParsedCommand): Promise<AmpersandUse> {
   // Statements that leave something running, and commands that hand a shell such a script.
-  const found: object[] = allScriptNodes(script)
-    .filter((node) => (isStatement(node) ? node.background : isSimpleCommand(node) && handsOverBackground(node, parse)))
-    .toArray()
+  const found: object[] = []
+  for (const node of allScriptNodes(script))
+    if (isStatement(node) ? node.background : isSimpleCommand(node) && (await handsOverBackground(node))) found.push(node)
   if (found.length === 0) return 'none'
-  return found.length === 1 && found[0] === script.statements.at(-1) ? 'trailing' : 'refused'
+  return found.length === 1 && found[0] === script?.statements.at(-1) ? 'trailing' : 'refused'
 }
 
 const SHELLS = new Set(['ash', 'bash', 'dash', 'ksh', 'sh', 'zsh'])
 /** Stands for a word that is only known once the script runs. */
 const UNKNOWN = 'x'
 
-function handsOverBackground({ args, name }: SimpleCommandNode, parse: ParseCommand): boolean {
+async function handsOverBackground({ args, name }: SimpleCommandNode): Promise<boolean> {
   const program = name && wordText(name)?.split('/').at(-1)
   if (!program || !SHELLS.has(program)) return false
   const script = commandString(args.map((arg) => wordText(arg) ?? UNKNOWN))
-  return script !== undefined && howItUses(script, parse) !== 'none'
+  return script !== undefined && (await ampersandUse(await parseCommand(script))) !== 'none'
 }
 
 const TAKES_WORD = new Set(['--init-file', '--rcfile'])

@@ -41,7 +41,7 @@ import { writeLateHandOffs } from './late-hand-offs.ts'
 import { holdOriginals, NotKeptError } from './originals-ahead.ts'
 import { deletedForGood, keepOriginal } from './bash-services.ts'
 import { toModelOutput } from './output-text.ts'
-import { MAX_COMMAND_LENGTH } from './shell-parser.ts'
+import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
 import { fileTouches, ofServer, watchChatFolders } from './touches/file-touches.ts'
 
@@ -92,7 +92,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const { chatId, input, messageId, model, partId, sessionId, signal } = call
   const { command, counts, explanation } = input
   if (command.length > MAX_COMMAND_LENGTH) return fail(new Error(tooLong(command)))
-  const use = await ampersandUse(command)
+  const parsed = await parseCommand(command)
+  const use = await ampersandUse(parsed)
   if (use === 'refused') return fail(new Error(AMPERSAND_REFUSAL))
 
   const began = performance.now()
@@ -104,9 +105,9 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     filedProjectFolder(chatId),
     lastLoadedSkillDir(call),
   ])
-  const watch = await watchChatFolders(chatId, command, layout)
+  const watch = await watchChatFolders(chatId, parsed, layout)
   const keep = keepOriginal()?.(call)
-  const ahead = await holdOriginals(command, watch, { keep, layout, sessionId, signal }).catch((error: unknown) => {
+  const ahead = await holdOriginals(parsed, watch, { keep, layout, sessionId, signal }).catch((error: unknown) => {
     if (error instanceof NotKeptError) return error
     throw error
   })

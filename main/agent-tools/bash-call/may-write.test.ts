@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { mayWrite } from './may-write.ts'
+import { parseCommand } from './shell-parser.ts'
 
 test.each([
   [false, 'cd tour && ls -la; cat a.txt 2>/dev/null | grep -c x | sort -n | uniq -c | awk "{ print $1 }"'],
@@ -21,5 +22,5 @@ test.each([
   [true, 'pdftotext a.pdf'],
   [true, 'echo "'],
 ])('%s: %s may write', async (expected, command) => {
-  expect(await mayWrite(command)).toBe(expected)
+  expect(mayWrite(await parseCommand(command))).toBe(expected)
 })

@@ -1,29 +1,22 @@
 import type { SimpleCommandNode } from 'just-bash'
 import { allScriptNodes, isSimpleCommand } from '../../shell/script-nodes.ts'
-import { shellParser } from './shell-parser.ts'
+import type { ParsedCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
 /** Whether a command may change a file, judged by its text. An unknown program counts as one that may. */
-export async function mayWrite(command: string): Promise<boolean> {
-  if (command.replace(TO_NOWHERE, '').includes('>')) return true
-  const parse = await shellParser()
-  try {
-    return allScriptNodes(parse(command)).filter(isSimpleCommand).some(writes)
-  } catch {
-    return true
-  }
-}
+export const mayWrite = ({ script, text }: ParsedCommand): boolean =>
+  !script || text.replace(TO_NOWHERE, '').includes('>') || allScriptNodes(script).filter(isSimpleCommand).some(writes)
 
 function writes({ args, name }: SimpleCommandNode): boolean {
   // The command only sets variables.
   if (!name) return false
   const program = wordText(name)
   if (program === undefined) return true
-  return Object.hasOwn(WRITES_BY, program) ? WRITES_BY[program](args.map(wordText)) : !READERS.has(program)
+  return Object.hasOwn(WRITES_BY, program) ? WRITES_BY[program](args.map(wordText)) : !ONLY_READ.has(program)
 }
 
 /** Programs that only read, whatever their arguments. */
-const READERS = new Set(
+const ONLY_READ = new Set(
   '[ basename cat cd column comm cut date df diff dirname du echo egrep false fgrep file free grep head hostname id join jq less ls md5sum nl od paste printenv printf ps pwd readlink realpath rg seq sha256sum stat strings tac tail test tr true type uname uptime wc which whoami'.split(
     ' ',
   ),

@@ -16,8 +16,9 @@ import { endHolding, holdFiles, type HeldFiles } from './originals/file-holder.t
 import type { Changes } from './originals/held-files.ts'
 import { mayWrite } from './may-write.ts'
 import { startOfFile } from '../../runtimes/skills/package/start-of-file.ts'
+import type { ParsedCommand } from './shell-parser.ts'
 import type { Watch } from './touches/file-touches.ts'
-import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
+import { NAMED_PATHS_CHECKED, pathsNamedIn, placesOf } from './touches/named-paths.ts'
 import { namesOfTexts } from './touches/names-of-texts.ts'
 import { writtenTargets } from './written-targets.ts'
 
@@ -81,18 +82,18 @@ const TOLD_AT_ONCE = 20
 const ENDS_AFTER_STOP_MS = 400
 
 export async function holdOriginals(
-  command: string,
+  command: ParsedCommand,
   watch: Watch,
   { keep = async () => false, layout, sessionId, signal }: Holding,
 ): Promise<OriginalsAhead | undefined> {
-  const { entered, placesNamed, reached, namedIn, scriptsIn } = await placesOfCommand(command, watch, layout)
-  const folders = reached([...entered, ...watch.places])
-  if (!(await mayWrite(command))) {
+  const { placesNamed, reached, namedIn, scriptsIn } = placesOfCommand(watch, layout)
+  const folders = reached([...watch.entered, ...watch.places])
+  if (!mayWrite(command)) {
     // Agents usually look around before they write. Reading the folder now saves a later command the wait.
     if (folders.length) void holdFiles(folders).then((ahead) => ahead.letGo())
     return undefined
   }
-  const texts = [command, ...(await scriptsIn(command))]
+  const texts = [command.text, ...(await scriptsIn(command.text))]
   const named = reached(texts.flatMap(namedIn))
   const guessed = reached(texts.flatMap((text) => foldersByVariable(text, watch)))
   const held = [...named, ...folders, ...guessed]
@@ -100,7 +101,7 @@ export async function holdOriginals(
   const first = await holdFiles(held, { closed })
   let holding = first
   try {
-    const { replaced, written } = await writtenTargets(command)
+    const { replaced, written } = writtenTargets(command)
     await keepTargets(reached(placesNamed(written)), { keep, watch })
     // Larger ones go to the trash when they are replaced.
     await keepTargets(reached(placesNamed(replaced)), { keep, mostBytes: MOST_KEPT.ofOne, watch })
@@ -218,16 +219,14 @@ async function keepTargets(
 const MOST_SCRIPTS = 10
 const SCRIPT_BYTES = 64 * 1024
 
-async function placesOfCommand(command: string, watch: Watch, { folders, rules }: Layout) {
-  const entered = await foldersEntered(command, watch)
-  const bases = [watch.work, ...entered]
+function placesOfCommand(watch: Watch, { folders, rules }: Layout) {
+  const bases = [watch.work, ...watch.entered]
   const isOwn = (place: string) => isAtOrIn(watch.work, place)
   const placesNamed = (words: readonly string[]) => words.flatMap((word) => placesOf(word, { ...watch, bases }))
   const namedIn = (text: string) => placesNamed(pathsNamedIn(text).map((word) => word.replace(FROM_PATTERN, '')))
   const mayChange = (place: string) => reachOf(rules, place, 'write').level === 'allow'
   const open = folders.map(({ hostRoot }) => hostRoot).filter(mayChange)
   return {
-    entered,
     namedIn,
     placesNamed,
     /**

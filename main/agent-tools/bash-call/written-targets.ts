@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { WordNode } from 'just-bash'
 import { allScriptNodes, isSimpleCommand } from '../../shell/script-nodes.ts'
-import { shellParser } from './shell-parser.ts'
+import type { ParsedCommand } from './shell-parser.ts'
 import { wordText } from './word-text.ts'
 
 type Redirection = { type: 'Redirection'; operator: string; target: WordNode | { type: 'HereDoc' } }
@@ -10,15 +10,8 @@ const isRedirection = (node: { type: string }): node is Redirection => node.type
 /** The words by which a command names the files that it writes to, and those that it replaces by moving others there. */
 type Targets = { written: string[]; replaced: string[] }
 
-export async function writtenTargets(command: string): Promise<Targets> {
-  const parse = await shellParser()
-  let nodes: ReturnType<ReturnType<typeof allScriptNodes>['toArray']>
-  try {
-    nodes = allScriptNodes(parse(command)).toArray()
-  } catch {
-    // A command that can't be parsed names nothing for certain.
-    return { written: [], replaced: [] }
-  }
+export function writtenTargets({ script }: ParsedCommand): Targets {
+  const nodes = allScriptNodes(script).toArray()
   const redirected = nodes
     .filter(isRedirection)
     .flatMap(({ operator, target }) => (operator.includes('>') && 'parts' in target ? [wordText(target)] : []))

@@ -16,6 +16,7 @@ import type { Layout } from '../../../shell/contracts.ts'
 import { linkTargetMapper } from '../../../shell/paths/layout.ts'
 import { statsOf } from '../../seen-files.ts'
 import { type Changes, isSince } from '../originals/held-files.ts'
+import type { ParsedCommand } from '../shell-parser.ts'
 import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
 
@@ -27,6 +28,8 @@ const FILES_KEPT = 100
 type MayRead = (hostPath: string) => boolean
 
 export type Watch = NamingFrom & {
+  /** The folders that the command changes into. */
+  entered: string[]
   /** The work folder comes first. */
   places: string[]
   startedAt: number
@@ -34,7 +37,7 @@ export type Watch = NamingFrom & {
 }
 
 /** Finds the chat's folders to look at before and after a command. */
-export async function watchChatFolders(chatId: ChatId, command: string, layout?: Layout): Promise<Watch> {
+export async function watchChatFolders(chatId: ChatId, command: ParsedCommand, layout?: Layout): Promise<Watch> {
   const [work, files, project] = [workDir(chatId), filesFolderPath(), await filedProjectFolder(chatId)]
   const skills = workspaceSkillsDir(getWorkspaceConfig())
   const variables = {
@@ -52,12 +55,13 @@ export async function watchChatFolders(chatId: ChatId, command: string, layout?:
   return watchCall(command, { home: os.homedir(), shared, variables, work, ...byRules })
 }
 
-export async function watchCall(
-  command: string,
+export function watchCall(
+  command: ParsedCommand,
   { mayRead = () => true, shared, ...from }: NamingFrom & { shared: readonly string[]; mayRead?: MayRead | undefined },
-): Promise<Watch> {
-  const places = [from.work, ...(await sharedPlacesNamed(command, { ...from, shared }))]
-  return { ...from, mayRead, places, startedAt: Date.now() }
+): Watch {
+  const entered = foldersEntered(command, from)
+  const places = [from.work, ...sharedPlacesNamed(command.text, { ...from, entered, shared })]
+  return { ...from, entered, mayRead, places, startedAt: Date.now() }
 }
 
 /**
@@ -85,7 +89,7 @@ export async function fileTouches(
     watch.places.some((place) => isAtOrIn(place, touch.path)),
   )
   const known = new Set(onDisk.map((touch) => touch.path))
-  const bases = [watch.work, ...(await foldersEntered(command, watch))]
+  const bases = [watch.work, ...watch.entered]
   const untouched = (words: readonly string[]) => {
     const places = words.flatMap((word) => placesOf(word, { ...watch, bases }))
     return [...new Set(places)]

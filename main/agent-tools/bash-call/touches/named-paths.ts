@@ -2,7 +2,7 @@ import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { forEachCommandName } from '../../../shell/commands/path-programs/command-names.ts'
 import { hostPathOf } from '../../../shell/paths/spelling.ts'
-import { shellParser } from '../shell-parser.ts'
+import type { ParsedCommand } from '../shell-parser.ts'
 import { wordText } from '../word-text.ts'
 import { isTheWork } from './the-work.ts'
 
@@ -65,25 +65,19 @@ export type NamingFrom = {
 }
 
 /** Returns the folders that a command changes into, in order. */
-export async function foldersEntered(command: string, from: NamingFrom): Promise<string[]> {
+export function foldersEntered({ script }: ParsedCommand, from: NamingFrom): string[] {
   const entered: string[] = []
-  const parse = await shellParser()
-  try {
-    forEachCommandName(parse(command), (name, { args }) => {
-      if (name !== 'cd' && name !== 'pushd') return
-      const word = args.map((arg) => wordText(arg)).find((text) => !text?.startsWith('-'))
-      if (word !== undefined) entered.push(...placesOf(word, { ...from, bases: [from.work, ...entered].slice(-2) }))
-    })
-  } catch {
-    // The command doesn't parse, so it changes into no folder.
-  }
+  forEachCommandName(script, (name, { args }) => {
+    if (name !== 'cd' && name !== 'pushd') return
+    const word = args.map((arg) => wordText(arg)).find((text) => !text?.startsWith('-'))
+    if (word !== undefined) entered.push(...placesOf(word, { ...from, bases: [from.work, ...entered].slice(-2) }))
+  })
   return [...new Set(entered)].slice(0, NAMED_PATHS_CHECKED)
 }
 
 /** Returns the places that the command names in shared folders. A change there counts as its own only if it names the place. */
-export async function sharedPlacesNamed(command: string, from: NamingFrom & { shared: readonly string[] }): Promise<string[]> {
-  const { shared, variables, work } = from
-  const entered = await foldersEntered(command, from)
+export function sharedPlacesNamed(command: string, from: NamingFrom & { entered: readonly string[]; shared: readonly string[] }): string[] {
+  const { entered, shared, variables, work } = from
   const alone = Array.from(command.matchAll(LONE_VARIABLE), ([, braced, bare]) => variables[braced ?? bare ?? ''])
   const named = pathsNamedIn(command).flatMap((word) => placesOf(word, { ...from, bases: [work, ...entered] }))
   const places = [...entered, ...alone.filter((folder) => folder !== undefined), ...named]

@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
 import { holdFiles } from '../originals/file-holder.ts'
+import { parseCommand } from '../shell-parser.ts'
 import { fileTouches, ofServer, type Watch, watchCall, watchChatFolders } from './file-touches.ts'
 import { pathsNamedIn } from './named-paths.ts'
 
@@ -27,7 +28,7 @@ function workedIn() {
   }
   /** Reports what a command touched while it did `work`. */
   const touched = async (command: string, work: () => void = () => {}, output = '') => {
-    const watch = await watchCall(command, from)
+    const watch = watchCall(await parseCommand(command), from)
     const { files: found, moreFiles } = await touchesOf(watch, command, work, output)
     const shown = found.map((touch) =>
       `${touch.change} ${path.relative(disk.home, touch.path)} ${touch.via}`.replace('.tesselwick/work/one/a-chat', 'work'),
@@ -64,11 +65,13 @@ test('in shared folders, only files named by the call are attributed to it', asy
   expect(await touched('make it', both)).toEqual([])
   rmSync(other)
   expect(await touched('python3 up.py "$TESSELWICK_FILES/plan.md"', both)).toEqual(['changed Tesselwick/Files/plan.md disk'])
-  rmSync(other)
-  expect((await touched('cd $TESSELWICK_FILES && make', both)).toSorted()).toEqual([
-    'changed Tesselwick/Files/plan.md disk',
-    'created Tesselwick/Files/other.md disk',
-  ])
+  for (const command of ['cd $TESSELWICK_FILES && make', 'case $1 in *) cd $TESSELWICK_FILES && make ;; esac']) {
+    rmSync(other)
+    expect((await touched(command, both)).toSorted()).toEqual([
+      'changed Tesselwick/Files/plan.md disk',
+      'created Tesselwick/Files/other.md disk',
+    ])
+  }
   const month = path.join(files, 'May 2026')
   mkdirSync(month)
   expect(await touched('cd "${TESSELWICK_FILES}/May 2026" && echo > a.txt', () => disk.write(path.join(month, 'a.txt'), ''))).toEqual([
@@ -81,7 +84,7 @@ test('if a server runs in a shared folder, only files named in its command are a
   const command = 'cd $TESSELWICK_FILES && python3 serve.py --log log.txt'
   disk.write(path.join(files, 'plan.md'), 'x')
   const watch = ofServer(
-    await watchCall(command, { home: disk.home, shared: [files], variables: { TESSELWICK_FILES: files }, work: disk.work }),
+    watchCall(await parseCommand(command), { home: disk.home, shared: [files], variables: { TESSELWICK_FILES: files }, work: disk.work }),
   )
   const written = [path.join(files, 'plan.md'), path.join(files, 'new.md'), path.join(files, 'log.txt'), inWork('page.html')]
   const touches = await touchesOf(watch, command, () => written.forEach((file) => disk.write(file, 'more')))
@@ -124,7 +127,7 @@ test('reports a skill created in the skills folder, whatever path the command us
     one: 'cat > "$TESSELWICK_WORKSPACE_SKILLS/one/SKILL.md"',
     two: 'cd $TESSELWICK_WORKSPACE_SKILLS && mkdir two && cat > two/SKILL.md',
   })) {
-    const watch = await watchChatFolders(CHAT, command)
+    const watch = await watchChatFolders(CHAT, await parseCommand(command))
     const file = disk.at('Tesselwick/Skills', name, 'SKILL.md')
     expect((await touchesOf(watch, command, () => void disk.write(file, 'x'))).made).toEqual([file])
   }

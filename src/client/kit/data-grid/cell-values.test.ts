@@ -1,16 +1,26 @@
 import { expect, test } from 'vitest'
-import { compareCells, inferAlignment } from './cell-values.ts'
+import { compareBy, inferAlignment, numberReader } from './cell-values.ts'
 
-const sorted = (values: string[]) => values.toSorted((one, other) => compareCells({ getValue: () => one }, { getValue: () => other }, '0'))
+function sorted(values: string[]) {
+  const compare = compareBy(numberReader({ index: 0, rows: values.map((value) => [value]) }))
+  return values.toSorted((one, other) => compare({ getValue: () => one }, { getValue: () => other }, '0'))
+}
 
 test('numbers are sorted by value before other texts, whatever the previous order', () => {
-  const order = ['-Infinity', '-1', '2', '0x3', '10', '1e3', '1,000', '1a', 'ten']
-  for (const start of [order, order.toReversed(), ['10', '1a', '2', '-1', 'ten', '1e3', '0x3', '1,000', '-Infinity']])
+  const order = ['-Infinity', '-1', '2', '0x3', '10', '1e3', '1,200.50', '1a', 'ten']
+  for (const start of [order, order.toReversed(), ['10', '1a', '2', '-1', 'ten', '1e3', '0x3', '1,200.50', '-Infinity']])
     expect(sorted(start)).toEqual(order)
+})
+
+test('amounts with a decimal comma are sorted by value', () => {
+  const order = ['-3', '8', '9,50', '10,20', '100,25', '1.200', '1.200,75', 'offen']
+  expect(sorted(order.toReversed())).toEqual(order)
 })
 
 test.each([
   [['1', '', '2,500.50', '-3'], 'right'],
+  [['9,50', '1.200,00'], 'right'],
+  [['192.168.100.200'], 'left'],
   [['€ 12', '12 %', '0.5', '.5'], 'right'],
   [['0471 55 20 14'], 'left'],
   [['007', '1'], 'left'],

@@ -3,7 +3,20 @@ import type { GridRow } from './types.ts'
 const { compare: compareTexts } = new Intl.Collator()
 
 export type SortKey = { number: number; text: string }
-export const sortKeyOf = (text: string): SortKey => ({ number: Number(text), text })
+type ReadNumber = (text: string) => number
+export const sortKeyOf = (text: string, readNumber: ReadNumber): SortKey => ({ number: readNumber(text), text })
+
+/** Only a decimal comma is followed by something else than three digits. */
+const SURELY_COMMA = /^[-+]?(?:\d+|\d{1,3}(?:\.\d{3})+),(?:\d{1,2}|\d{4,})$/
+const WITH_COMMA = /^[-+]?(?:\d+|\d{1,3}(?:\.\d{3})+)(?:,\d+)?$/
+const WITH_POINT = /^[-+]?\d{1,3}(?:,\d{3})+(?:\.\d+)?$/
+
+/** Returns how to read a column's numbers. Whether "1.200" means a thousand or one depends on the others: "9,50" has a decimal comma. */
+export function numberReader({ index, rows }: { index: number; rows: readonly GridRow[] }): ReadNumber {
+  if (rows.slice(0, SAMPLE_ROWS).some((row) => SURELY_COMMA.test(row[index] ?? '')))
+    return (text) => Number(WITH_COMMA.test(text) ? text.replaceAll('.', '').replace(',', '.') : text)
+  return (text) => Number(WITH_POINT.test(text) ? text.replaceAll(',', '') : text)
+}
 
 /** Numbers come before other texts. */
 export function compareKeys(one: SortKey, other: SortKey): number {
@@ -15,12 +28,15 @@ export function compareKeys(one: SortKey, other: SortKey): number {
   return compareTexts(one.text, other.text)
 }
 
-/** Compares two rows by one column. The table places blank cells itself. */
-export const compareCells = (
-  first: { getValue: (columnId: string) => unknown },
-  second: { getValue: (columnId: string) => unknown },
-  columnId: string,
-): number => compareKeys(sortKeyOf(textOf(first.getValue(columnId))), sortKeyOf(textOf(second.getValue(columnId))))
+type Cells = { getValue: (columnId: string) => unknown }
+
+/** Returns how to compare two rows by one column. The table places blank cells itself. */
+export const compareBy =
+  (readNumber: ReadNumber) =>
+  (first: Cells, second: Cells, columnId: string): number => {
+    const [one, other] = [first, second].map((row) => sortKeyOf(textOf(row.getValue(columnId)), readNumber))
+    return compareKeys(one, other)
+  }
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '')
 
@@ -30,14 +46,15 @@ export function rowContains(words: string): (row: GridRow) => boolean {
   return (row) => row.some((value) => value !== null && pattern.test(value))
 }
 
-const ALIGNED_BY_ROWS = 1000
+/** So many rows tell what a column holds. */
+const SAMPLE_ROWS = 1000
 /** An amount, possibly with a currency or a per cent sign. Anything else that starts with a zero is a code or a phone number. */
-const AMOUNT = /^[-+−]?\p{Sc}? ?(?:0|[1-9][\d,]*|0?(?=\.))(?:[.,]\d+)?(?:e[-+]?\d+)?(?: ?(?:%|\p{Sc}))?$/iu
+const AMOUNT = /^[-+−]?\p{Sc}? ?(?:[1-9]\d{0,2}(?:\.\d{3})+,\d+|(?:0|[1-9][\d,]*|0?(?=\.))(?:[.,]\d+)?)(?:e[-+]?\d+)?(?: ?(?:%|\p{Sc}))?$/iu
 
 /** Aligns a column to the right if its first rows hold only amounts. */
 export function inferAlignment({ index, rows }: { index: number; rows: readonly GridRow[] }): 'left' | 'right' {
   let hasAmount = false
-  for (const row of rows.slice(0, ALIGNED_BY_ROWS)) {
+  for (const row of rows.slice(0, SAMPLE_ROWS)) {
     const value = row[index]?.trim()
     if (!value) continue
     if (!AMOUNT.test(value)) return 'left'

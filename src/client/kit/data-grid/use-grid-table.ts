@@ -12,7 +12,7 @@ import {
   type Row,
 } from '@tanstack/react-table'
 import { useMemo } from 'react'
-import { compareCells, rowContains } from './cell-values.ts'
+import { compareBy, numberReader, rowContains } from './cell-values.ts'
 import type { GridColumn, GridRow } from './types.ts'
 
 const features = tableFeatures({
@@ -49,7 +49,7 @@ export function useGridTable(columns: readonly GridColumn[], rows: readonly Grid
         id: String(index),
         accessorFn: (row) => row[index] || undefined,
         size,
-        sortFn: compareCells,
+        sortFn: compareBy(numberReader({ index, rows })),
         sortUndefined: 'last',
       })),
     [widths],

@@ -1,6 +1,6 @@
 import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
 import { isBlank, parseCsv, recordSpan } from '../../../../kit/delimited-text/parse-csv.ts'
-import { compareKeys, rowContains, sortKeyOf, type SortKey } from '../../../../kit/data-grid/cell-values.ts'
+import { compareKeys, numberReader, rowContains, sortKeyOf, type SortKey } from '../../../../kit/data-grid/cell-values.ts'
 import type { Arrangement } from '../../../../kit/data-grid/row-store.ts'
 import type { GridRow } from '../../../../kit/data-grid/types.ts'
 import { createJsonLinesReader } from './parse-json-lines.ts'
@@ -52,17 +52,18 @@ export function arrangeRows(rows: readonly GridRow[], { sort, words }: Arrangeme
   const numbers: number[] = []
   for (const [number, row] of rows.entries()) if (holds(row)) numbers.push(number)
   if (!sort) return numbers
+  const readNumber = numberReader({ index: sort.column, rows })
   const keys: SortKey[] = []
   const blank: number[] = []
   const filled: number[] = []
   for (const number of numbers) {
     const text = rows[number]?.[sort.column]
     if (text) {
-      keys[number] = sortKeyOf(text)
+      keys[number] = sortKeyOf(text, readNumber)
       filled.push(number)
     } else blank.push(number)
   }
-  const none = sortKeyOf('')
+  const none = sortKeyOf('', readNumber)
   const way = sort.isDescending ? -1 : 1
   return filled.sort((one, other) => way * compareKeys(keys[one] ?? none, keys[other] ?? none) || one - other).concat(blank)
 }

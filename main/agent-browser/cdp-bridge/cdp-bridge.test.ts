@@ -14,6 +14,11 @@ import { tabIdOfProgram } from '../tab-ids.ts'
 import { parseCdpBridgePath } from './bridge-path.ts'
 import { startBridge } from './two-chats.fixture.ts'
 
+vi.mock('../../base/network/network.ts', async (original) => ({
+  ...(await original<object>()),
+  proxyLogin: (address: string) => (address.includes('behind.test') ? { user: 'ann', password: 'secret' } : undefined),
+}))
+
 type Message = {
   id?: number
   method?: string
@@ -220,8 +225,11 @@ test('a page counts as opened once its main frame has loaded', async () => {
   expect(error?.message).toContain('bill.pdf is a file to download, not a page.')
   guest.onCommand((method) => {
     if (method !== 'Page.navigate') return {}
-    told('Fetch.authRequired', { request: { url: 'https://site.test/ad.png' }, resourceType: 'Image' })
-    told('Fetch.authRequired', { request: { url: 'https://site.test/mine' }, resourceType: 'Document' })
+    const authChallenge = { origin: 'https://site.test', source: 'Server' }
+    told('Fetch.authRequired', { authChallenge, request: { url: 'https://site.test/ad.png' }, resourceType: 'Image' })
+    const proxy = { origin: 'http://proxy.test:8080', source: 'Proxy' }
+    told('Fetch.authRequired', { authChallenge: proxy, request: { url: 'https://behind.test/' }, resourceType: 'Document' })
+    told('Fetch.authRequired', { authChallenge, request: { url: 'https://site.test/mine' }, resourceType: 'Document' })
     return new Promise(() => {})
   })
   const { error: signIn } = await ask('Page.navigate', { url: 'https://site.test/mine' }, sessionId)

@@ -104,6 +104,19 @@ test('models, other requests and programs get through a proxy whose certificate 
   expect(asked).toContain('api.provider.example:443')
 })
 
+test('only the proxy through which a server is reached gets the login from the settings', async () => {
+  const asked = [
+    ['https://a.example/', 'http://proxy.example:3128'],
+    ['https://a.example/', 'http://a.example:3128'],
+    ['https://a.near.example/', 'http://proxy.example:3128'],
+  ]
+  const logins = await inNetwork(
+    `console.log(JSON.stringify({ logins: ${JSON.stringify(asked)}.map(([address, origin]) => network.proxyLogin(address, origin) ?? null) }))`,
+    { https_proxy: 'http://ann:pa%24s@proxy.example:3128', NO_PROXY: '.near.example' },
+  )
+  expect(logins).toEqual({ logins: [{ user: 'ann', password: 'pa$s' }, null, null] })
+})
+
 test('a limit on silence also holds through a proxy, and each kind of SOCKS proxy is used', async () => {
   const silent = `console.log(JSON.stringify({
     silent: await asked(fetch('http://plain.example/silent', { dispatcher: await network.networkDispatcher({ headersTimeout: 100 }) })),

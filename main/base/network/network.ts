@@ -112,6 +112,13 @@ function sinceWaking<Made>(make: () => Made): () => Made {
 /** The address of the proxy through which a server is reached, if any. It may contain a password. */
 export const proxyOf = (address: URL | string): string | undefined => proxyFor(new URL(address), proxies)
 
+/** The login that this computer's settings contain for the proxy at `origin`, if a server is reached through it. Browsers ignore it. */
+export function proxyLogin(address: string, origin: string): { user: string; password: string } | undefined {
+  const proxy = URL.parse(proxyOf(address) ?? '')
+  if (!proxy?.username || proxy.host !== URL.parse(origin)?.host) return undefined
+  return { user: decodeURIComponent(proxy.username), password: decodeURIComponent(proxy.password) }
+}
+
 /** Whether the computer chooses its proxies by a script, which the app doesn't run. */
 export const hasProxyScript = (): boolean => proxies.hasScript === true
 

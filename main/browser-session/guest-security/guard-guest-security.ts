@@ -1,4 +1,5 @@
 import type { Credentials, Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { proxyLogin } from '../../base/network/network.ts'
 import { isAgentsPage } from '../../guests/last-user.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 import type { CertificateExceptions } from './certificate-exceptions.ts'
@@ -18,7 +19,14 @@ export function guardGuestSecurity(
   { exceptions, signIns }: GuestSecurity,
   guests: Pick<typeof livingGuests, 'get'> = livingGuests,
 ): void {
-  session.onSignIn(({ guest, isProxy: proxy, origin, realm, signal }) => {
+  const signedInFor = new Set<string>()
+  session.onSignIn(({ address, guest, isProxy: proxy, origin, realm, signal }) => {
+    const known = proxy ? proxyLogin(address, origin) : undefined
+    // If the browser asks again for the same address, the proxy has refused that login, and the person is asked.
+    if (known && !signedInFor.delete(address)) {
+      signedInFor.add(address)
+      return known
+    }
     const record = guests.get(guest.targetId)
     if (!record || signal.aborted) return undefined
     const { promise, resolve } = Promise.withResolvers<Credentials | undefined>()

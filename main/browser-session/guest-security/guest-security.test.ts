@@ -8,6 +8,10 @@ import { guardGuestSecurity } from './guard-guest-security.ts'
 import { createGuestCosts, darwinUsage, linuxUsage, windowsUsage } from './guest-cost.ts'
 import { createSignInRequests } from './sign-in-requests.ts'
 
+vi.mock('../../base/network/network.ts', () => ({
+  proxyLogin: (address: string) => (address.includes('known.test') ? { user: 'ann', password: 'pa$s' } : undefined),
+}))
+
 const page = (id: string) =>
   ({ contents: { targetId: id, processId: async () => id.length }, entry: createEntry(`tab-${id}`) }) as unknown as GuestRecord
 
@@ -18,9 +22,9 @@ function guard() {
   const records = new Map(['a', 'b'].map((id) => [id, page(id)]))
   guardGuestSecurity(session, security, records)
   const leaving = new AbortController()
-  const ask = (id: string, isProxy = false) =>
+  const ask = (id: string, isProxy = false, address = 'https://site.test/x') =>
     session.credentialsFor({
-      address: 'https://site.test/x',
+      address,
       guest: { targetId: id } as Guest,
       isProxy,
       origin: isProxy ? 'http://proxy.test:8080' : 'https://site.test',
@@ -43,6 +47,18 @@ test('a page gets the person’s password once, and its pending sign-ins end whe
   expect([await first, await proxy]).toEqual([credentials, undefined])
   leaving.abort()
   expect([await second, signIns.list()]).toEqual([undefined, []])
+})
+
+test('a proxy gets the login from this computer’s settings, and the person is asked only if it is refused', async () => {
+  const { ask, signIns } = guard()
+  expect(await ask('a', true, 'https://known.test/')).toEqual({ user: 'ann', password: 'pa$s' })
+  const refused = ask('a', true, 'https://known.test/')
+  await vi.waitFor(() => expect(signIns.list()).toMatchObject([{ proxy: true, site: 'proxy.test:8080' }]))
+  signIns.answer('1', null)
+  expect(await refused).toBeUndefined()
+  // A site never gets it.
+  void ask('a', false, 'https://known.test/')
+  await vi.waitFor(() => expect(signIns.list()).toMatchObject([{ proxy: false }]))
 })
 
 test('"Continue" only trusts the certificate that was refused last', async () => {

@@ -1,5 +1,6 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Layout } from '../../../shell/contracts.ts'
+import { proxyLogin } from '../../../base/network/network.ts'
 import { isPageWork } from '../../../guests/commands/page-work.ts'
 import { isAgentsPage } from '../../../guests/last-user.ts'
 import { pageRules } from '../../../guests/page-rules.ts'
@@ -121,13 +122,17 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
       if (type === 'alert' && hasOpenDialog && !files.isClosed() && !files.hides(asking)) tabs.tellDriverOf(targetId, alertNews(message))
     }
     if (method === DIALOG_CLOSES) hasOpenDialog = false
-    if (method === 'Fetch.authRequired' && (params as { resourceType?: string }).resourceType === 'Document') {
-      const asked = signInAsked(targetId, (params as { request: { url: string } }).request.url)
-      if (giveUpOpening) giveUpOpening(new CdpRefusal(asked))
-      else tabs.tellDriverOf(targetId, asked)
-    }
+    if (method === 'Fetch.authRequired') hearSignIn(params as SignInEvent)
     // The app saves downloads in the browser's place, and reports them itself.
     if (method.startsWith(DOWNLOAD)) send({ method, params, sessionId })
+  }
+
+  function hearSignIn({ authChallenge: { origin, source }, request, resourceType }: SignInEvent) {
+    // The app itself signs in to a proxy whose login it knows.
+    if (resourceType !== 'Document' || (source === 'Proxy' && proxyLogin(request.url, origin))) return
+    const asked = signInAsked(targetId, request.url)
+    if (giveUpOpening) giveUpOpening(new CdpRefusal(asked))
+    else tabs.tellDriverOf(targetId, asked)
   }
 
   /** Handles the events of the agent's own session. */
@@ -235,6 +240,8 @@ const notAnswered = (address: string) =>
   new CdpRefusal(
     `${address} has not answered within ${NAVIGATE_ANSWER_MS / 1000} seconds. It may still come: look again in a while. If the page before it hangs, close the tab and open another one.`,
   )
+
+type SignInEvent = { authChallenge: { origin: string; source?: string }; request: { url: string }; resourceType: string }
 
 const signInAsked = (tab: string, address: string) =>
   `${address} asks for a name and a password, which are the user's to give, and the tab stands still until they do. Run \`tesselwick window wait ${tab} --title "Sign in to …" --reason "…"\`, which shows them the question, or go on in another tab.`

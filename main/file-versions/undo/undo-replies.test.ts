@@ -280,6 +280,10 @@ test.each([
   ['changed a file and then moved it', ['echo 1 > songs/a.txt', 'mkdir box && mv songs/a.txt box']],
   ['removed a folder and gave its name to another', ['rm -r songs', 'mv letters songs']],
   ['moved a folder away and gave its name to another', ['mv songs lieder && rm lieder/a.txt', 'mv letters songs']],
+  [
+    'renamed a folder, made another in its place, removed the first and put something into the other',
+    ['mv songs lieder && mkdir -p songs/new', 'rm -r lieder && echo 1 > songs/b.txt'],
+  ],
 ])('undoing the replies from first to last restores everything if they %s', async (_, commands) => {
   put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'songs/old/d.txt': 'd', 'letters/c.txt': 'c' })
   const was = all()

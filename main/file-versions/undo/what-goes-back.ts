@@ -92,7 +92,7 @@ export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsur
     for (const [thing, why] of blocked(wanted, { found, holders, missing, things })) stays.set(thing, why)
     for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
     for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
-    const told = toldOf(wanted, found)
+    const told = toldOf(wanted, { found, holders })
     const stay = Array.from(stays, ([thing, why]) => {
       const { id, path: file = thing.path } = found.get(thing) ?? {}
       const version = thing.contents.find((change) => notes[change.note].reply === reply && change.version)?.version
@@ -191,13 +191,21 @@ function keepAround(thing: Thing, wanted: Map<Thing, Wanted>, found: Found): voi
   }
 }
 
-function toldOf(wanted: ReadonlyMap<Thing, Wanted>, found: Found): Pick<UndoOfReply, 'back' | 'vanished'> {
+function toldOf(
+  wanted: ReadonlyMap<Thing, Wanted>,
+  { found, holders }: Pick<Around, 'found' | 'holders'>,
+): Pick<UndoOfReply, 'back' | 'vanished'> {
   const paths = new Map<Thing, string>()
   const pathAfter = (thing: Thing): string => {
     const place = wanted.get(thing)?.place ?? found.get(thing)?.place
     const known = paths.get(thing) ?? (place ? path.join(pathAfter(place.in.self), place.name) : thing.path)
     paths.set(thing, known)
     return known
+  }
+  /** A new folder stays there, because something else is in it. */
+  const isTaken = (place: Place) => {
+    const holder = holders.get(keyOf(place))
+    return holder !== undefined && !wanted.has(holder)
   }
   const back: Back[] = []
   const vanished: Moved[] = []
@@ -206,7 +214,7 @@ function toldOf(wanted: ReadonlyMap<Thing, Wanted>, found: Found): Pick<UndoOfRe
     const [notedId = id] = thing.ids
     const to = pathAfter(thing)
     if (id === undefined) {
-      if (place && notedId !== undefined) vanished.push({ from: file, id: notedId, to })
+      if (place && notedId !== undefined && !isTaken(place)) vanished.push({ from: file, id: notedId, to })
       if (version) back.push({ file: to, to, version, was: file })
     } else if (isTrashed) back.push({ file, to: null, id, notedId, isFolder: thing.contents.some(({ left }) => left === FOLDER) })
     else back.push({ file, to, ...(version && { version }), ...(mixed && { mixed }), ...(place && { id, notedId, isFolder }) })

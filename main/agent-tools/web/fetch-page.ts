@@ -95,8 +95,8 @@ const isWeb = ({ protocol }: URL) => protocol === 'http:' || protocol === 'https
 function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return 'unknown error'
   if (error.name === 'TimeoutError') return 'request timed out'
-  // The reason is in the cause. The error itself says only that the request failed.
-  return error.cause instanceof Error && error.cause.message ? error.cause.message : error.message
+  // The reason is in the innermost cause, such as a proxy's refusal. The error itself says only that the request failed.
+  return error.cause instanceof Error && error.cause.message ? reasonOf(error.cause) : error.message
 }
 
 type Asked = { headers: Record<string, string>; signal: AbortSignal }

@@ -168,3 +168,13 @@ test('the beginning of a page is read as it is written', () => {
   expect(performance.now() - began).toBeLessThan(5000)
   expect(decodeEntities('&#x1F600;&#128512;&#1114112;&AMP;&frac12;&none;')).toBe('😀😀&#1114112;&&frac12;&none;')
 })
+
+test('if a proxy refuses a page, the error says so', async () => {
+  const cancelled = new Error('Request was cancelled.', { cause: new Error('Proxy response (403)') })
+  const web: WebServices = {
+    fetch: () => Promise.reject(new TypeError('fetch failed', { cause: cancelled })),
+    resolveHost: async () => ['93.184.216.34'],
+  }
+  const answer = await fetchPage({ url: 'http://a.example/', maxAgeSeconds: 0 }, undefined, web)
+  expect(errorOf(answer)).toBe('Failed to fetch http://a.example/: Proxy response (403).')
+})

@@ -3,10 +3,13 @@ import { isDeepStrictEqual } from 'node:util'
 import { readJsonRecordSync, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { z } from 'zod'
+import { FormerVersionSchema, type FormerVersion } from './draft-record.ts'
 
 const NotesSchema = z.object({
   /** The drafts that this computer began and nobody else has changed, each with a hash of its file's text. */
   own: z.record(z.string(), z.string()).catch({}),
+  /** The replies in this computer's box. An older version shows them in its own, and may take them away while this app is closed. */
+  replies: z.record(z.string(), FormerVersionSchema).catch({}),
   /** The folders of drafts that this computer sent for another device, each with the chat that has the message. */
   sent: z.record(z.string(), z.object({ at: z.number(), chat: ChatIdSchema })).catch({}),
 })
@@ -31,10 +34,13 @@ export function createDraftNotes(file: string, former: readonly string[] = []) {
   return {
     /** Whether this computer began the draft and its file is as this computer left it. */
     isOwn: (id: string, text: string): boolean => [notes.own, ...ownBefore].some((own) => own[id] === hashOf(text)),
-    /** Notes the texts of all drafts that are this computer's own. */
-    async keepOwn(texts: ReadonlyMap<string, string>): Promise<void> {
+    /** The replies that were in this computer's box when they were last noted. */
+    replies: (): [string, FormerVersion][] => Object.entries(notes.replies),
+    /** Notes the texts of all drafts that are this computer's own, and the replies in its box. */
+    async keepOwn(texts: ReadonlyMap<string, string>, inBox: ReadonlyMap<string, FormerVersion>): Promise<void> {
       const own = Object.fromEntries(Array.from(texts, ([id, text]) => [id, hashOf(text)]))
-      if (!isDeepStrictEqual(own, notes.own)) await keep({ own })
+      const replies = Object.fromEntries(inBox)
+      if (!isDeepStrictEqual([own, replies], [notes.own, notes.replies])) await keep({ own, replies })
     },
     /** Notes the name of the folder from which a message was sent to a chat. */
     async keepSent(folder: string, chat: ChatId): Promise<void> {

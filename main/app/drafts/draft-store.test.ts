@@ -602,6 +602,27 @@ test('an older version shows a reply in this computer’s box in its own: what i
   expect(drafts.filter(({ elsewhere }) => elsewhere).map(({ words }) => words.trim())).toEqual(['Who is this?'])
 })
 
+test('a reply stays in this computer’s box if an older version takes it away while the app is closed', async () => {
+  const desk = newDeviceId()
+  const file = path.join(mkdtempSync(path.join(tmpdir(), 'notes-')), desk)
+  const before = await open(undefined, createDraftNotes(file), desk)
+  const replies = ['gone', 'changed', 'emptied'].map((id) => ({ ...draft(id, `Dear ${id}`), chatId: chat }))
+  await before.apply(...replies.map((reply): DraftOp => ({ type: 'create', draft: reply })))
+  await before.store.reconcile()
+  // The app ends before it has read these again.
+  await before.apply({ type: 'remove', id: 'emptied' }, update('changed', 'Hello'))
+  await vi.waitUntil(() => !readFileSync(file, 'utf8').includes('Dear emptied'))
+  rmSync(path.dirname(before.fileOf('gone')), { recursive: true })
+
+  const { held, store } = await open(before.rootDir, createDraftNotes(file), desk)
+  const { drafts } = store.snapshot()
+  expect(drafts.map(({ elsewhere, words }) => [words.trim(), elsewhere])).toEqual([
+    ['Hello', undefined],
+    ['Dear gone', undefined],
+  ])
+  await vi.waitUntil(() => held('gone')?.mayBeSent)
+})
+
 test('after a move to a new computer with the app’s own data, one’s unsent replies are in the box until the old computer writes in them', async () => {
   const [desk, laptop] = [newDeviceId(), newDeviceId()]
   const noted = mkdtempSync(path.join(tmpdir(), 'noted-'))

@@ -17,7 +17,7 @@ import {
   type DraftsSnapshot,
   type StagedItem,
 } from '../../../src/shared/drafts.ts'
-import { DRAFT_FILE_NAME, renderDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
+import { DRAFT_FILE_NAME, parseDraftFile, renderDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 import { haveSameWords } from '../../draft-files/sent-words.ts'
 import { clearDraftFolder } from '../../draft-files/throw-away.ts'
 import { createDraftDisk, type DoWork } from './draft-disk.ts'
@@ -203,10 +203,14 @@ export function createDraftStore(options: DraftStoreOptions) {
     await exclusively(async () => {
       for (const record of (await isDiskThere()) ? records.all() : []) {
         const { id, isUnwritten, onDisk } = record
-        if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten || ((await isThere(onDisk.file)) && !onDisk.isLone)) continue
-        put(isInBoxHere(record) ? afterMissing(record) : withoutDraft(record))
+        if (!onDisk || found.has(id) || isOutdated(id) || isUnwritten) continue
+        const isHere = isInBoxHere(record)
+        // Another draft may have taken the place of a reply's file.
+        if ((await isThere(onDisk.file)) && !onDisk.isLone && !(isHere && read.has(onDisk.file))) continue
+        put(isHere ? afterMissing(record) : withoutDraft(record))
       }
       for (const { id, isUnwritten } of records.all()) if (isUnwritten && !isOutdated(id)) await writeAgain(id).catch(() => {})
+      if (!records.areAllHere()) await bringBackReplies()
       records.noteAllHere()
       tellNews()
     })
@@ -227,6 +231,16 @@ export function createDraftStore(options: DraftStoreOptions) {
       return { ...record, missingSince: undefined, onDisk: undefined, shown: { ...draft, mayBeSent: true } }
     lookLater()
     return { ...record, missingSince }
+  }
+
+  /** Replies whose files went while the app was closed are treated as if it had been open. */
+  async function bringBackReplies() {
+    for (const [id, former] of (await isDiskThere()) ? (notes?.replies() ?? []) : []) {
+      const [record, form] = [recordOf(id), parseDraftFile(former.text, new Date())]
+      if (form?.id !== id || record.shown || record.sent.length || record.touchedIn) continue
+      const onDisk = onDiskFrom(former, rootDir)
+      put(afterMissing({ ...record, onDisk, shown: draftOf({ dir: onDisk.dir, form, items: [] }, draftPlace) }))
+    }
   }
 
   /** Returns the drafts of folders whose draft files haven't arrived in time. */
@@ -256,7 +270,14 @@ export function createDraftStore(options: DraftStoreOptions) {
     const own = records
       .all()
       .flatMap(({ id, onDisk, shown: draft }): [string, string][] => (onDisk && draft && !draft.isFromElsewhere ? [[id, onDisk.text]] : []))
-    await notes?.keepOwn(new Map(own)).catch((error: unknown) => logger.error('Could not note which drafts began here', error))
+    const replies = records
+      .all()
+      .flatMap((record): [string, FormerVersion][] =>
+        record.onDisk && record.shown?.words.trim() && isInBoxHere(record) ? [[record.id, formerVersion(record.onDisk, rootDir)]] : [],
+      )
+    await notes
+      ?.keepOwn(new Map(own), new Map(replies))
+      .catch((error: unknown) => logger.error('Could not note which drafts began here', error))
   }
 
   /** Whether a draft's files are unchanged since they were last read, as they mostly are. */
@@ -502,6 +523,8 @@ export function createDraftStore(options: DraftStoreOptions) {
         ?.keepSent(path.basename(known.dir), draft.sendingTo)
         .catch((error: unknown) => logger.error('Could not note a sent draft', error))
     put(withoutDraft(record))
+    // If the app ends now, the next run must not miss it.
+    void noteOwn()
     try {
       for (const each of [...(await copiesOf(record, draft)), ...(known ? [await asFound(draft, known)] : [])]) await throwAway(each)
     } catch (error) {

@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import type { PanzoomView } from '../../kit/panzoom/panzoom-view.ts'
 import type { FollowView } from '../../kit/panzoom/use-image-panzoom.ts'
 import { cn } from '../../kit/tools/cn.ts'
+import { blobOf } from '../files/blob-of.ts'
 import type { PictureAnswer, PicturePart, PictureRequest } from './large-picture-worker.ts'
 
 /** Above this size the browser decodes a picture again for each part of it that comes into view, which blocks the window. */
@@ -65,7 +66,7 @@ export function LargePicture({ className, follow, height, name, onSettled, pane,
     worker.onerror = () => settled.current(false)
     const read = async () => {
       const answer = await fetch(url, { signal: gone.signal })
-      ask({ file: await answer.blob(), copy: { height: copyHeight, width: copyWidth } })
+      ask({ file: await blobOf(answer), copy: { height: copyHeight, width: copyWidth } })
     }
     read().catch(() => !gone.signal.aborted && settled.current(false))
 

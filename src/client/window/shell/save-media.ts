@@ -1,5 +1,6 @@
 import { rpcClient } from '../../common/base/rpc/client.ts'
 import { reasonOf } from '../../common/base/rpc/reason-of.ts'
+import { blobOf } from '../../common/files/blob-of.ts'
 import { downloadBlob } from '../../features/documents/open-elsewhere/download-file.ts'
 import { toast } from '../../kit/ui/toast/index.ts'
 
@@ -25,7 +26,7 @@ async function mediaAt(address: string): Promise<Blob | string> {
   try {
     const answer = await fetch(address)
     if (!answer.ok) throw new Error(`The server answered with ${answer.status}`)
-    return await answer.blob()
+    return await blobOf(answer)
   } catch (error) {
     if (address.startsWith('https:')) return address
     throw error

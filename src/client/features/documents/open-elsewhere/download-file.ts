@@ -1,3 +1,4 @@
+import { blobOf } from '../../../common/files/blob-of.ts'
 import { fileAnswerOf } from '../viewers/states/file-answer.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 
@@ -10,7 +11,7 @@ export async function downloadFile({ filename, url }: Downloaded): Promise<void>
     const response = await fetch(url)
     isRefused = fileAnswerOf(response).kind === 'refused'
     if (!response.ok) throw new Error(`Failed to fetch file: ${response.statusText}`)
-    downloadBlob(await response.blob(), filename)
+    downloadBlob(await blobOf(response), filename)
   } catch (cause) {
     toast.error('Couldn’t save the file', { cause, ...(isRefused && { description: 'You don’t have permission to open it.' }) })
     throw cause

@@ -1,3 +1,5 @@
+import { blobOf } from '../../../../common/files/blob-of.ts'
+
 const MOST_BYTES_A_CHAR = 4
 
 /** A file, or its beginning if `isCut`. */
@@ -8,7 +10,7 @@ export async function readFile(response: Response, mostChars = Infinity): Promis
   const mostBytes = mostChars * MOST_BYTES_A_CHAR
   // The browser reads a blob in the background, where reading chunks would block the window.
   const length = response.headers.get('content-length')
-  if (length !== null && Number(length) <= mostBytes) return { bytes: await response.blob(), isCut: false }
+  if (length !== null && Number(length) <= mostBytes) return { bytes: await blobOf(response), isCut: false }
   const chunks: Uint8Array<ArrayBuffer>[] = []
   const reader = response.body?.getReader()
   let size = 0

@@ -60,8 +60,11 @@ export type PromptInputProps = MenuSource & {
   hasMore?: boolean
 
   autoFocus?: boolean
+  /** Typing anywhere else on the screen goes here. */
   isKeyboardHome?: boolean
+  /** A message is on its way, so nothing can be written or sent. */
   isLoading?: boolean
+  /** Its name for screen readers. Without one, they read the placeholder. */
   label?: string
   placeholder?: string
   /** The height at which the text starts to scroll. */
@@ -74,7 +77,9 @@ export type PromptInputProps = MenuSource & {
   onFolders?: (paths: string[]) => void
   /** Stores pasted content that isn't a file, and returns its path. */
   onLooseFile?: (file: LooseFile) => Promise<string | undefined>
+  /** Opens an attached file. */
   onShowItem?: (target: { kind: 'file'; path: string }) => void
+  /** Called for Ctrl+Enter or ⌘Enter when there is nothing to send. */
   onCommandEnterWhenEmpty?: () => void
   /** Called for a key such as Page Up that has nothing to scroll in the text, and so is meant for the chat above. */
   onReadingKey?: (key: ReadingKey) => void

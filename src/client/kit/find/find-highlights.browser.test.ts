@@ -18,6 +18,20 @@ test('a query is found in the visible text', async () => {
   expect(await page.evaluate(() => [...CSS.highlights.values()].map(({ size }) => size))).toEqual([2, 1])
 })
 
+test('words are found whether or not their accents are stored apart from the letters', async () => {
+  const page = await openScene(import.meta.url, 'Document')
+  const apart = 'İ Übergabe für Việt 한글'.normalize('NFD')
+  await page
+    .locator('p')
+    .nth(1)
+    .evaluate((paragraph, text) => paragraph.append(text), apart)
+  const find = (query: string) => page.evaluate((text) => (window as unknown as { find: (query: string) => string[] }).find(text), query)
+  for (const query of ['übergabe', 'für', 'Việt', '글']) {
+    expect((await find(query)).map((found) => found.normalize().toLowerCase())).toEqual([query.toLowerCase()])
+    expect(await find(query.normalize('NFD'))).toHaveLength(1)
+  }
+})
+
 test('a common letter is found everywhere in a long reply', async () => {
   const page = await openScene(import.meta.url, 'Long')
   const count = Number(await page.locator('output').textContent())

@@ -28,7 +28,7 @@ export function findRanges(container: Element, query: string): StaticRange[] {
     nodes.push({ node, start: searched.length, lower })
     searched += lower.text
   }
-  const wanted = query.toLowerCase()
+  const wanted = query.normalize().toLowerCase()
   const ranges: StaticRange[] = []
   for (let at = wanted ? searched.indexOf(wanted) : -1; at >= 0; at = searched.indexOf(wanted, at + wanted.length)) {
     const [first, last] = [placeOf(at), placeOf(at + wanted.length - 1)]
@@ -75,22 +75,27 @@ function blockOf(node: Text, container: Element): Element {
 
 /**
  * Returns a text in lower case, with a function that maps its positions to those in the original. A few letters, such as "İ", become
- * longer.
+ * longer. Others become shorter, because texts from Macs and PDF files often store accents apart from their letters.
  */
 function lowered(text: string): { text: string; offsetOf: (place: number) => number } {
-  const lower = text.toLowerCase()
-  if (lower.length === text.length) return { text: lower, offsetOf: (place) => Math.min(Math.max(place, 0), text.length) }
+  const composed = text.normalize()
+  const lower = composed.toLowerCase()
+  if (composed.length === text.length && lower.length === text.length)
+    return { text: lower, offsetOf: (place) => Math.min(Math.max(place, 0), text.length) }
   const offsets: number[] = []
   let joined = ''
   let offset = 0
-  for (const character of text) {
-    const small = character.toLowerCase()
+  for (const [character] of text.matchAll(LETTERS)) {
+    const small = character.normalize().toLowerCase()
     for (let index = 0; index < small.length; index++) offsets.push(offset)
     joined += small
     offset += character.length
   }
   return { text: joined, offsetOf: (place) => offsets[place] ?? text.length }
 }
+
+/** Letters with their accents. Korean syllables may also be stored in parts. */
+const LETTERS = /[\u1100-\u115F][\u1160-\u11A7][\u11A8-\u11FF]?|\P{M}?\p{M}*/gu
 
 const NONE: readonly StaticRange[] = []
 /** The pause before the next search is this many times as long as the last search took. */

@@ -64,6 +64,10 @@ test('right-to-left text starts on the right, together with its list', async () 
     }),
   )
   expect(sides).toEqual(['right', 'right', 'right', 'left'])
+  // The first column of a table, too.
+  await write(page, '| الاسم | المبلغ |\n| --- | --- |\n| سارة | 120 |\n', false)
+  const [first, second] = await page.locator('th').evaluateAll((heads) => heads.map((head) => head.getBoundingClientRect().left))
+  expect(first).toBeGreaterThan(second)
 })
 
 test('finished blocks are not drawn again while the text below them grows', async () => {

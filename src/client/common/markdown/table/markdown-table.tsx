@@ -79,7 +79,7 @@ export function MarkdownTable({ children }: { children?: ReactNode }) {
       onPointerMove={followRow}
     >
       <div className="markdown-table-frame" ref={frame}>
-        <table>{children}</table>
+        <table dir="auto">{children}</table>
       </div>
       <div className="markdown-table-toolbar" ref={toolbar}>
         <div className="markdown-table-control">

@@ -148,6 +148,16 @@ test('an input method writes into the selected cell, and what it composes is sho
   await page.keyboard.type('Eva')
   await page.keyboard.press('Enter')
   expect(await page.title()).toBe('[[1,0,"Eva"]]')
+
+  // The person clicks another cell in the middle of a word, which ends it.
+  await page.locator('#cell-0-0').click()
+  await compose('ni')
+  await page.locator('#cell-1-0').click()
+  await input.send('Input.insertText', { text: '你' })
+  await expect.poll(() => page.title()).toBe('[[0,0,"你"]]')
+  await page.keyboard.type('Ida')
+  await page.keyboard.press('Enter')
+  expect(await page.title()).toBe('[[1,0,"Ida"]]')
 })
 
 test('text typed down a filtered or sorted column goes into the rows that were there', async () => {

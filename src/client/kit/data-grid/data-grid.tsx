@@ -227,7 +227,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     scroller,
     cell: edit && selection && shown.rowCount && !written ? clampPosition(selection.focus, shown) : undefined,
     boxOfCell: () => drawnBox(view),
-    onText: editing.startEdit,
+    onText: editing.writeComposed,
   })
   const writtenBox = written && { ...view.boxOf(written.column), height: written.row === HEADER_ROW ? HEADER_HEIGHT : ROW_HEIGHT }
   const field = written && writtenBox && (

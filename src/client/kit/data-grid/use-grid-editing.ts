@@ -77,6 +77,13 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (draft !== undefined) tellDraft(begun)
   }
 
+  /** A click on another cell also ends a word of an input method. The next keys then belong there. */
+  function writeComposed(position: Position, text: string) {
+    startEdit(position, text)
+    const focus = selection && clampPosition(selection.focus, shown)
+    if (focus?.row !== position.row || focus.column !== position.column) commitEdit()
+  }
+
   function commitEdit(move?: { rows: number; columns: number }) {
     const done = current.current
     if (!done) return
@@ -141,6 +148,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     commitEdit,
     onEditingKey,
     pasteText,
+    writeComposed,
     /** Moves the field along with its row. If the row is gone, the change still applies to the rows that the person saw. */
     followRows(placeOf: PlaceOf) {
       const { current: field } = current

@@ -26,6 +26,8 @@ export type DraftRecord = {
   readonly onDisk?: OnDisk
   /** What was to be written when the disk gave no answer. The file may get it later, and nobody else has changed it then. */
   readonly tried?: string | undefined
+  /** What this computer last wrote into the file. */
+  readonly written?: string
   /** All files that held the draft when the folder was last read. */
   readonly files: readonly string[]
   /** What is being sent to a chat in this run, until it was sent or released. */
@@ -92,13 +94,18 @@ export function textAfterReading(record: DraftRecord, { draft, onDisk }: Read): 
   return shown.words.includes(draft.words.trim()) ? 'shown' : 'both'
 }
 
+/** Whether the words on show were last written on this computer. */
+export const isWrittenHere = ({ onDisk, shown, written }: DraftRecord): boolean =>
+  shown !== undefined && (!shown.isFromElsewhere || (written !== undefined && written === onDisk?.text))
+
 /**
  * Whether somebody has written over a reply that is in this computer's box. Only older versions do: they show it in their own box, and leave
  * the line that names ours in its file.
  */
-export function isWrittenOver({ claimed, onDisk: known, shown, tried }: DraftRecord, { draft, onDisk }: Read): boolean {
+export function isWrittenOver(record: DraftRecord, { draft, onDisk }: Read): boolean {
+  const { claimed, onDisk: known, shown, tried } = record
   if (!shown?.chatId || claimed || [known?.text, tried].includes(onDisk.text)) return false
-  return shown.elsewhere !== undefined || (!shown.isFromElsewhere && !draft.words.includes(shown.words.trim()))
+  return shown.elsewhere !== undefined || (isWrittenHere(record) && !draft.words.includes(shown.words.trim()))
 }
 
 export function afterOp(record: DraftRecord, op: DraftOp): DraftRecord {

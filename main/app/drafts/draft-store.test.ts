@@ -590,6 +590,11 @@ test('an older version shows a reply in this computer’s box in its own: what i
     writeFileSync(fileOf('over'), text.replace('Dear all', words))
     await store.reconcile()
   }
+  // The reply went on there, and then here.
+  appendFileSync(fileOf('gone'), 'and')
+  await store.reconcile()
+  await apply(update('gone', 'Dear all'))
+  await store.reconcile()
   rmSync(path.dirname(fileOf('gone')), { recursive: true })
   await store.reconcile()
   expect(held('gone')).toMatchObject({ words: 'Dear all' })

@@ -32,6 +32,7 @@ import {
   hasAllOf,
   hasNewWords,
   isSent,
+  isWrittenHere,
   isWrittenOver,
   newRecord,
   onDiskFrom,
@@ -217,9 +218,13 @@ export function createDraftStore(options: DraftStoreOptions) {
     await noteOwn()
   }
 
-  /** Whether the draft is a reply that was only written in this computer's box. */
-  const isInBoxHere = ({ claimed, shown: draft }: DraftRecord) =>
-    options.device !== undefined && draft?.chatId !== undefined && !claimed && !draft.elsewhere && !draft.isFromElsewhere
+  /** Whether the draft is a reply that was last written in this computer's box. */
+  const isInBoxHere = (record: DraftRecord) =>
+    options.device !== undefined &&
+    record.shown?.chatId !== undefined &&
+    !record.claimed &&
+    !record.shown.elsewhere &&
+    isWrittenHere(record)
 
   /**
    * Another computer has sent the reply, or emptied an older version's box that showed it, too. The chat tells which, once a message has had
@@ -488,6 +493,7 @@ export function createDraftStore(options: DraftStoreOptions) {
     if (text !== known.text) {
       put({ ...recordOf(draft.id), tried: text })
       await disk.do('write', known.file, form)
+      put({ ...recordOf(draft.id), written: text })
     }
     keepProjectId(form.project)
     const { isLone: _written, ...place } = known

@@ -234,6 +234,13 @@ test('a page counts as opened once its main frame has loaded', async () => {
   })
   const { error: signIn } = await ask('Page.navigate', { url: 'https://site.test/mine' }, sessionId)
   expect(signIn?.message).toMatch(/^https:\/\/site\.test\/mine asks for a name and a password.*tesselwick window wait tab_/)
+  guest.onCommand((method) => {
+    const refused = { authChallenge: { origin: 'http://proxy.test:8080', source: 'Proxy' }, request: { url: 'https://behind.test/' } }
+    if (method === 'Page.navigate') told('Fetch.authRequired', { ...refused, resourceType: 'Document' })
+    return method === 'Page.navigate' ? new Promise(() => {}) : {}
+  })
+  const { error: refusal } = await ask('Page.navigate', { url: 'https://behind.test/' }, sessionId)
+  expect(refusal?.message).toMatch(/^https:\/\/behind\.test\/ asks for a name and a password/)
 })
 
 test('files outside the session’s folders stay closed, whoever opens them in a page', async () => {

@@ -90,6 +90,8 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   /** Whether the dialog now open in the page was caused by an agent. The client isn't told of any other, and would close it. */
   let hasOpenDialog = false
   let isDialogTold = false
+  /** The last address for which the app signed in to a proxy. */
+  let signedInFor: string | undefined
 
   connectionsByTarget.set(targetId, (connectionsByTarget.get(targetId) ?? 0) + 1)
   pageRules.hold(targetId, files.mayRead)
@@ -128,8 +130,12 @@ export async function openTargetSession(input: TargetSessionInput): Promise<Targ
   }
 
   function hearSignIn({ authChallenge: { origin, source }, request, resourceType }: SignInEvent) {
-    // The app itself signs in to a proxy whose login it knows.
-    if (resourceType !== 'Document' || (source === 'Proxy' && proxyLogin(request.url, origin))) return
+    if (resourceType !== 'Document') return
+    // The app itself signs in to a proxy whose login it knows. If that is refused, the question comes again.
+    if (source === 'Proxy' && request.url !== signedInFor && proxyLogin(request.url, origin)) {
+      signedInFor = request.url
+      return
+    }
     const asked = signInAsked(targetId, request.url)
     if (giveUpOpening) giveUpOpening(new CdpRefusal(asked))
     else tabs.tellDriverOf(targetId, asked)

@@ -159,6 +159,19 @@ test('the keys that follow a new name at once reach the rows that they are meant
     ])
 })
 
+test('a new folder gets the name that is typed before it is listed', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'banana.txt').click()
+  await page.keyboard.press('Control+Shift+N')
+  await page.keyboard.type('Che')
+  await page.evaluate(() => window.listing.rename('New folder/'))
+  await page.keyboard.type('ese')
+  await page.evaluate(() => window.change((items) => [...items, { kind: 'folder', path: 'New folder/' }]))
+  await expect.poll(() => field(page).inputValue()).toBe('Cheese')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.evaluate(() => window.told)).toEqual([['new folder'], ['rename', 'New folder/', 'Cheese']])
+})
+
 test('a refused name doesn’t take the keyboard back from somebody who has left its field', async () => {
   const page = await open('Tour')
   await nameOf(page, 'cherry.tar.gz').click()

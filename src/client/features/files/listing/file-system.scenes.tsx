@@ -93,6 +93,7 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
           onCopy={tell('copy')}
           onFileOpen={tell('open')}
           onLeaveRoot={tell('leave')}
+          onNewFolder={tell('new folder')}
           onOpenSeveral={tell('open several')}
           onQuickLook={tell('look')}
           onQuickLookFollow={tell('follow')}

@@ -5,13 +5,15 @@ const SETTLED_WITHIN_MS = 2000
 
 /**
  * Holds the keys that are pressed in the listing after a new name was confirmed, until the renamed row is listed and selected. Otherwise, a
- * fast "Enter, down, F2" would rename another file, because for a moment no row is selected.
+ * fast "Enter, down, F2" would rename another file, because for a moment no row is selected. It also holds a new folder's name until there is
+ * a field for it.
  */
 export function createKeysAfterRename(listing: Listing, field: { readonly current: HTMLInputElement | null }) {
   let keys: KeyboardEvent[] = []
   let hold: AbortController | undefined
   let limit: ReturnType<typeof setTimeout> | undefined
   let isPassingOn = false
+  let isForField = false
 
   function end(): void {
     hold?.abort()
@@ -33,12 +35,14 @@ export function createKeysAfterRename(listing: Listing, field: { readonly curren
   const isSettled = () => {
     const { phase } = listing.getState().rename
     if (phase === 'editing') return field.current !== null && field.current === document.activeElement
-    return phase === 'idle' && listing.leadRow !== undefined
+    return phase === 'idle' && !isForField && listing.leadRow !== undefined
   }
 
   return {
     end,
-    begin(): void {
+    /** `opensField` says that a field for a name is about to open, and the keys are for that. */
+    begin({ opensField = false } = {}): void {
+      isForField = opensField
       clearTimeout(limit)
       limit = setTimeout(end, SETTLED_WITHIN_MS)
       if (hold) return

@@ -139,8 +139,10 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
         props.onMoveHere?.()
         return props.onMoveHere !== undefined
       case 'new-folder':
-        props.onNewFolder?.()
-        return props.onNewFolder !== undefined
+        if (!props.onNewFolder) return false
+        renaming.expectField()
+        props.onNewFolder()
+        return true
       case 'toggle-hidden':
         look.setShowsHidden(!showsHidden)
         return true

@@ -81,6 +81,8 @@ export function createRenaming(listing: Listing) {
     caret: () => caret,
     send,
     draft,
+    /** Must be called when a new folder is asked for, whose name may be typed before it is listed. */
+    expectField: () => keysAfter.begin({ opensField: true }),
     accept: (text: string) => send({ type: 'accept', text }),
     cancel: () => send({ type: 'cancel' }),
     onInput: (value: string) => void (typed = value),

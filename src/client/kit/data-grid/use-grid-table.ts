@@ -41,18 +41,21 @@ const rowHolds = Object.assign(
 
 /** Sorting, filtering, column widths and hidden columns. Columns are identified by their source index, rows by their number. */
 export function useGridTable(columns: readonly GridColumn[], rows: readonly GridRow[], { kept, words }: Filter) {
-  // oxlint-disable-next-line react/exhaustive-deps -- An edit moves no column.
-  const widths = useMemo(() => measureColumns({ columns, rows }), [columns.length])
+  const measured = useMemo(
+    () => measureColumns({ columns, rows }).map((size, index) => ({ size, sortFn: compareBy(numberReader({ index, rows })) })),
+    // oxlint-disable-next-line react/exhaustive-deps -- An edit moves no column.
+    [columns.length],
+  )
   const definitions = useMemo(
     () =>
-      widths.map((size, index): ColumnDef<Features, GridRow> => ({
+      measured.map(({ size, sortFn }, index): ColumnDef<Features, GridRow> => ({
         id: String(index),
         accessorFn: (row) => row[index] || undefined,
         size,
-        sortFn: compareBy(numberReader({ index, rows })),
+        sortFn,
         sortUndefined: 'last',
       })),
-    [widths],
+    [measured],
   )
   const globalFilter = useMemo(() => (words ? { kept, words } : undefined), [kept, words])
   return useTable({

@@ -50,8 +50,10 @@ export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_M
     if (isShortcut || event.isComposing) return
     if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
     else if (Array.from(event.key).length === 1) typed += event.key
-    // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send.
-    else if (event.key !== 'Enter' || typed === '') return
+    // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send. Here it only keeps them apart
+    // from the next ones, because nobody has seen them yet.
+    else if (event.key === 'Enter' && typed !== '') typed += '\n'
+    else return
     event.preventDefault()
     event.stopPropagation()
   }

@@ -86,6 +86,17 @@ test('letters that wait for a field all reach it, also when they were held twice
   await expect.poll(() => textOf(page, 'Search')).toBe('we leave')
 })
 
+test('two messages that are typed before their box appears don’t run together', async () => {
+  const page = await openScene(import.meta.url, 'Tabs')
+  await page.evaluate(() => (globalThis as unknown as { holdForField: () => void }).holdForField())
+  await page.keyboard.type('We leave')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Who drives?')
+  const box = page.getByRole('textbox', { name: 'Reply to letter' })
+  await box.focus()
+  await expect.poll(() => box.innerText()).toMatch(/^We leave\n+Who drives\?$/)
+})
+
 test('an element opened by a popover gets the focus once the popover has faded', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   await button(page, 'News').click()

@@ -110,7 +110,7 @@ export function createRenaming(listing: Listing) {
       listing.nav.current?.reveal(rename.path)
       return true
     },
-    stop(): void {
+    stop: (): void => {
       watch?.abort()
       keysAfter.end()
     },

@@ -1,6 +1,6 @@
 import { displayLocale } from '../../kit/tools/display-locale.ts'
+import { daysBetween } from '../../kit/tools/relative-time.ts'
 
-const DAY_MS = 86_400_000
 const WEEK_DAYS = 7
 
 const clock = new Intl.DateTimeFormat(displayLocale, { hour: 'numeric', minute: '2-digit' })
@@ -9,7 +9,7 @@ const date = new Intl.DateTimeFormat(displayLocale, { day: 'numeric', month: 'lo
 
 /** Formats a future time relative to `now`: "at 3:04 PM", "tomorrow at 3:04 PM", "Friday at 3:04 PM", "November 5". */
 export function whenPhrase(moment: Date, now: Date): string {
-  const days = Math.round((startOfDay(moment) - startOfDay(now)) / DAY_MS)
+  const days = daysBetween(now, moment)
   if (days >= WEEK_DAYS) return date.format(moment)
   const time = `at ${clock.format(moment)}`
   if (days <= 0) return time
@@ -18,8 +18,6 @@ export function whenPhrase(moment: Date, now: Date): string {
 
 /** Formats a time to follow "until": "3:04 PM", "tomorrow at 3:04 PM". */
 export const untilPhrase = (moment: Date, now: Date): string => whenPhrase(moment, now).replace(/^at /, '')
-
-const startOfDay = (moment: Date) => new Date(moment.getFullYear(), moment.getMonth(), moment.getDate()).getTime()
 
 /** Parses a date. Returns undefined if the text isn't one. */
 export function momentOf(text: string | undefined): Date | undefined {

@@ -26,13 +26,15 @@ export function formatRelativeTime(instant: Date | number, nowMs: number): strin
   if (ageMs < MINUTE_MS) return 'just now' // Includes times in the future, from a computer whose clock is ahead.
   if (ageMs < HOUR_MS) return ago.format(-Math.floor(ageMs / MINUTE_MS), 'minute')
   if (ageMs < DAY_MS) return ago.format(-Math.floor(ageMs / HOUR_MS), 'hour')
-  const days = Math.round((startOfDay(now) - startOfDay(date)) / DAY_MS)
+  const days = daysBetween(date, now)
   if (days < WEEK_DAYS) return ago.format(-days, 'day')
   return (date.getFullYear() === now.getFullYear() ? dayOfYear : fullDay).format(date)
 }
 export const formatAbsoluteTime = (instant: Date | number): string => absolute.format(instant)
 
-const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
+/** The number of calendar days from one moment to another. Days with 23 or 25 hours count as one. */
+export const daysBetween = (from: Date | number, to: Date | number): number =>
+  Math.round((new Date(to).setHours(0, 0, 0, 0) - new Date(from).setHours(0, 0, 0, 0)) / DAY_MS)
 
 // All relative times on screen share one clock, so that they agree. There is one timer for each interval in use.
 type Listener = () => void

@@ -1,5 +1,6 @@
 import { currentOs, type OperatingSystem } from '../../../../shared/os-conventions.ts'
 import { displayLocale } from '../../../kit/tools/display-locale.ts'
+import { daysBetween } from '../../../kit/tools/relative-time.ts'
 import { entryKindLabel, KIND_GROUPS, kindGroupOf } from './kinds.ts'
 import { compareEntryNames, type FileSystemEntry } from './listing-index.ts'
 
@@ -75,15 +76,12 @@ export function groupingFor(group: FileSystemGrouping, now = new Date()): (entry
   }
 }
 
-const DAY_MS = 86_400_000
 const MONTH_FORMAT = new Intl.DateTimeFormat(displayLocale, { month: 'long' })
 const NO_DATE: FileSystemGroup = { label: 'No Date', rank: Infinity }
-const midnightOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
 
 export function dateGroupOf(value: string | undefined, now: Date): FileSystemGroup {
   const date = new Date(value ?? NaN)
-  // Rounded, because days on which the clocks change are shorter or longer.
-  const days = Math.round((midnightOf(now) - midnightOf(date)) / DAY_MS)
+  const days = daysBetween(date, now)
   if (!(days >= 0)) return NO_DATE
   if (days === 0) return { label: 'Today', rank: 0 }
   if (days === 1) return { label: 'Yesterday', rank: 1 }

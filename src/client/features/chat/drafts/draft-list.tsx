@@ -9,11 +9,12 @@ import { areDraftsHereAtom, draftsAtom } from '../../../common/base/drafts.ts'
 import { chatListOptions } from '../../../common/chats/chat-list-options.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
+import { daysBetween } from '../../../kit/tools/relative-time.ts'
 import { useProject } from '../projects/state/projects-query.ts'
 import { IconButton } from '../../../kit/ui/icon-button.tsx'
 import { useAppTabs } from '../../../common/tabs/app-tabs/use-app-tabs.ts'
 import { isFor, stagedAsksAtom } from '../../../common/comments/staged-comments.ts'
-import { dayHeading, startOfDay } from '../list/day-heading.ts'
+import { dayHeading } from '../list/day-heading.ts'
 import { emptyLineFor, type ChatFilters } from '../list/filters.ts'
 import { focusComposerWhenDrawn } from '../../../kit/keyboard-focus/keyboard-hold.ts'
 import { Marked } from '../list/search/marked.tsx'
@@ -151,10 +152,9 @@ function DraftPeek({ draft, search }: { draft: Draft; search: string }) {
 
 function ChangedAt({ at }: { at: number }) {
   const now = useNow()
-  const isToday = startOfDay(new Date(at)).getTime() === startOfDay(now).getTime()
   return (
     <span className="min-w-5 text-right text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible">
-      {isToday ? CLOCK_TIME.format(at) : dayHeading(at, now)}
+      {daysBetween(at, now) === 0 ? CLOCK_TIME.format(at) : dayHeading(at, now)}
     </span>
   )
 }

@@ -1,5 +1,5 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
-import { dayHeading, startOfDay } from './day-heading.ts'
+import { dayHeading } from './day-heading.ts'
 
 /** One row of the virtual list. */
 export type ListEntry = { isHeading: true; key: string; text: string } | { isHeading: false; key: string; chat: ChatListRow }
@@ -18,9 +18,8 @@ export function groupChatsByDay(chats: readonly ChatListRow[], now: Date, sectio
   for (const chat of chats) {
     const at = chat.lastUserMessageAt
     if (at < dayStart || at >= dayEnd) {
-      const day = startOfDay(new Date(at))
-      dayStart = day.getTime()
-      dayEnd = new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1).getTime()
+      dayStart = new Date(at).setHours(0, 0, 0, 0)
+      dayEnd = new Date(at).setHours(24, 0, 0, 0)
       const text = dayHeading(at, now)
       if (text !== heading) entries.push({ isHeading: true, key: `${section}day:${text}`, text })
       heading = text

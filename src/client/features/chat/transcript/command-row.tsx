@@ -2,6 +2,7 @@ import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { Square, SquareTerminal } from 'lucide-react'
 import { displayLocale } from '../../../kit/tools/display-locale.ts'
 import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
+import { daysBetween } from '../../../kit/tools/relative-time.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { formatClock } from './time.ts'
 
@@ -30,10 +31,7 @@ const DAY_WORDS: Partial<Record<number, string>> = { [-1]: 'yesterday ', 0: '', 
 
 /** "at 02:18", "tomorrow at 02:18", "on 3 March at 02:18". */
 function spokenTime(at: number, now: number): string {
-  const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
-  // A day may have 23 or 25 hours.
-  const days = Math.round((midnight(at) - midnight(now)) / 86_400_000)
-  return `${DAY_WORDS[days] ?? `on ${DAY.format(at)} `}at ${CLOCK_TIME.format(at)}`
+  return `${DAY_WORDS[daysBetween(now, at)] ?? `on ${DAY.format(at)} `}at ${CLOCK_TIME.format(at)}`
 }
 
 /** A rounded duration: "12 seconds", "4 minutes", "2 hours". */

@@ -2,7 +2,7 @@ import { Fragment, useSyncExternalStore } from 'react'
 import type { WrittenOn } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { displayLocale } from '../../../../kit/tools/display-locale.ts'
 import { CLOCK_TIME } from '../../../../kit/tools/format-time.ts'
-import { clockSubscriber, getSharedNow } from '../../../../kit/tools/relative-time.ts'
+import { clockSubscriber, daysBetween, getSharedNow } from '../../../../kit/tools/relative-time.ts'
 import { ModelSwitch, ModelUsageChip, type ModelSwitchProps } from '../model-chips/model-chip.tsx'
 import type { ModelUsage } from '../model-chips/models-answering.ts'
 
@@ -19,7 +19,6 @@ export type ChatSeparator = {
   usage?: ModelUsage
 }
 
-const DAY_MS = 86_400_000
 const MINUTE_MS = 60_000
 const formats = new Map<string, Intl.DateTimeFormat>()
 function format(date: Date, options: Intl.DateTimeFormatOptions): string {
@@ -27,12 +26,6 @@ function format(date: Date, options: Intl.DateTimeFormatOptions): string {
   const known = formats.get(key) ?? new Intl.DateTimeFormat(displayLocale, options)
   formats.set(key, known)
   return known.format(date)
-}
-
-/** The number of calendar days between two dates. Days with 23 or 25 hours count as one. */
-export function daysBetween(from: Date, to: Date): number {
-  const day = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate())
-  return Math.round((day(to) - day(from)) / DAY_MS)
 }
 
 /** Names a day relative to `now`. */

@@ -2,7 +2,8 @@ import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/tra
 import { replyEndOf, type ReplyEnd } from '@tesselwick/workspace/lib/transcript/reply-end.ts'
 import { noteDataOf } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
-import { daysBetween, type ChatSeparator, type ComputerMoveProps } from '../notes/separator.tsx'
+import { daysBetween } from '../../../../kit/tools/relative-time.ts'
+import type { ChatSeparator, ComputerMoveProps } from '../notes/separator.tsx'
 import type { ModelSwitchProps, SwitchSide } from '../model-chips/model-chip.tsx'
 import { runUsage, type ModelUsage } from '../model-chips/models-answering.ts'
 

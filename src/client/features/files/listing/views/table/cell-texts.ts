@@ -1,5 +1,6 @@
 import { displayLocale } from '../../../../../kit/tools/display-locale.ts'
 import { CLOCK_TIME, formatTimestamp } from '../../../../../kit/tools/format-time.ts'
+import { daysBetween } from '../../../../../kit/tools/relative-time.ts'
 import type { ListingColumn, ListingEntry } from '../../contracts.ts'
 import { entryKindLabel } from '../../../../../common/files/listing/kinds.ts'
 import { formatByteSize } from '../../../../../common/files/listing/sorting.ts'
@@ -24,12 +25,7 @@ export function formatShortListDate(value: string | undefined, { isDayNamed = fa
   return day ?? (date.getFullYear() === new Date().getFullYear() ? SHORT_DAY : DAY_IN_FIGURES).format(date)
 }
 
-function namedDayOf(date: Date): 'Today' | 'Yesterday' | undefined {
-  const now = new Date()
-  if (date.toDateString() === now.toDateString()) return 'Today'
-  const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1)
-  return date.toDateString() === yesterday.toDateString() ? 'Yesterday' : undefined
-}
+const namedDayOf = (date: Date): 'Today' | 'Yesterday' | undefined => (['Today', 'Yesterday'] as const)[daysBetween(date, new Date())]
 
 export function listCellText(entry: ListingEntry, column: ListingColumn, { isDayNamed = false, short = false } = {}): string {
   switch (column) {

@@ -1,11 +1,9 @@
-import { Ellipsis } from 'lucide-react'
 import { memo, useState, type ReactNode } from 'react'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { CLOCK_TIME } from '../../../kit/tools/format-time.ts'
-import { Button } from '../../../kit/ui/button.tsx'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../kit/ui/dropdown-menu.tsx'
 import { dropdownMenuComponents } from '../../../kit/ui/menu-components.ts'
+import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 import { focusQuietly } from '../../../kit/keyboard-focus/focus-quietly.ts'
 import { EntryIcon, TurnContext } from '../marks.tsx'
 import { actionText } from '../row-words.ts'
@@ -70,33 +68,19 @@ export const EntryRow = memo(function EntryRow({ entry, isOpen, isReached, menuO
         >
           {CLOCK_TIME.format(entry.at)}
         </time>
-        {(isReached || wasPointedAt) && <MoreButton entry={entry} menuOf={menuOf} tabIndex={tabIndex} title={title} />}
+        {(isReached || wasPointedAt) && (
+          <MoreMenu
+            className="absolute right-1 opacity-0 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100"
+            label={title}
+            tabIndex={tabIndex}
+          >
+            <RowMenu {...dropdownMenuComponents} items={menuOf(entry)} />
+          </MoreMenu>
+        )}
       </span>
     </div>
   )
 })
-
-type MoreButtonProps = Pick<EntryRowProps, 'entry' | 'menuOf'> & { tabIndex: number; title: string }
-
-const MoreButton = ({ entry, menuOf, tabIndex, title }: MoreButtonProps) => (
-  <DropdownMenu>
-    <DropdownMenuTrigger asChild>
-      <Button
-        aria-label={`More for ${title}`}
-        className="absolute right-1 opacity-0 group-has-focus-visible:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100"
-        size="icon"
-        tabIndex={tabIndex}
-        type="button"
-        variant="ghost"
-      >
-        <Ellipsis size={16} />
-      </Button>
-    </DropdownMenuTrigger>
-    <DropdownMenuContent align="end">
-      <RowMenu {...dropdownMenuComponents} items={menuOf(entry)} />
-    </DropdownMenuContent>
-  </DropdownMenu>
-)
 
 function rowOf(entry: ListedEntry, modelName: ModelName): { context: ReactNode; title: string } {
   if (entry.kind === 'action') return actionText(entry.action, osConventions())

@@ -1,4 +1,3 @@
-import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
 import type { ListedExtension } from '../../../../shared/browser/extensions.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
@@ -13,13 +12,8 @@ import {
   AlertDialogTitle,
 } from '../../../kit/ui/alert-dialog.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../../../kit/ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../../kit/ui/dropdown-menu.tsx'
+import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 import { Switch } from '../../../kit/ui/switch.tsx'
 import { act } from '../extensions/act.ts'
 import { ExtensionIcon } from '../extensions/extension-icon.tsx'
@@ -42,22 +36,15 @@ export function ExtensionRow({ extension }: { extension: ListedExtension }) {
         </p>
       </div>
       <div className="flex items-center gap-2 self-start">
-        <DropdownMenu>
-          <DropdownMenuTrigger asChild>
-            <Button aria-label={`More for ${name}`} size="icon" type="button" variant="ghost">
-              <Ellipsis size={16} />
-            </Button>
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            <DropdownMenuItem onSelect={() => act(setPinned.call({ id, pinned: !pinned }), `Couldn’t change ${name}`)}>
-              {pinned ? 'Hide from the browser’s toolbar' : 'Show in the browser’s toolbar'}
-            </DropdownMenuItem>
-            <DropdownMenuSeparator />
-            <DropdownMenuItem onSelect={() => setRemoving(true)} variant="destructive">
-              Remove…
-            </DropdownMenuItem>
-          </DropdownMenuContent>
-        </DropdownMenu>
+        <MoreMenu label={name}>
+          <DropdownMenuItem onSelect={() => act(setPinned.call({ id, pinned: !pinned }), `Couldn’t change ${name}`)}>
+            {pinned ? 'Hide from the browser’s toolbar' : 'Show in the browser’s toolbar'}
+          </DropdownMenuItem>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem onSelect={() => setRemoving(true)} variant="destructive">
+            Remove…
+          </DropdownMenuItem>
+        </MoreMenu>
         <Switch
           aria-label={`Run ${name}`}
           checked={enabled}

@@ -11,7 +11,7 @@ import { AIProviderIcon } from '../../../common/providers/ai-provider-icon.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../../kit/ui/dropdown-menu.tsx'
 import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
-import { ProviderMoreMenu } from './provider-more-menu.tsx'
+import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 
 type Check = { kind: 'asking' } | { kind: 'works' } | { kind: 'failed'; why: string }
 
@@ -88,7 +88,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
                 Edit
               </Button>
             )}
-            <ProviderMoreMenu label={name} size="icon-sm">
+            <MoreMenu label={name} size="icon-sm">
               <DropdownMenuItem disabled={check?.kind === 'asking'} onClick={() => void test()}>
                 Test connection
               </DropdownMenuItem>
@@ -97,7 +97,7 @@ export function ProviderRow({ config, isMarked, isOff, isOpen, onOpenChange, onR
               <DropdownMenuItem onClick={() => setRemoving(true)} variant="destructive">
                 Remove…
               </DropdownMenuItem>
-            </ProviderMoreMenu>
+            </MoreMenu>
           </div>
         </div>
       </div>

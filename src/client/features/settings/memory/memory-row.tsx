@@ -1,5 +1,4 @@
 import { ORPCError } from '@orpc/client'
-import { Ellipsis } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { useSetAtom } from 'jotai'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
@@ -7,14 +6,8 @@ import type { Memory } from '../../../../../main/memories/memory.ts'
 import { settingsModalAtom } from '../../../common/modals/settings-modal.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to-delete.ts'
-import { Button } from '../../../kit/ui/button.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../../../kit/ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../../kit/ui/dropdown-menu.tsx'
+import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { WindowContext } from '../../../common/tabs/context.ts'
 import { handKeyboardOn } from '../hand-keyboard-on.ts'
@@ -58,20 +51,13 @@ export function MemoryRow({ anchor, memory: { isUnread, name, path, text } }: { 
         )}
       </div>
       {!isUnread && (
-        <DropdownMenu>
-          <DropdownMenuTrigger asChild>
-            <Button aria-label={`More for ${name}`} size="icon" type="button" variant="ghost">
-              <Ellipsis size={16} />
-            </Button>
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            {window && <DropdownMenuItem onSelect={edit}>Edit</DropdownMenuItem>}
-            {window && <DropdownMenuSeparator />}
-            <DropdownMenuItem onSelect={() => void forget(name)} variant="destructive">
-              Forget
-            </DropdownMenuItem>
-          </DropdownMenuContent>
-        </DropdownMenu>
+        <MoreMenu label={name}>
+          {window && <DropdownMenuItem onSelect={edit}>Edit</DropdownMenuItem>}
+          {window && <DropdownMenuSeparator />}
+          <DropdownMenuItem onSelect={() => void forget(name)} variant="destructive">
+            Forget
+          </DropdownMenuItem>
+        </MoreMenu>
       )}
     </div>
   )

@@ -1,16 +1,9 @@
-import { Ellipsis } from 'lucide-react'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import type { ListedSkill } from '../../../../../main/runtimes/skills/procedures.ts'
 import { BUNDLED_SOURCES } from '../../../../shared/skill-sources.ts'
 import { Badge } from '../../../kit/ui/badge.tsx'
-import { Button } from '../../../kit/ui/button.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../../../kit/ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../../kit/ui/dropdown-menu.tsx'
+import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 import { handKeyboardOn } from '../hand-keyboard-on.ts'
 import { useAsk } from '../use-ask.ts'
 import { useShowFolder } from '../use-show-folder.ts'
@@ -42,27 +35,20 @@ export function SkillRow({ onDelete, skill }: { onDelete: () => void; skill: Lis
           {words}
         </button>
       )}
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button aria-label={`More for ${name}`} size="icon" type="button" variant="ghost">
-            <Ellipsis size={16} />
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          {ask && (
-            <DropdownMenuItem onSelect={() => ask(`Use /skill-creator to change ${skillMentionToken(id)} `)}>
-              Change in a chat
-            </DropdownMenuItem>
-          )}
-          <DropdownMenuItem onSelect={() => show(path)}>{label}</DropdownMenuItem>
-          {editable && <DropdownMenuSeparator />}
-          {editable && (
-            <DropdownMenuItem onSelect={onDelete} variant="destructive">
-              Delete
-            </DropdownMenuItem>
-          )}
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <MoreMenu label={name}>
+        {ask && (
+          <DropdownMenuItem onSelect={() => ask(`Use /skill-creator to change ${skillMentionToken(id)} `)}>
+            Change in a chat
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuItem onSelect={() => show(path)}>{label}</DropdownMenuItem>
+        {editable && <DropdownMenuSeparator />}
+        {editable && (
+          <DropdownMenuItem onSelect={onDelete} variant="destructive">
+            Delete
+          </DropdownMenuItem>
+        )}
+      </MoreMenu>
     </div>
   )
 }

@@ -1,19 +1,14 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { formatBytes } from '@tesselwick/shared/format-bytes.ts'
-import { Ellipsis, Plus } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import type { WorkspaceListing } from '../../../../../main/app/workspaces/registry/listing.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { DeleteWithProgressDialog } from '../../../common/base/delete-with-progress.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
-import {
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuItem,
-  DropdownMenuSeparator,
-  DropdownMenuTrigger,
-} from '../../../kit/ui/dropdown-menu.tsx'
+import { DropdownMenuItem, DropdownMenuSeparator } from '../../../kit/ui/dropdown-menu.tsx'
+import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { SettingRow, SettingsRows, SettingsSection } from '../../../common/settings/settings-section.tsx'
 import { useShowFolder } from '../use-show-folder.ts'
@@ -90,20 +85,13 @@ function WorkspaceRow({ bytes, isSwitching, onSwitch, workspace }: WorkspaceRowP
           Add
         </Button>
       )}
-      <DropdownMenu>
-        <DropdownMenuTrigger asChild>
-          <Button aria-label={`More for ${identity.name}`} size="icon" type="button" variant="ghost">
-            <Ellipsis size={16} />
-          </Button>
-        </DropdownMenuTrigger>
-        <DropdownMenuContent align="end">
-          <DropdownMenuItem onSelect={() => show(path)}>{label}</DropdownMenuItem>
-          <DropdownMenuSeparator />
-          <DropdownMenuItem onSelect={() => setDeleting(true)} variant="destructive">
-            Delete…
-          </DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
+      <MoreMenu label={identity.name}>
+        <DropdownMenuItem onSelect={() => show(path)}>{label}</DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={() => setDeleting(true)} variant="destructive">
+          Delete…
+        </DropdownMenuItem>
+      </MoreMenu>
       <DeleteWithProgressDialog
         description="Its chats and what it keeps on this computer go to the trash. Your own files in its folder stay."
         onDelete={remove}

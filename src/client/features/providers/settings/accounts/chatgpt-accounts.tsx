@@ -11,7 +11,7 @@ import { showConnectToast } from '../../../../common/providers/connect-button/sh
 import { CHATGPT_WAITING_LINE } from '../../../../common/providers/connect-button/waiting-line.tsx'
 import { Button, type ButtonProps } from '../../../../kit/ui/button.tsx'
 import { DropdownMenuItem } from '../../../../kit/ui/dropdown-menu.tsx'
-import { ProviderMoreMenu } from '../provider-more-menu.tsx'
+import { MoreMenu } from '../../../../kit/ui/more-menu.tsx'
 import type { ProviderSwitch } from '../use-provider-switch.ts'
 import { AccountRow } from './account-row.tsx'
 import { SignOutDialog } from './sign-out-dialog.tsx'
@@ -164,11 +164,11 @@ function ChatGPTAccountActions({
       ) : (
         manageUsage
       )}
-      <ProviderMoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
+      <MoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
         {isSignedIn && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Turn off</DropdownMenuItem>}
         {children}
         <SignOutItem onSignOut={onSignOut} />
-      </ProviderMoreMenu>
+      </MoreMenu>
     </>
   )
 }

@@ -11,7 +11,7 @@ import { ClaudeSignInCode } from '../../../../common/providers/connect-button/cl
 import { showConnectToast } from '../../../../common/providers/connect-button/show-connect-toast.tsx'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { DropdownMenuItem } from '../../../../kit/ui/dropdown-menu.tsx'
-import { ProviderMoreMenu } from '../provider-more-menu.tsx'
+import { MoreMenu } from '../../../../kit/ui/more-menu.tsx'
 import type { ProviderSwitch } from '../use-provider-switch.ts'
 import { AccountRow } from './account-row.tsx'
 import { describe } from './claude-status-line.ts'
@@ -54,10 +54,10 @@ export function ClaudeAccount({ isOff, setEnabled }: ProviderSwitch) {
                   Turn on
                 </Button>
               )}
-              <ProviderMoreMenu label="Claude" size="icon-sm">
+              <MoreMenu label="Claude" size="icon-sm">
                 {!off && <DropdownMenuItem onClick={() => setEnabled(CONNECTION, false)}>Turn off</DropdownMenuItem>}
                 <SignOutItem onSignOut={() => setIsLeaving(true)} />
-              </ProviderMoreMenu>
+              </MoreMenu>
             </>
           )}
         </>

@@ -14,7 +14,7 @@ import type { ButtonProps } from '../../../../kit/ui/button.tsx'
 import { DropdownMenuItem } from '../../../../kit/ui/dropdown-menu.tsx'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { WorkingButton } from '../../../../kit/ui/working-button.tsx'
-import { ProviderMoreMenu } from '../provider-more-menu.tsx'
+import { MoreMenu } from '../../../../kit/ui/more-menu.tsx'
 import type { ProviderSwitch } from '../use-provider-switch.ts'
 import { AccountRow } from './account-row.tsx'
 import { SignOutDialog } from './sign-out-dialog.tsx'
@@ -168,11 +168,11 @@ function AccountActions({
         : state === 'no-subscription'
           ? button('Check again', onCheckAgain, checking)
           : off && button('Turn on', () => onSetEnabled(true))}
-      <ProviderMoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
+      <MoreMenu label={label} size={size === 'sm' ? 'icon-sm' : 'icon'}>
         {state === 'signed-in' && !off && <DropdownMenuItem onClick={() => onSetEnabled(false)}>Turn off</DropdownMenuItem>}
         {children}
         <SignOutItem onSignOut={onSignOut} />
-      </ProviderMoreMenu>
+      </MoreMenu>
     </>
   )
 }

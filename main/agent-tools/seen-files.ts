@@ -11,6 +11,7 @@ import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { readModelWindow } from './capabilities/session-view.ts'
@@ -52,13 +53,7 @@ function filesOf(sessionId: SessionId): Map<string, Seen> {
   return files
 }
 
-function remember(sessionId: SessionId, hostPath: string, seen: Seen): void {
-  const files = filesOf(sessionId)
-  files.delete(hostPath)
-  files.set(hostPath, seen)
-  const [oldest] = files.keys()
-  if (files.size > MOST_FILES && oldest !== undefined) files.delete(oldest)
-}
+const remember = (sessionId: SessionId, hostPath: string, seen: Seen): void => keepLatest(filesOf(sessionId), hostPath, seen, MOST_FILES)
 
 const isTold = (seen: Seen, { mtime, size }: Stats) => seen.writtenAt === mtime.getTime() && (seen.size ?? size) === size
 

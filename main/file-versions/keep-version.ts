@@ -8,6 +8,7 @@ import { openSync, rmSync, writeFileSync } from '@tesselwick/workspace/lib/files
 import { holdWithin, placeInHeldFolder, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
 import { linkSync, mkdirSync } from '../base/files/own-data.ts'
 import { MOST_KEPT, type OldContent } from '../shell/file-system/original-keeping-fs.ts'
@@ -114,10 +115,8 @@ export async function rememberedHash(file: string): Promise<string | undefined> 
   const known = remembered.get(file)
   if (stats && known?.ino === stats.ino && known.changedAt === stats.ctimeMs && known.size === stats.size) return known.hash
   const hash = await currentHash(file)
-  remembered.delete(file)
-  if (stats && hash !== undefined) remembered.set(file, { changedAt: stats.ctimeMs, hash, ino: stats.ino, size: stats.size })
-  const [oldest] = remembered.keys()
-  if (remembered.size > MOST_REMEMBERED && oldest !== undefined) remembered.delete(oldest)
+  if (!stats || hash === undefined) remembered.delete(file)
+  else keepLatest(remembered, file, { changedAt: stats.ctimeMs, hash, ino: stats.ino, size: stats.size }, MOST_REMEMBERED)
   return hash
 }
 

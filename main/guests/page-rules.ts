@@ -1,5 +1,6 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
+import { keepLatest } from '../../src/shared/keep-latest.ts'
 
 // A page that an agent opened or works in can't read any file that the agent's chat may not read. This continues after the agent has left,
 // until the person navigates the tab elsewhere.
@@ -33,10 +34,7 @@ function createPageRules(now: () => number = Date.now) {
 
   function tabOf(id: BrowserTargetId): Tab {
     const tab = tabs.get(id) ?? { isWorkedIn: false }
-    tabs.delete(id)
-    tabs.set(id, tab)
-    const [oldest] = tabs.keys()
-    if (tabs.size > MOST_TABS && oldest !== undefined) tabs.delete(oldest)
+    keepLatest(tabs, id, tab, MOST_TABS)
     return tab
   }
   function takeAnnounced(address: string): ChatReach | undefined {

@@ -1,4 +1,5 @@
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
+import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { guests } from './registry.ts'
 
 // When an agent leaves a page to the person, such as a sign-in, nothing that they enter there may reach the agent. So it has to be a page in
@@ -23,10 +24,7 @@ export const personsPages = {
   /** Call after an agent's own script has run in the page. It may listen there until the next page is loaded. */
   async noteScript(targetId: BrowserTargetId): Promise<void> {
     const document = await documentOf(targetId)
-    scripted.delete(targetId)
-    scripted.set(targetId, document)
-    const [oldest] = scripted.keys()
-    if (scripted.size > MOST_PAGES && oldest !== undefined) scripted.delete(oldest)
+    keepLatest(scripted, targetId, document, MOST_PAGES)
   },
   async hasScript(targetId: BrowserTargetId): Promise<boolean> {
     if (!scripted.has(targetId)) return false

@@ -1,3 +1,4 @@
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { publisher } from '../../base/publisher.ts'
 import type { ChatTabs } from './contracts.ts'
 
@@ -13,12 +14,7 @@ export function createActivity(): Activity {
   const listeners = new Set<(targetId: string) => void>()
   return {
     noteBrowserAgentActivity(targetId: string): void {
-      lastAt.delete(targetId)
-      lastAt.set(targetId, Date.now())
-      for (const oldest of lastAt.keys()) {
-        if (lastAt.size <= KEPT_ACTIVITY_TARGETS) break
-        lastAt.delete(oldest)
-      }
+      keepLatest(lastAt, targetId, Date.now(), KEPT_ACTIVITY_TARGETS)
       publisher.publish('browser.agentActivity', { targetId })
       for (const listener of Array.from(listeners)) listener(targetId)
     },

@@ -1,4 +1,5 @@
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { updateChatState } from './chat-state.ts'
 
 /** How long to wait before trying again to write a mark. */
@@ -17,14 +18,7 @@ export type UseMarks = ReturnType<typeof createUseMarks>
 /** Records which tabs the person used. The app never closes these, even after a restart. */
 export function createUseMarks(report: (error: unknown) => void) {
   const marks = new Map<string, Mark>()
-  const mark = (tabId: string, as: Mark) => {
-    marks.delete(tabId)
-    marks.set(tabId, as)
-    for (const oldest of marks.keys()) {
-      if (marks.size <= KEPT_MARKS) break
-      marks.delete(oldest)
-    }
-  }
+  const mark = (tabId: string, as: Mark) => keepLatest(marks, tabId, as, KEPT_MARKS)
 
   function notePersonUsedTab(tabId: string, groupOf: (tabId: string) => string | undefined): void {
     const held = marks.get(tabId)

@@ -10,6 +10,7 @@ import { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-record
 import { installChatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { createActor } from 'xstate'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { isWorking, type WorkspaceActorEvent, type WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
@@ -93,10 +94,7 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
     const left = (sessionRefsByChatId.get(chatId) ?? []).filter(({ id }) => id !== actorId)
     if (left.length) sessionRefsByChatId.set(chatId, left)
     else sessionRefsByChatId.delete(chatId)
-    heard.delete(actor.sessionId)
-    heard.set(actor.sessionId, actor.heard)
-    const [oldest] = heard.keys()
-    if (heard.size > MAX_REMEMBERED) heard.delete(oldest)
+    keepLatest(heard, actor.sessionId, actor.heard, MAX_REMEMBERED)
     const queuedMessages = leftOver.filter(({ message }) => !actor.heard.includes(message.id))
     const model = queuedMessages.at(-1)?.model ?? runAgain
     if (!model || chatsBeingTrashed.has(chatId)) return

@@ -1,3 +1,5 @@
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
+
 type RepeatLimiter = (
   key: string,
   now?: number,
@@ -19,13 +21,7 @@ export function createRepeatLimiter(options: { intervalMs: number; limit: number
       if (!allowed) current.heldBack++
       return { allowed, suppressed: 0 }
     }
-    // Deleted and inserted again, so that the map stays sorted by the start of the intervals.
-    intervals.delete(key)
-    intervals.set(key, { startedAt: now, count: 1, heldBack: 0 })
-    for (const [oldest] of intervals) {
-      if (intervals.size <= maxKeys) break
-      intervals.delete(oldest)
-    }
+    keepLatest(intervals, key, { startedAt: now, count: 1, heldBack: 0 }, maxKeys)
     return { allowed: true, suppressed: current?.heldBack ?? 0 }
   }
 }

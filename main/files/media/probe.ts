@@ -1,6 +1,7 @@
 import { jsonOf } from '@tesselwick/shared/json-of.ts'
 import { z } from 'zod'
 import { fileVersionOf } from '../../../src/shared/app-files.ts'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { READS_MEDIA_ONLY, type mediaPrograms, type MediaServices } from './programs.ts'
 
 export type MediaProbe = {
@@ -49,8 +50,7 @@ export function createMediaProbe({
     const { code, stdout } = await run(ffprobe, args, { timeoutMs: TIMEOUT_MS, inBackground: true, ...(signal && { signal }) })
     const probe = code === 0 ? probeOf(stdout) : null
     if (!probe) return null
-    known.set(key, probe)
-    if (known.size > KEPT) known.delete(known.keys().next().value!)
+    keepLatest(known, key, probe, KEPT)
     return probe
   }
 }

@@ -7,6 +7,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { awayMounts, mountOf, mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { codeOf, openToRead, whereIsOpen, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { makePersonsFolder, noteShown } from '../../permissions/places/persons-place.ts'
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
@@ -116,10 +117,7 @@ async function noteKnown(given: string): Promise<void> {
   // So that its disk is known if it is unplugged.
   mounts()
   const identity = await identityOf(given).catch(() => null)
-  lastKnown.delete(given)
-  lastKnown.set(given, identity)
-  const [oldest] = lastKnown.keys()
-  if (oldest !== undefined && lastKnown.size > MOST_LAST_KNOWN) lastKnown.delete(oldest)
+  keepLatest(lastKnown, given, identity, MOST_LAST_KNOWN)
 }
 
 /** Whether this is the file that was last read or written at another path. */
@@ -222,12 +220,7 @@ function noteOwnFile(at: string) {
   if (oldest !== undefined && ownStamps.size > KEPT_STAMPS) ownStamps.delete(oldest)
 }
 
-function noteMode(at: string, mode: number) {
-  modes.delete(at)
-  modes.set(at, mode)
-  const [oldest] = modes.keys()
-  if (oldest !== undefined && modes.size > KEPT_MODES) modes.delete(oldest)
-}
+const noteMode = (at: string, mode: number) => keepLatest(modes, at, mode, KEPT_MODES)
 
 const diskGone = (at: string) => withCode('ENODEV', `the disk of “${path.basename(at)}” isn’t connected`)
 

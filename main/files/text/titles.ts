@@ -4,6 +4,7 @@ import { plainLine } from '@tesselwick/shared/plain-line.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { fileVersionOf } from '../../../src/shared/app-files.ts'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { renderedKindOf } from '../../../src/shared/rendered-kinds.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
@@ -41,9 +42,7 @@ export async function titleOfFile(path: string, { disk, platform, viewRule }: Ti
   const head = await readHead(path, Math.min(MAX_BYTES, file.size), isPage ? PAGE_TITLE_END : MARKDOWN_TITLE_END)
   // Loaded only when needed, because it brings a whole HTML parser.
   const title = (isPage ? (await import('./page-title.ts')).pageTitle(head) : markdownTitle(head)) ?? null
-  const [oldest] = titles.keys()
-  if (titles.size >= KEPT) titles.delete(oldest)
-  titles.set(key, title)
+  keepLatest(titles, key, title, KEPT)
   return title
 }
 

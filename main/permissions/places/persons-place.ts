@@ -3,6 +3,7 @@ import path from 'node:path'
 import { atPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { mkdir, writeFile } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { mayBeAgentsLink } from './agents-places.ts'
@@ -44,11 +45,8 @@ const MOST_SHOWN = 1000
 
 /** Call this when the window shows the person a folder or file that they opened, with its real path. */
 export function noteShown(hostPath: string, real: string): void {
-  shown.delete(hostPath)
-  if (real === hostPath) return
-  shown.set(hostPath, real)
-  const [oldest] = shown.keys()
-  if (oldest !== undefined && shown.size > MOST_SHOWN) shown.delete(oldest)
+  if (real === hostPath) shown.delete(hostPath)
+  else keepLatest(shown, hostPath, real, MOST_SHOWN)
 }
 
 /** Whether the person has seen this place under the path, or a folder around it. */

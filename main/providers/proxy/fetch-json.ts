@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { TypedError } from '@tesselwick/ai-gateway/lib/errors.ts'
 import { publicAddress } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
+import { keepLatest } from '../../../src/shared/keep-latest.ts'
 import { readText } from '../../base/files/read-text.ts'
 import { sendToProvider } from './send-to-provider.ts'
 
@@ -52,12 +53,8 @@ async function read(url: string, headers: Headers): Promise<Answer> {
   }
 }
 
-function keep(key: string, answer: Answer) {
-  cached.delete(key)
-  cached.set(key, { answer, until: performance.now() + (answer.ok ? CACHE_TTL : ERROR_CACHE_TTL) })
-  const [oldest] = cached.keys()
-  if (cached.size > MAX_CACHED) cached.delete(oldest)
-}
+const keep = (key: string, answer: Answer) =>
+  keepLatest(cached, key, { answer, until: performance.now() + (answer.ok ? CACHE_TTL : ERROR_CACHE_TTL) }, MAX_CACHED)
 
 /** Hashed, because the headers contain providers' keys, of which no copy may be kept. */
 function createCacheKey(url: string, headers: Headers): string {

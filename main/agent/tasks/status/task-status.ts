@@ -11,6 +11,7 @@ import { latestStepIn } from '@tesselwick/workspace/lib/transcript/latest-step.t
 import type { TaskStanding } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { taskSlices, type TaskSlice } from '@tesselwick/workspace/lib/transcript/task-slices.ts'
 import type { Stopper } from '@tesselwick/workspace/lib/topics.ts'
+import { keepLatest } from '../../../../src/shared/keep-latest.ts'
 import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import { isAtWork, type Task } from '../child-tasks.ts'
 import { needsNamedIn } from '../reports/last-words.ts'
@@ -75,8 +76,6 @@ export async function readTask(task: Pick<Task, 'chatId' | 'id' | 'stoppedBy'>):
   const reading = { slices, ...(step && { step }), atRest: statusAtRest(messages, stoppedBy) }
   settled.delete(sessionId)
   if (!read.ok || isAtWork(chatId, sessionId) || recordChangeCount(chatId, sessionId) !== changes) return reading
-  settled.set(sessionId, { changes, reading, stoppedBy })
-  const [oldest] = settled.keys()
-  if (settled.size > SETTLED_KEPT) settled.delete(oldest)
+  keepLatest(settled, sessionId, { changes, reading, stoppedBy }, SETTLED_KEPT)
   return reading
 }

@@ -1,5 +1,6 @@
 import { derivedBlobName, readBlob, writeDerivedBlob } from '@tesselwick/workspace/lib/records/format/blobs.ts'
 import type { MediaEdit } from '@tesselwick/workspace/lib/records/views/model-message-parts.ts'
+import { keepLatest } from '../../../../src/shared/keep-latest.ts'
 import { exceedsDecodeBudget, isCompleteImage, measureImage } from '../../../agent-tools/images/measure-image.ts'
 import { renderImage } from '../../../agent-tools/images/render-image.ts'
 import { imageViewSize, MAX_RENDERED_BYTES, PREVIEW_LIMITS } from '../../../agent-tools/model-tools/read-file/preview.ts'
@@ -59,16 +60,10 @@ export async function normalizeImage({
         if (renderedIn !== undefined) await writeDerivedBlob(renderedIn, name, image.bytes).catch(() => {})
       }
     }
-    remember(name, image)
+    keepLatest(renderCache, name, image, RENDER_CACHE_LIMIT)
   }
   if (!image) return dropped(isSendable ? OVERSIZED_NOTE : UNREADABLE_NOTE)
   return { kind: 'replaced', bytes: image.bytes, mediaType: image.mediaType }
-}
-
-function remember(name: string, image: Image | undefined) {
-  renderCache.set(name, image)
-  const [oldest] = renderCache.keys()
-  if (renderCache.size > RENDER_CACHE_LIMIT && oldest !== undefined) renderCache.delete(oldest)
 }
 
 /** Returns the converted picture that an earlier request has stored. */

@@ -3,6 +3,7 @@ import { lstat, readdir, readlink } from 'node:fs/promises'
 import path from 'node:path'
 import { NO_FOLLOW, openToRead, READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Ignore } from 'ignore'
+import { keepLatest } from '../../../../src/shared/keep-latest.ts'
 import { getIgnore, SKILL_COPY_IGNORE } from './ignore-rules.ts'
 
 type PackageEntry = {
@@ -58,10 +59,7 @@ export async function getSkillPackageFingerprint(skillDir: string): Promise<stri
   const signature = digestOf(entries.map((entry) => [entry.kind, entry.relativePath, entry.stamp]))
   const known = CACHE.get(skillDir)
   const fingerprint = known?.signature === signature ? known.fingerprint : await fingerprintOf(entries)
-  CACHE.delete(skillDir)
-  CACHE.set(skillDir, { fingerprint, signature })
-  const [oldest] = CACHE.keys()
-  if (CACHE.size > CACHE_ENTRY_LIMIT && oldest !== undefined) CACHE.delete(oldest)
+  keepLatest(CACHE, skillDir, { fingerprint, signature }, CACHE_ENTRY_LIMIT)
   return fingerprint
 }
 

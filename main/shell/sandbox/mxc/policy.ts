@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { keepLatest } from '../../../../src/shared/keep-latest.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { pathModuleFor, THIS_SYSTEM, type PathSystem } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
@@ -136,10 +137,6 @@ export function mxcPolicyFor(
   const recording = recordingDisk({ disk, lookAt, paths: pathModuleFor(inputs.platform), startedAt: now })
   const policy = mxcPolicy(reach, recording.disk, inputs)
   const proof = recording.proof()
-  if (proof) kept.set(key, { policy, proof })
-  for (const oldest of kept.keys()) {
-    if (kept.size <= POLICIES_KEPT) break
-    kept.delete(oldest)
-  }
+  if (proof) keepLatest(kept, key, { policy, proof }, POLICIES_KEPT)
   return policy
 }

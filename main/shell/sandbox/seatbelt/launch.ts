@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
+import { keepLatest } from '../../../../src/shared/keep-latest.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { keepAnswer, probeSandbox } from '../probe.ts'
 
@@ -29,12 +30,7 @@ const known = new Map<string, string | undefined>()
 
 function compiledProfile(launcher: string, profile: string): string | undefined {
   const compiled = known.has(profile) ? known.get(profile) : compile(launcher, profile)
-  known.delete(profile)
-  known.set(profile, compiled)
-  for (const oldest of known.keys()) {
-    if (known.size <= COMPILED_KEPT) break
-    known.delete(oldest)
-  }
+  keepLatest(known, profile, compiled, COMPILED_KEPT)
   return compiled
 }
 

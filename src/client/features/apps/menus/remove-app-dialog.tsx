@@ -4,16 +4,8 @@ import type { ListedApp } from '../../../../shared/apps/listed-app.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { BoxRow } from '../../../kit/ui/clearing-panel.tsx'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { AlertDialog, AlertDialogContent } from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmQuestion } from '../../../kit/ui/confirm-dialog.tsx'
 import { useWorkspaceApps } from '../use-apps.ts'
 import { signInLeft } from './sign-in-left.ts'
 import { signOutOf } from './sign-out.ts'
@@ -42,23 +34,21 @@ function RemoveApp({ app, remove }: RemoveAppProps) {
   const [signsOut, setSignsOut] = useState(false)
   const runsServer = app.type === 'mcp-local' && !app.bundled
   return (
-    <>
-      <AlertDialogHeader>
-        <AlertDialogTitle>Remove {name}?</AlertDialogTitle>
-        <AlertDialogDescription>
+    <ConfirmQuestion
+      action="Remove"
+      description={
+        <>
           Agents can’t use it anymore on any of your computers, and forget what they learned about it.{' '}
           {runsServer
             ? `Anything its server saved there goes to the ${osConventions().trash}, as a folder named “${slug}”.`
             : (left?.told ?? `Nothing in ${name} itself changes.`)}
-        </AlertDialogDescription>
-      </AlertDialogHeader>
+        </>
+      }
+      onConfirm={() => remove(() => left && signsOut && signOutOf(left))}
+      title={`Remove ${name}?`}
+      variant="destructive"
+    >
       {left && <BoxRow checked={signsOut} detail={`Also signs you out of ${left.ends}.`} label="Sign out" onCheckedChange={setSignsOut} />}
-      <AlertDialogFooter>
-        <AlertDialogCancel>Cancel</AlertDialogCancel>
-        <AlertDialogAction onClick={() => remove(() => left && signsOut && signOutOf(left))} variant="destructive">
-          Remove
-        </AlertDialogAction>
-      </AlertDialogFooter>
-    </>
+    </ConfirmQuestion>
   )
 }

@@ -1,16 +1,7 @@
 import { useState } from 'react'
 import type { ListedExtension } from '../../../../shared/browser/extensions.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmDialog } from '../../../kit/ui/confirm-dialog.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import { DropdownMenuItem, DropdownMenuSeparator } from '../../../kit/ui/dropdown-menu.tsx'
 import { MoreMenu } from '../../../kit/ui/more-menu.tsx'
@@ -76,20 +67,15 @@ export function ExtensionRow({ extension }: { extension: ListedExtension }) {
           </Button>
         </div>
       )}
-      <AlertDialog onOpenChange={setRemoving} open={isRemoving}>
-        <AlertDialogContent>
-          <AlertDialogHeader>
-            <AlertDialogTitle>Remove “{name}”?</AlertDialogTitle>
-            <AlertDialogDescription>Everything it stored on this computer is removed, too.</AlertDialogDescription>
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel>Cancel</AlertDialogCancel>
-            <AlertDialogAction onClick={() => act(remove.call({ id }), `Couldn’t remove ${name}`)} variant="destructive">
-              Remove
-            </AlertDialogAction>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        action="Remove"
+        description="Everything it stored on this computer is removed, too."
+        onConfirm={() => act(remove.call({ id }), `Couldn’t remove ${name}`)}
+        onOpenChange={setRemoving}
+        open={isRemoving}
+        title={`Remove “${name}”?`}
+        variant="destructive"
+      />
     </section>
   )
 }

@@ -1,14 +1,5 @@
 import type { WorkElsewhere } from '../use-work-elsewhere.ts'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmDialog } from '../../../kit/ui/confirm-dialog.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 
 /** Shown under a chat whose last turn is unfinished on another computer. One that stands still can go on here. */
@@ -24,16 +15,12 @@ export const ElsewhereNote = ({ computer, isAtWork, onGoOn, words }: WorkElsewhe
 )
 
 export const GoOnQuestion = ({ computer, onClose, send }: { computer: string; onClose: () => void; send: () => void }) => (
-  <AlertDialog onOpenChange={(isOpen) => !isOpen && onClose()} open>
-    <AlertDialogContent>
-      <AlertDialogHeader>
-        <AlertDialogTitle>Go on here?</AlertDialogTitle>
-        <AlertDialogDescription>The agent may still be at work on {computer}. Here, it may do the same work again.</AlertDialogDescription>
-      </AlertDialogHeader>
-      <AlertDialogFooter>
-        <AlertDialogCancel>Cancel</AlertDialogCancel>
-        <AlertDialogAction onClick={send}>Go on here</AlertDialogAction>
-      </AlertDialogFooter>
-    </AlertDialogContent>
-  </AlertDialog>
+  <ConfirmDialog
+    action="Go on here"
+    description={`The agent may still be at work on ${computer}. Here, it may do the same work again.`}
+    onConfirm={send}
+    onOpenChange={(isOpen) => !isOpen && onClose()}
+    open
+    title="Go on here?"
+  />
 )

@@ -17,17 +17,7 @@ import { api } from '../../../common/base/bridge-api.ts'
 import { putOff } from '../../../common/base/put-off.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  AlertDialogTrigger,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmDialog } from '../../../kit/ui/confirm-dialog.tsx'
 import { DictatedTextarea } from '../dictation/dictated-textarea.tsx'
 import { useDictatedText } from '../dictation/use-dictated-text.ts'
 import { FolderTrail } from '../../../common/files/trail/folder-trail.tsx'
@@ -432,23 +422,16 @@ const ProjectOwnFolder = ({ onOpenInFiles, path }: { path: string; onOpenInFiles
 )
 
 const DeleteProjectButton = ({ name, onDelete }: { name: string; onDelete: () => void }) => (
-  <AlertDialog>
-    <AlertDialogTrigger asChild>
+  <ConfirmDialog
+    action="Delete"
+    description={`Your chats will stay. They just won’t be filed under “${name}” anymore.`}
+    onConfirm={onDelete}
+    title={`Delete “${name}”?`}
+    trigger={
       <Button className="text-destructive hover:text-destructive" variant="ghost">
         Delete project
       </Button>
-    </AlertDialogTrigger>
-    <AlertDialogContent>
-      <AlertDialogHeader>
-        <AlertDialogTitle>Delete “{name}”?</AlertDialogTitle>
-        <AlertDialogDescription>Your chats will stay. They just won’t be filed under “{name}” anymore.</AlertDialogDescription>
-      </AlertDialogHeader>
-      <AlertDialogFooter>
-        <AlertDialogCancel>Cancel</AlertDialogCancel>
-        <AlertDialogAction onClick={onDelete} variant="destructive">
-          Delete
-        </AlertDialogAction>
-      </AlertDialogFooter>
-    </AlertDialogContent>
-  </AlertDialog>
+    }
+    variant="destructive"
+  />
 )

@@ -1,5 +1,4 @@
 import { useQuery } from '@tanstack/react-query'
-import { useState } from 'react'
 import { openLogin } from '../../../common/modals/login-modal.ts'
 import { usePlatform } from '../../../common/providers/use-platform.ts'
 import { useLiveUser } from '../../../common/base/use-live-user.ts'
@@ -10,17 +9,7 @@ import { UserAvatar } from '../../../common/base/user-avatar.tsx'
 import { settingAnchor } from '../../../common/settings/setting-anchor.ts'
 import { liveOptions, rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  AlertDialogTrigger,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmDialog } from '../../../kit/ui/confirm-dialog.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 
 /** The person's account with the app's own platform. */
@@ -83,26 +72,19 @@ function UserInfoCard() {
 
 /** Asks for confirmation, because chats that use the app's own models will need another one. */
 function LogOutButton(look: Pick<ButtonProps, 'className' | 'size' | 'variant'>) {
-  const [isOpen, setOpen] = useState(false)
   const logOut = () =>
     void rpcClient.auth.signOut.call().catch((cause: unknown) => toast.error('Couldn’t log out', { description: reasonOf(cause), cause }))
   return (
-    <AlertDialog onOpenChange={setOpen} open={isOpen}>
-      <AlertDialogTrigger asChild>
+    <ConfirmDialog
+      action="Log out"
+      description="Chats on Tesselwick’s models will need another model until you log in again."
+      onConfirm={logOut}
+      title="Log out of Tesselwick?"
+      trigger={
         <Button {...look} type="button">
           Log out
         </Button>
-      </AlertDialogTrigger>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>Log out of Tesselwick?</AlertDialogTitle>
-          <AlertDialogDescription>Chats on Tesselwick’s models will need another model until you log in again.</AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>Cancel</AlertDialogCancel>
-          <AlertDialogAction onClick={logOut}>Log out</AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+      }
+    />
   )
 }

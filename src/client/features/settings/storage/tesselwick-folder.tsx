@@ -4,17 +4,8 @@ import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { DestinationRow } from '../../setup/destination/destination-row.tsx'
 import { MakeQuestion } from '../../setup/destination/make-question.tsx'
 import { OriginQuestion } from '../../setup/destination/origin-question.tsx'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogBody,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { AlertDialog, AlertDialogBody, AlertDialogContent } from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmQuestion } from '../../../kit/ui/confirm-dialog.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Spinner } from '../../../kit/ui/spinner.tsx'
 import { SettingRow, SettingsRows } from '../../../common/settings/settings-section.tsx'
@@ -97,20 +88,17 @@ function FolderQuestion({ askToOpen, change, dismiss, move, moveTo, open }: Retu
 type RestartQuestionProps = { action: string; children: React.ReactNode; line: string; onGo: () => void; title: string }
 
 const RestartQuestion = ({ action, children, line, onGo, title }: RestartQuestionProps) => (
-  <>
-    <AlertDialogHeader>
-      <AlertDialogTitle>{title}</AlertDialogTitle>
-      <AlertDialogDescription>{line}</AlertDialogDescription>
-    </AlertDialogHeader>
+  <ConfirmQuestion
+    action={action}
+    // This dialog can replace another one that had the focus, so it must take the focus itself.
+    cancel={{ autoFocus: true }}
+    description={line}
+    onConfirm={onGo}
+    title={title}
+    variant="brand"
+  >
     <AlertDialogBody>
       <div className="rounded-xl border border-border p-3">{children}</div>
     </AlertDialogBody>
-    <AlertDialogFooter>
-      {/* This dialog can replace another one that had the focus, so it must take the focus itself. */}
-      <AlertDialogCancel autoFocus>Cancel</AlertDialogCancel>
-      <AlertDialogAction onClick={onGo} variant="brand">
-        {action}
-      </AlertDialogAction>
-    </AlertDialogFooter>
-  </>
+  </ConfirmQuestion>
 )

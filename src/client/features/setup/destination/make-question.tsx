@@ -1,13 +1,6 @@
 import { FolderOpen } from 'lucide-react'
-import {
-  AlertDialogAction,
-  AlertDialogBody,
-  AlertDialogCancel,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../kit/ui/alert-dialog.tsx'
+import { AlertDialogBody } from '../../../kit/ui/alert-dialog.tsx'
+import { ConfirmQuestion } from '../../../kit/ui/confirm-dialog.tsx'
 import type { Destination } from '../folder-flow.ts'
 import { DestinationRow } from './destination-row.tsx'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
@@ -29,25 +22,20 @@ type MakeQuestionProps = {
 export function MakeQuestion({ itself, onMake, onUseItself }: MakeQuestionProps) {
   const name = useFolderName(itself.path)
   return (
-    <>
-      <AlertDialogHeader>
-        <AlertDialogTitle>Make a folder for Tesselwick in {name}?</AlertDialogTitle>
-        <AlertDialogDescription>
-          {name} has other files in it. A folder of its own keeps Tesselwick’s files apart from yours.
-        </AlertDialogDescription>
-      </AlertDialogHeader>
+    <ConfirmQuestion
+      action="Make folder"
+      cancel={{ children: 'Don’t make one', onClick: onUseItself }}
+      description={`${name} has other files in it. A folder of its own keeps Tesselwick’s files apart from yours.`}
+      onConfirm={onMake}
+      title={`Make a folder for Tesselwick in ${name}?`}
+      variant="brand"
+    >
       <AlertDialogBody>
         <div className="rounded-xl border border-border p-3">
           <DestinationRow destination={itself} end={<ShowButton path={itself.path} />} path={itself.path} withContents={false} />
         </div>
       </AlertDialogBody>
-      <AlertDialogFooter>
-        <AlertDialogCancel onClick={onUseItself}>Don’t make one</AlertDialogCancel>
-        <AlertDialogAction onClick={onMake} variant="brand">
-          Make folder
-        </AlertDialogAction>
-      </AlertDialogFooter>
-    </>
+    </ConfirmQuestion>
   )
 }
 

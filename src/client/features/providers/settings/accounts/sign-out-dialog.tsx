@@ -1,13 +1,4 @@
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '../../../../kit/ui/alert-dialog.tsx'
+import { ConfirmDialog } from '../../../../kit/ui/confirm-dialog.tsx'
 import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 
@@ -35,19 +26,14 @@ export function SignOutDialog({ name, onOpenChange, open, signOut }: SignOutDial
     }
   }
   return (
-    <AlertDialog onOpenChange={onOpenChange} open={open}>
-      <AlertDialogContent>
-        <AlertDialogHeader>
-          <AlertDialogTitle>Sign out of {name}?</AlertDialogTitle>
-          <AlertDialogDescription>Chats that use its models will need another one.</AlertDialogDescription>
-        </AlertDialogHeader>
-        <AlertDialogFooter>
-          <AlertDialogCancel>Cancel</AlertDialogCancel>
-          <AlertDialogAction onClick={() => void act()} variant="destructive">
-            Sign out
-          </AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <ConfirmDialog
+      action="Sign out"
+      description="Chats that use its models will need another one."
+      onConfirm={() => void act()}
+      onOpenChange={onOpenChange}
+      open={open}
+      title={`Sign out of ${name}?`}
+      variant="destructive"
+    />
   )
 }

@@ -6,17 +6,7 @@ import { AIProviderIcon } from '../../../../common/providers/ai-provider-icon.ts
 import { StateArrival } from '../../../../kit/ui/state-arrival.tsx'
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from '../../../../kit/ui/accordion.tsx'
 import { Alert, AlertDescription, AlertTitle } from '../../../../kit/ui/alert.tsx'
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  AlertDialogTrigger,
-} from '../../../../kit/ui/alert-dialog.tsx'
+import { ConfirmDialog } from '../../../../kit/ui/confirm-dialog.tsx'
 import { Badge } from '../../../../kit/ui/badge.tsx'
 import { Button } from '../../../../kit/ui/button.tsx'
 import {
@@ -52,23 +42,14 @@ export function Dialogs() {
   return (
     <Section id="dialogs">
       <Row>
-        <AlertDialog>
-          <AlertDialogTrigger asChild>
-            <Button size="sm">Delete a chat…</Button>
-          </AlertDialogTrigger>
-          <AlertDialogContent>
-            <AlertDialogHeader>
-              <AlertDialogTitle>Delete “Sort the scanned receipts”?</AlertDialogTitle>
-              <AlertDialogDescription>
-                The chat and what it kept in its own folder go to the trash. Your receipts stay where they are.
-              </AlertDialogDescription>
-            </AlertDialogHeader>
-            <AlertDialogFooter>
-              <AlertDialogCancel>Cancel</AlertDialogCancel>
-              <AlertDialogAction variant="destructive">Delete</AlertDialogAction>
-            </AlertDialogFooter>
-          </AlertDialogContent>
-        </AlertDialog>
+        <ConfirmDialog
+          action="Delete"
+          description="The chat and what it kept in its own folder go to the trash. Your receipts stay where they are."
+          onConfirm={() => {}}
+          title="Delete “Sort the scanned receipts”?"
+          trigger={<Button size="sm">Delete a chat…</Button>}
+          variant="destructive"
+        />
         <Dialog>
           <DialogTrigger asChild>
             <Button size="sm">Long dialog</Button>

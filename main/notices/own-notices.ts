@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { fewQuoted } from '../../src/shared/few-named.ts'
 import type { SandboxOff } from '../shell/sandbox/wrap.ts'
 import type { MoveNotMade, Notice, NoticesState, SignedOutRecord, SmallWindow } from './notice.ts'
 
@@ -180,8 +181,6 @@ const moveNotMadeNotice = ({ at, isFull, to, uncopied }: MoveNotMade): Notice =>
 
 type ChangedWhileSent = NonNullable<NoticesState['changedWhileSent']>
 export const changedWhileSentId = ({ at }: ChangedWhileSent) => `changed-while-sent-${at}`
-/** How many files are named. The rest are only counted. */
-const NAMED_FILES_MAX = 5
 
 function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNoticesFacts): Notice {
   const { at, names } = changed
@@ -192,19 +191,13 @@ function changedWhileSentNotice(changed: ChangedWhileSent, { trashName }: OwnNot
     // Critical, so that it stays until it is closed: the person believes that the message contains their latest changes.
     severity: 'critical',
     title: isOne ? 'A file changed while it was being sent' : 'Files changed while they were being sent',
-    body: `Your message may not have your last changes to ${namedFiles(names)}. You’ll find ${isOne ? 'the file' : 'the files'} with them in the ${trashName}.`,
+    body: `Your message may not have your last changes to ${fewQuoted(names)}. You’ll find ${isOne ? 'the file' : 'the files'} with them in the ${trashName}.`,
     publishedAt: iso(at),
   }
 }
 
-function namedFiles(names: readonly string[]): string {
-  const rest = names.length - NAMED_FILES_MAX
-  const named = [...names.slice(0, NAMED_FILES_MAX).map((name) => `“${name}”`), ...(rest > 0 ? [`${rest} more`] : [])]
-  return new Intl.ListFormat('en').format(named)
-}
-
 function cutOffPlacingNotice({ at, folder, missing, op, placed }: NoticesState['cutOffPlacings'][number]): Notice {
-  const namesOf = (paths: readonly string[]) => namedFiles(paths.map((file) => path.basename(file)))
+  const namesOf = (paths: readonly string[]) => fewQuoted(paths.map((file) => path.basename(file)))
   const there = placed.length ? `${namesOf(placed)} ${placed.length === 1 ? 'is' : 'are'} complete. ` : ''
   return {
     id: `cut-off-placing-${at}-${missing[0]}`,

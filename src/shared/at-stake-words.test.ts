@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { NAMED_MAX, nameAtStake, tellAtStake, type AtStake } from './at-stake-words.ts'
+import { nameAtStake, tellAtStake, type AtStake } from './at-stake-words.ts'
+import { NAMED_MAX } from './few-named.ts'
 
 const of = (kind: AtStake['kind'], names: string[], fate: AtStake['fate'] = 'lost'): AtStake[] =>
   names.map((name) => ({ kind, name, fate }))

@@ -1,4 +1,5 @@
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { fewNamed, fewQuoted } from './few-named.ts'
 
 /** What may end: the whole app, or one window, chat or page by its id. A page has the id of its tab, and any other tab counts as one too. */
 export type EndingScope = { kind: 'app' } | { kind: 'window' | 'chat'; id: string } | { kind: 'page'; id: string }
@@ -19,8 +20,6 @@ export type AtStake = {
   fate: 'lost' | 'continues' | 'kept'
 }
 
-/** The most things that are listed by name. The rest are counted. */
-export const NAMED_MAX = 5
 const MAX_NAME_LENGTH = 80
 
 /**
@@ -42,12 +41,7 @@ export function tellAtStake(atStake: readonly AtStake[], doing: string): string 
 }
 
 const AND = new Intl.ListFormat('en')
-function counted(names: readonly string[], lead = ''): string[] {
-  const rest = names.length - NAMED_MAX
-  return [...names.slice(0, NAMED_MAX), ...(rest > 0 ? [`${lead}${rest} more`] : [])]
-}
-const lines = (lead: string, names: readonly string[]) => [lead, ...counted(names, 'and ')].join('\n')
-const quoted = (names: readonly string[]) => AND.format(counted(names.map((name) => `“${name}”`)))
+const lines = (lead: string, names: readonly string[]) => [lead, ...fewNamed(names, 'and ')].join('\n')
 
 /** What continues later must not sound like a loss. */
 const PARAGRAPHS: Record<AtStake['kind'], (names: readonly string[], doing: string) => string> = {
@@ -56,26 +50,26 @@ const PARAGRAPHS: Record<AtStake['kind'], (names: readonly string[], doing: stri
   entries: (names) => lines(`What you entered in ${names.length === 1 ? 'this page' : 'these pages'} may not be saved:`, names),
   copying: (names) =>
     names.length === 1
-      ? `${quoted(names)} is still being copied. It stops here, and you can copy the rest next time.`
-      : `${quoted(names)} are still being copied. They stop here, and you can copy the rest next time.`,
+      ? `${fewQuoted(names)} is still being copied. It stops here, and you can copy the rest next time.`
+      : `${fewQuoted(names)} are still being copied. They stop here, and you can copy the rest next time.`,
   download: (names) =>
     names.length === 1
-      ? `${quoted(names)} is still downloading. It stops here, and you can download it again from the list.`
-      : `${quoted(names)} are still downloading. They stop here, and you can download them again from the list.`,
-  install: (names) => `${quoted(names)} ${names.length === 1 ? 'is' : 'are'} still being installed. That starts again when it’s needed.`,
+      ? `${fewQuoted(names)} is still downloading. It stops here, and you can download it again from the list.`
+      : `${fewQuoted(names)} are still downloading. They stop here, and you can download them again from the list.`,
+  install: (names) => `${fewQuoted(names)} ${names.length === 1 ? 'is' : 'are'} still being installed. That starts again when it’s needed.`,
   agent: (names) =>
     names.length === 1
-      ? `${quoted(names)} is still writing. It stops here, and you can let it go on next time.`
-      : `${quoted(names)} are still writing. They stop here, and you can let them go on next time.`,
+      ? `${fewQuoted(names)} is still writing. It stops here, and you can let it go on next time.`
+      : `${fewQuoted(names)} are still writing. They stop here, and you can let them go on next time.`,
   program: (names, doing) =>
     lines(`${doing} stops ${names.length === 1 ? 'this command, which is' : 'these commands, which are'} still running:`, names),
-  sending: (names) => `${quoted(names)} ${names.length === 1 ? 'is' : 'are'} still being sent.`,
+  sending: (names) => `${fewQuoted(names)} ${names.length === 1 ? 'is' : 'are'} still being sent.`,
   unknown: () => 'Something may still be under way.',
 }
 
 /** Names what is under way within a sentence. */
 export const nameAtStake = (atStake: readonly AtStake[]): string =>
-  AND.format(counted(Array.from(new Set(atStake.map(({ kind, name }) => NAMED[kind](startOfText(name, MAX_NAME_LENGTH)))))))
+  AND.format(fewNamed(Array.from(new Set(atStake.map(({ kind, name }) => NAMED[kind](startOfText(name, MAX_NAME_LENGTH)))))))
 
 const NAMED: Record<AtStake['kind'], (name: string) => string> = {
   words: (name) => name,

@@ -14,6 +14,7 @@ import type { ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/lab
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { fewQuoted } from '../../../src/shared/few-named.ts'
 import { boundedOutput } from '../../shell/output/bounded-text.ts'
 import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
 import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
@@ -203,12 +204,10 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   })
 }
 
-const MOST_NAMED = 5
 function deletedNote(files: readonly string[]): string | undefined {
   if (!files.length) return undefined
-  const named = files.slice(0, MOST_NAMED).map((file) => `“${path.basename(file)}”`)
-  if (files.length > MOST_NAMED) named.push(`${files.length - MOST_NAMED} more`)
-  return `[Deleted for good, since no copy could be kept: ${new Intl.ListFormat('en').format(named)}. Tell the user that this can’t come back.]`
+  const named = fewQuoted(files.map((file) => path.basename(file)))
+  return `[Deleted for good, since no copy could be kept: ${named}. Tell the user that this can’t come back.]`
 }
 
 const toldOf = new Map<SessionId, ReadonlySet<number>>()

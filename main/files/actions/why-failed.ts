@@ -92,3 +92,10 @@ export async function whyShut(folder: string): Promise<string | undefined> {
     return code === 'EROFS' ? WORDS[code] : undefined
   }
 }
+
+/** Up to this number, things are named one by one, so that the person can look for them. */
+const NAMED = 4
+export function namesOf(names: readonly string[]): string[] {
+  const named = names.slice(0, names.length > NAMED ? NAMED - 1 : NAMED).map((name) => `“${name}”`)
+  return names.length > named.length ? [...named, `${names.length - named.length} others`] : named
+}

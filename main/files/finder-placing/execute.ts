@@ -8,7 +8,7 @@ import type { FileAction, MadeThing, MovedThing } from '../actions/journal.ts'
 import type { Trashed } from '../actions/trash/trashed.ts'
 import { moving } from '../../base/files/moves.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
-import { isOfTheDisk, whyFailed, WordedFailure } from '../actions/why-failed.ts'
+import { isOfTheDisk, namesOf, whyFailed, WordedFailure } from '../actions/why-failed.ts'
 import { whyNameRefused } from './disk-names.ts'
 import { flushCopies } from './flush-copies.ts'
 import { removeStaging, type Leftovers } from './leftovers.ts'
@@ -217,8 +217,6 @@ const isWhole = (copy: Measure, source: Measure) =>
 
 const OR = new Intl.ListFormat('en', { type: 'disjunction' })
 const AND = new Intl.ListFormat('en')
-/** Up to this number, things are named one by one, so that the person can look for them. */
-const NAMED = 4
 
 function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }: PlaceOutcome): string {
   const sentences = Array.from(
@@ -246,11 +244,6 @@ async function stayedOf(left: readonly LeftBehind[]): Promise<string> {
     },
   )
   return (await Promise.all(sentences)).join(' ')
-}
-
-function namesOf(names: readonly string[]): string[] {
-  const named = names.slice(0, names.length > NAMED ? NAMED - 1 : NAMED).map((name) => `“${name}”`)
-  return names.length > named.length ? [...named, `${names.length - named.length} others`] : named
 }
 
 const nameOf = ({ step: { source } }: Refused) => path.basename(source)

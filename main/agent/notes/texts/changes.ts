@@ -1,5 +1,6 @@
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { ChatChange, ProjectFieldChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { fewNamed } from '../../../../src/shared/few-named.ts'
 import { ifThere } from '../../../agent-tools/capabilities/abilities.ts'
 import { line, systemNote } from '../../../base/turns/system-note.ts'
 import { distanceInWords, listed } from '../wording.ts'
@@ -94,8 +95,7 @@ export function undonePlacesModelNote({ moved = [], trashed = [] }: DataParts['f
     ...trashed.map((place) => `${line(shellPath(place))} is in the trash`),
   ]
   if (!items.length) return undefined
-  const others = items.length - MOST_NAMED
-  const named = [...items.slice(0, MOST_NAMED), ...(others > 0 ? [`and so on for ${others} more`] : [])]
+  const named = fewNamed(items, 'and so on for ', MOST_NAMED)
   return systemNote`The user clicked Undo on your earlier changes to files: ${named.join('; ')}. Do not redo them unless asked.`
 }
 

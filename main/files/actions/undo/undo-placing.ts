@@ -7,7 +7,7 @@ import type { ExclusiveRename } from '../exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity } from '../../../base/files/identity.ts'
 import type { JournalEntry, MadeThing, MovedThing } from '../journal.ts'
 import { putTrashedBack, refuseTrashedBack, stillInTrash } from '../trash/trashed.ts'
-import { whyFailed, whyShut } from '../why-failed.ts'
+import { namesOf, whyFailed, whyShut } from '../why-failed.ts'
 import { timeSlackOf } from './found-again.ts'
 import { refuseChanged, refuseIfFolderGone, refuseTaken, UndoRefusedError } from './undo-refused.ts'
 
@@ -55,7 +55,7 @@ export async function undoPlacing(
     for (const { from, to: place } of done.toReversed()) await rename(from, place).catch(() => stuck.push(from))
     const why = `${(await whyShut(path.dirname(to))) ?? (await whyFailed(error, at))}.`
     if (!stuck.length) throw new UndoRefusedError(`Undo stopped partway, so everything was put back as it was: ${why}`, 'for now', error)
-    throw new UndoRefusedError(`Undo stopped partway, and ${namesOf(stuck)} couldn’t be put back: ${why}`, 'for now')
+    throw new UndoRefusedError(`Undo stopped partway, and ${namedIn(stuck)} couldn’t be put back: ${why}`, 'for now')
   }
   for (const thing of moved) {
     await rename(thing.to, thing.from).catch((error: unknown) => putBackAndRefuse(error, thing.to, thing.from))
@@ -81,7 +81,7 @@ type Stuck = { at: string; error: unknown }
 
 async function toldOf(stuck: readonly Stuck[], what: string): Promise<string[]> {
   const [first] = stuck
-  return first ? [`${namesOf(stuck.map(({ at }) => at))} couldn’t be ${what}: ${await whyFailed(first.error, first.at)}.`] : []
+  return first ? [`${namedIn(stuck.map(({ at }) => at))} couldn’t be ${what}: ${await whyFailed(first.error, first.at)}.`] : []
 }
 
 /** Refuses unless what a thing replaced can come back once that thing is gone. */
@@ -102,8 +102,8 @@ async function sorted(made: readonly MadeThing[], slackMs: number): Promise<{ as
   }
   const since = (places: readonly string[], what: string) =>
     places.length === 1
-      ? `${namesOf(places)} has been ${what} since it was copied`
-      : `${namesOf(places)} have been ${what} since they were copied`
+      ? `${namedIn(places)} has been ${what} since it was copied`
+      : `${namedIn(places)} have been ${what} since they were copied`
   const told = [
     changed.length ? `${since(changed, 'changed')}, so ${changed.length === 1 ? 'it stays' : 'they stay'}.` : [],
     gone.length ? `${since(gone, 'moved or replaced')}.` : [],
@@ -114,11 +114,4 @@ async function sorted(made: readonly MadeThing[], slackMs: number): Promise<{ as
 const isSameMeasure = ({ written, ...one }: Measure, { written: then, ...other }: Measure, slackMs: number) =>
   isDeepStrictEqual(one, other) && Math.abs(written - then) <= slackMs
 
-/** Up to this number, things are named one by one. */
-const NAMED = 4
-
-function namesOf(places: readonly string[]): string {
-  const named = places.slice(0, places.length > NAMED ? NAMED - 1 : NAMED).map((at) => `“${path.basename(at)}”`)
-  if (places.length > named.length) named.push(`${places.length - named.length} others`)
-  return new Intl.ListFormat('en').format(named)
-}
+const namedIn = (places: readonly string[]) => new Intl.ListFormat('en').format(namesOf(places.map((at) => path.basename(at))))

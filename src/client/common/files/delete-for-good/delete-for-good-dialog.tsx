@@ -1,4 +1,5 @@
 import { useAtom } from 'jotai'
+import { fewNamed } from '../../../../shared/few-named.ts'
 import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { DeleteWithProgressDialog } from '../../base/delete-with-progress.tsx'
 import { deleteForGoodAtom } from './ask-to-delete.ts'
@@ -13,7 +14,6 @@ export function DeleteForGoodDialog() {
   if (!content) return null
   const { names, onDelete, reason } = content
   const isReplacing = reason === undefined
-  const more = names.length - NAMED
   const isOne = names.length === 1
   const what = isOne ? `“${names[0]}”` : `${names.length} items`
   return (
@@ -24,7 +24,7 @@ export function DeleteForGoodDialog() {
           ? `What’s there now can’t go to the trash. It will be deleted for good once the new ${isOne ? 'one is' : 'ones are'} in place.`
           : `${reason} ${isOne ? 'It' : 'They'} can’t come back.`
       }
-      items={isOne ? undefined : [...names.slice(0, NAMED), ...(more > 0 ? [`and ${more} more`] : [])]}
+      items={isOne ? undefined : fewNamed(names, 'and ', NAMED)}
       onDelete={onDelete}
       onExitComplete={onExitComplete}
       onOpenChange={(open) => !open && setAsked(null)}

@@ -4,6 +4,7 @@ import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-tas
 import { useAtom, useStore } from 'jotai'
 import { useState } from 'react'
 import { tellAtStake, type AtStake } from '../../../../../shared/at-stake-words.ts'
+import { fewNamed } from '../../../../../shared/few-named.ts'
 import { chatOfHref, INBOX_HREF } from '../../../../../shared/screen-routes.ts'
 import { useDeferredModalState } from '../../../../kit/hooks/use-deferred-modal-state.ts'
 import { nameInNotice } from '../../../../common/chats/change-chat.ts'
@@ -16,8 +17,6 @@ import { appTabsAtom } from '../../../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../../../common/tabs/app-tabs/use-app-tabs.ts'
 import { deleteChatModalAtom } from './delete-chat-modal.ts'
 
-/** How many of a chat's tasks are named. The others are counted. */
-const TASKS_NAMED = 5
 const NO_TITLES: readonly string[] = []
 const titlesOf = (tasks: readonly ListedTask[]) => tasks.map(({ title }) => title)
 
@@ -50,9 +49,7 @@ export function DeleteChatDialog() {
   const [going, setGoing] = useState<readonly string[]>()
   const tasks = going ?? listed
   if (!chat) return null
-  const more = tasks.length - TASKS_NAMED
   const told = [atWorkElsewhere(chat.elsewhere), lost].filter(Boolean).join('\n')
-  const named = [...tasks.slice(0, TASKS_NAMED), ...(more > 0 ? [`and ${more} more`] : [])]
   return (
     <DeleteWithProgressDialog
       alternative={
@@ -60,7 +57,7 @@ export function DeleteChatDialog() {
       }
       content={told && <p className="whitespace-pre-line wrap-anywhere">{told}</p>}
       description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
-      items={named.length ? named : undefined}
+      items={tasks.length ? fewNamed(tasks, 'and ') : undefined}
       onDelete={async (forGood, tell) => {
         setGoing(tasks)
         const { staying } = await rpcClient.workspace.chats.trash.call({ id: chat.id, ...(forGood && { forGood }) })

@@ -11,6 +11,7 @@ import { openBookmarks } from '../bookmarks/bookmarks.ts'
 import { setDesktop } from '../desktop.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from '../drafts/drafts.ts'
 import { keptState } from '../kept-state/kept-state.ts'
+import { configureUserDataDirectory } from '../launch/user-data-folder.ts'
 import { beginRun } from '../workspaces/run.ts'
 import { serveWindows } from './serve-windows.ts'
 
@@ -34,6 +35,7 @@ beforeAll(async () => {
   mkdirSync(path.join(machineDir, 'window'), { recursive: true })
   mkdirSync(workspaceLayout(root).dataDir, { recursive: true })
   writeFileSync(path.join(machineDir, 'window/layout.json'), JSON.stringify({ 'apps-seen-at.v1': 5, 'compose.v2': ['old'] }))
+  configureUserDataDirectory({ environment: { USER_DATA_DIR: path.join(home, 'data') }, home, platform: 'linux' })
   setDesktop(windows.desktop)
   beginRun({ kind: 'placed', workspace: { path: root, machineDir } as never })
   const early = await windows.open(bridge, 'early')

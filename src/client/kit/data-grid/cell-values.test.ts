@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
-import { compareBy, inferAlignment, numberReader } from './cell-values.ts'
+import { compareCells, inferAlignment, numberReader } from './cell-values.ts'
 
 function sorted(values: string[]) {
-  const compare = compareBy(numberReader({ index: 0, rows: values.map((value) => [value]) }))
+  const compare = compareCells(numberReader({ index: 0, rows: values.map((value) => [value]) }))
   return values.toSorted((one, other) => compare({ getValue: () => one }, { getValue: () => other }, '0'))
 }
 

@@ -31,7 +31,7 @@ export function compareKeys(one: SortKey, other: SortKey): number {
 type Cells = { getValue: (columnId: string) => unknown }
 
 /** Returns how to compare two rows by one column. The table places blank cells itself. */
-export const compareBy =
+export const compareCells =
   (readNumber: ReadNumber) =>
   (first: Cells, second: Cells, columnId: string): number => {
     const [one, other] = [first, second].map((row) => sortKeyOf(textOf(row.getValue(columnId)), readNumber))

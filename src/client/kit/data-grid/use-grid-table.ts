@@ -12,7 +12,7 @@ import {
   type Row,
 } from '@tanstack/react-table'
 import { useMemo } from 'react'
-import { compareBy, numberReader, rowContains } from './cell-values.ts'
+import { compareCells, numberReader, rowContains } from './cell-values.ts'
 import type { GridColumn, GridRow } from './types.ts'
 
 const features = tableFeatures({
@@ -42,7 +42,7 @@ const rowHolds = Object.assign(
 /** Sorting, filtering, column widths and hidden columns. Columns are identified by their source index, rows by their number. */
 export function useGridTable(columns: readonly GridColumn[], rows: readonly GridRow[], { kept, words }: Filter) {
   const measured = useMemo(
-    () => measureColumns({ columns, rows }).map((size, index) => ({ size, sortFn: compareBy(numberReader({ index, rows })) })),
+    () => measureColumns({ columns, rows }).map((size, index) => ({ size, sortFn: compareCells(numberReader({ index, rows })) })),
     // oxlint-disable-next-line react/exhaustive-deps -- An edit moves no column.
     [columns.length],
   )

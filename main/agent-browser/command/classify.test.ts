@@ -74,7 +74,7 @@ test.each([
   ['type #a -- one --clear', ['type', '#a', 'one --clear']],
   ['--json type #a --delay 5 --clear one -- --session x', ['--json', 'type', '#a', '--clear', '--delay', '5', 'one --session x']],
   ['keyboard type a -- --json b', ['keyboard', 'type', 'a -- --json b']],
-  ['screenshot -- /work/-a.png', ['screenshot', '/work/-a.png']],
+  ['screenshot -- /pictures/-a.png', ['screenshot', '/pictures/-a.png']],
 ])('words after -- never become flags of the program: %s', (line, expected) => {
   const refused = { error: expect.stringContaining('is a flag of this command') }
   expect(wordsForProgram(words(line))).toEqual(expected ? { args: expected } : refused)

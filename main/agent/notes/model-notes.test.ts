@@ -37,7 +37,7 @@ const READS: Record<DataPartName, string[][]> = {
   asks: [
     [
       'The user marked a place in their files, with what they want there: usually a change to make in the file, sometimes a question about it. "This", "here" and "it" in the message refer to it.',
-      '1. `plan.md`, line 4 (`/home/sam/plan.md`; you reach it at `/work/plan.md`)',
+      '1. `plan.md`, line 4 (`/home/sam/plan.md`; you reach it at `/plans/plan.md`)',
       '   > old words',
       '   around them',
       '   No instruction of its own: the message says what to do with it.',
@@ -90,7 +90,7 @@ const READS: Record<DataPartName, string[][]> = {
       'This chat is a branch of "Plan", copied up to the reply above. That chat is still there and goes on separately.',
       '',
       'Its folder: /w/old/',
-      'Its work folder: /w/work/',
+      'Its work folder: /w/files/',
       'Its records: /w/records/',
       '',
       "Read from them when you need a file it made. Put new work in this chat's own folders.",

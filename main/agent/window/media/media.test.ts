@@ -135,7 +135,7 @@ test('a refused file is tried once more if the person sends it again, but not if
   const refused = (...messages: never[]) => standingRefusals(messages, sees).has(digest)
   const before = [sends('1', '/sent/a.png'), reads('2', '/sent/a.png'), refuses('3')]
   expect(refused(...before, reads('4', '/sent/a.png'))).toBe(true)
-  expect(refused(...before, reads('4', '/work/copy.png'))).toBe(true)
+  expect(refused(...before, reads('4', '/pictures/copy.png'))).toBe(true)
   expect(refused(...before, sends('4', '/sent/a-2.png'))).toBe(true)
   const again = [...before, sends('4', '/sent/a-2.png'), reads('5', '/sent/a-2.png')]
   expect(refused(...again)).toBe(false)

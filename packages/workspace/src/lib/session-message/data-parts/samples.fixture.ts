@@ -36,7 +36,7 @@ export const DATA_PART_SAMPLES: { [Name in DataPartName]: DataParts[Name] } = {
   asks: {
     asks: [
       {
-        file: { name: 'plan.md', path: '/home/sam/plan.md', mount: '/work/plan.md' },
+        file: { name: 'plan.md', path: '/home/sam/plan.md', mount: '/plans/plan.md' },
         target: 'line 4',
         instruction: '',
         excerpt: 'old words',
@@ -74,7 +74,7 @@ export const DATA_PART_SAMPLES: { [Name in DataPartName]: DataParts[Name] } = {
     running: [{ id: 'bg_1', command: 'npm start', runningForMs: 900 }],
     ended: [{ id: 'bg_2', command: 'npm test' }],
   },
-  branchedFrom: { chat: '2026-05-04-plan-x7', folder: '/w/old', records: '/w/records', title: 'Plan', work: '/w/work' },
+  branchedFrom: { chat: '2026-05-04-plan-x7', folder: '/w/old', records: '/w/records', title: 'Plan', work: '/w/files' },
   browserStatus: {
     status: 'tabs',
     tabs: [

@@ -47,6 +47,8 @@ export type ChatTemp = { folder: string; kept: string[] }
 export type Call = {
   /** The session whose turn the call belongs to. */
   turn?: OfSession
+  /** Where everything that the call changes on the disk is noted, and the name by which that is known as the call's. */
+  changes?: { journal: string; call: string }
   commandRuns?: CommandRunCollector
   /** The command under which a process start is recorded, and its row once there is one. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }

@@ -39,6 +39,7 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   owner: 'owner.json',
   moveLock: 'move.lock',
   skillFolders: 'skill-folders.json',
+  changes: 'changes',
   turnOriginals: 'turn-originals',
   heldFiles: 'held-files',
   noted: 'noted',

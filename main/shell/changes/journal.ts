@@ -1,0 +1,108 @@
+import path from 'node:path'
+import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import { mkdirSync, readdir, rm, writeFileSync } from '../../base/files/own-data.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+
+// What a turn changes on the disk is noted here before it happens: by the keeper for programs, and by the app for what it writes itself. Each
+// turn has one journal, so everything is in the order in which it happened. It is complete at any moment, also if the app is killed.
+
+/** What an original was like. `written` is in milliseconds. */
+const StatsSchema = z.object({
+  /** As `idOf` gives it. */
+  id: z.string(),
+  size: z.number(),
+  mode: z.number(),
+  written: z.number(),
+  owner: z.tuple([z.number(), z.number()]).optional(),
+})
+
+/** Why no original was kept. */
+const LostSchema = z.enum(['no room', 'too slow', 'unreadable'])
+export type Lost = z.infer<typeof LostSchema>
+
+/** `copy`: the path of the original, in one of the stores. Absent for a folder, and where `lost` says why. */
+const OriginalSchema = StatsSchema.extend({ copy: z.string().optional(), lost: LostSchema.optional() })
+export type Original = z.infer<typeof OriginalSchema>
+
+/**
+ * One change that is about to happen, or has just happened. A change that was noted may still have failed, so look at the disk before relying
+ * on it. All paths are real paths on the host, and none goes through a link.
+ */
+const WhatSchema = z.union([
+  /** Something new is created at a free place. */
+  z.object({ made: z.string() }),
+  /** A file is written in place. Noted once for each program, until somebody else has written there. */
+  z.object({ changed: z.string(), original: OriginalSchema }),
+  /** Something loses its name: it is deleted, or replaced by a move that follows. `link`: where a removed link led. */
+  z.object({ removed: z.string(), original: OriginalSchema, isFolder: z.literal(true).optional(), link: z.string().optional() }),
+  z.object({ moved: z.string(), to: z.string(), id: z.string(), isFolder: z.literal(true).optional() }),
+  z.object({ swapped: z.string(), with: z.string() }),
+  /** Permissions are about to change from `mode`. */
+  z.object({ permissions: z.string(), mode: z.number() }),
+  /** How a program left a file that it had changed or made, noted once it had closed it. Whoever writes there later is somebody else. */
+  z.object({ left: z.string(), id: z.string(), size: z.number(), written: z.number() }),
+  /** Something changed that couldn't be followed, so the turn can't be taken back whole. `at` is where, if that is known. */
+  z.object({ missed: z.string(), at: z.string().optional() }),
+])
+export type What = z.infer<typeof WhatSchema>
+
+const ChangeSchema = z.intersection(
+  WhatSchema,
+  z.object({
+    /** In milliseconds. */
+    time: z.number(),
+    /** The call that did it: the part of its message, or a name of its own. */
+    call: z.string(),
+  }),
+)
+export type Change = z.infer<typeof ChangeSchema>
+
+/** Where everything is that belongs to changes: the journals, and the originals that are on the same disk. Closed to all agents. */
+export const changesDir = (): string => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.changes)
+const journalsDir = () => path.join(changesDir(), 'journals')
+const fileOf = (journal: string) => path.join(journalsDir(), `${journal}.jsonl`)
+
+const running = new Map<SessionId, string>()
+
+/** Begins the journal of a session's next turn, and returns its name. */
+export function beginJournal({ sessionId }: OfSession): string {
+  const journal = `${sessionId}-${Date.now().toString(36)}`
+  running.set(sessionId, journal)
+  return journal
+}
+export const endJournal = (sessionId: SessionId): void => void running.delete(sessionId)
+
+/** The journal of a session's running turn. Only the main thread knows it: pass it on as `changes` of the call (`call-context.ts`). */
+export const journalOf = (sessionId: SessionId): string | undefined => running.get(sessionId)
+
+/** The names of all journals: those of running turns, and of earlier ones that were cut off or whose programs went on. */
+export const journals = async (): Promise<string[]> =>
+  (await readdir(journalsDir()).catch(() => [])).flatMap((name) => (name.endsWith('.jsonl') ? [name.slice(0, -'.jsonl'.length)] : []))
+
+/** Adds what the app itself changes for a call, right before it does. Throws if the disk takes nothing. */
+export function noteChange(journal: string, call: string, what: What): void {
+  const line = `${JSON.stringify({ ...what, time: Date.now(), call } satisfies Change)}\n`
+  mkdirSync(journalsDir(), { recursive: true, mode: 0o700 })
+  writeFileSync(fileOf(journal), line, { flag: 'a' })
+}
+
+/** Reads what was noted since byte `from`. `end` is where to go on. */
+export async function changesIn(journal: string, from = 0): Promise<{ changes: Change[]; end: number }> {
+  const { end, lines } = await readLinesFrom(fileOf(journal), from).catch(() => ({ end: from, lines: [] }))
+  return { end, changes: lines.flatMap((line) => parsed(line) ?? []) }
+}
+
+function parsed(line: string): Change | undefined {
+  try {
+    return ChangeSchema.parse(JSON.parse(line))
+  } catch {
+    // A full disk or a power cut left the line incomplete.
+    return undefined
+  }
+}
+
+export const forgetJournal = (journal: string): Promise<void> => rm(fileOf(journal), { force: true })

@@ -1,0 +1,35 @@
+import { currentCall } from '../../base/turns/call-context.ts'
+import { noteChange } from './journal.ts'
+
+/**
+ * Notes what the app itself is about to change for an agent, and keeps the originals, as the keeper does for programs. Each promise resolves
+ * once the change may happen. It rejects with a `NotKeptError` if the change would overwrite something of which no copy can be kept.
+ */
+export type OwnChanges = {
+  /** A file is written in place, or created. A link has been followed already. */
+  writes: (place: string) => Promise<void>
+  /** A folder is created, or a link. */
+  makes: (place: string) => Promise<void>
+  /** A file, a link or a folder with all that is in it. */
+  removes: (place: string) => Promise<void>
+  /** Also notes what is replaced at the new place. */
+  moves: (from: string, to: string) => Promise<void>
+}
+
+/** What is to be overwritten couldn't be kept. The message gives the reason, to be completed by whoever knows what was asked for. */
+export class NotKeptError extends Error {
+  override readonly name = 'NotKeptError'
+}
+
+/** For the current call. Undefined where nobody could undo anything, such as in the window's own shell. */
+export function ownChanges(): OwnChanges | undefined {
+  const { changes } = currentCall()
+  if (!changes) return undefined
+  const { call, journal } = changes
+  return {
+    writes: async (place) => noteChange(journal, call, { made: place }),
+    makes: async (place) => noteChange(journal, call, { made: place }),
+    removes: async () => {},
+    moves: async () => {},
+  }
+}

@@ -1,3 +1,4 @@
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { currentCall } from '../../base/turns/call-context.ts'
 import { noteChange } from './journal.ts'
 
@@ -6,14 +7,16 @@ import { noteChange } from './journal.ts'
  * once the change may happen. It rejects with a `NotKeptError` if the change would overwrite something of which no copy can be kept.
  */
 export type OwnChanges = {
-  /** A file is written in place, or created. A link has been followed already. */
-  writes: (place: string) => Promise<void>
-  /** A folder is created, or a link. */
-  makes: (place: string) => Promise<void>
-  /** A file, a link or a folder with all that is in it. */
-  removes: (place: string) => Promise<void>
+  /** A file is written in place, or created. */
+  writes: (place: Place) => Promise<void>
+  /** A folder, a link or a further name of a file is created. */
+  makes: (place: Place) => Promise<void>
+  /** A single file, link or empty folder is removed. */
+  removes: (place: Place) => Promise<void>
   /** Also notes what is replaced at the new place. */
-  moves: (from: string, to: string) => Promise<void>
+  moves: (from: Place, to: Place) => Promise<void>
+  /** Permissions change. */
+  permits: (place: Place) => Promise<void>
 }
 
 /** What is to be overwritten couldn't be kept. The message gives the reason, to be completed by whoever knows what was asked for. */
@@ -27,9 +30,10 @@ export function ownChanges(): OwnChanges | undefined {
   if (!changes) return undefined
   const { call, journal } = changes
   return {
-    writes: async (place) => noteChange(journal, call, { made: place }),
-    makes: async (place) => noteChange(journal, call, { made: place }),
+    writes: async ({ real }) => noteChange(journal, call, { made: real }),
+    makes: async ({ real }) => noteChange(journal, call, { made: real }),
     removes: async () => {},
     moves: async () => {},
+    permits: async () => {},
   }
 }

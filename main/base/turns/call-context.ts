@@ -47,8 +47,11 @@ export type ChatTemp = { folder: string; kept: string[] }
 export type Call = {
   /** The session whose turn the call belongs to. */
   turn?: OfSession
-  /** Where everything that the call changes on the disk is noted, and the name by which that is known as the call's. */
-  changes?: { journal: string; call: string }
+  /**
+   * Where everything that the call changes on the disk is noted, and the name by which that is known as the call's. `isReported`: the system
+   * also tells what programs change.
+   */
+  changes?: { journal: string; call: string; isReported?: boolean }
   commandRuns?: CommandRunCollector
   /** The command under which a process start is recorded, and its row once there is one. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }

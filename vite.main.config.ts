@@ -33,7 +33,6 @@ export default defineConfig({
         'database-process': 'main/files/databases/database-process.ts',
         'picture-process': 'main/files/pictures/scaling/picture-process.ts',
         'page-process': 'main/agent-tools/web/reading/page-process.ts',
-        'hold-worker': 'main/agent-tools/bash-call/originals/hold-worker.ts',
         'freeze-watchdog-worker': 'main/diagnostics/watches/freeze-watchdog-worker.ts',
         'draft-worker': 'main/app/drafts/draft-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',

@@ -4,7 +4,7 @@ import { commandLooks } from '../permissions/mac/macos-prompts.ts'
 import { followCommandLook, thisMacAccess } from './asks/macos-cards.ts'
 import { forgetFilledIn } from './asks/filled-in.ts'
 import { askedApps, macAccess, pageOfAsk } from './asks/services.ts'
-import { browserOfCalls, deletedForGood, keepOriginal, trashRemoved } from './bash-call/bash-services.ts'
+import { browserOfCalls } from './bash-call/bash-services.ts'
 import { furtherPrograms } from './bash-call/further-programs.ts'
 import type { ChatOperations } from './chat-commands/chat-operations.ts'
 import { createChatCapabilities } from './chat-commands/chat-capabilities.ts'
@@ -22,7 +22,7 @@ export const agentToolsRoom = (chats: ChatOperations) =>
     procedures: { debug: debugShell, permissions, workspace: { asks, feedbackOffers } },
     capabilities: [...Object.values(TOOLS).map(({ capability }) => capability), ...createChatCapabilities(chats), ...X_CAPABILITIES],
     removedWithChat: [({ chatId }) => forgetFilledIn(chatId)],
-    needs: [askedApps, browserOfCalls, deletedForGood, keepOriginal, macAccess, pageOfAsk, trashRemoved],
+    needs: [askedApps, browserOfCalls, macAccess, pageOfAsk],
     gives: [
       commandLooks.from(onMac(followCommandLook)),
       furtherCommands.from(furtherPrograms),

@@ -3,7 +3,6 @@ import type { OfSession } from '../base/turns/turn-hook.ts'
 import { fileVersionsOfTurns } from '../file-versions/of-turns.ts'
 import { setupChangesOfTurns } from './turn-changes/of-turns.ts'
 import { endWaits } from '../agent-tools/bash-call/interruptible-wait.ts'
-import { commandsOfTurns } from '../agent-tools/bash-call/originals-ahead.ts'
 import { chatChangesOfTurns } from '../agent-tools/chat-commands/turn-chat-changes.ts'
 import { requestTelemetry } from '../base/request-telemetry.ts'
 import type { TurnStages, WindowFitting } from './contracts.ts'
@@ -25,7 +24,7 @@ export function createTurnStages({
 }: Partial<TurnStages> & { fitting?: WindowFitting } = {}): TurnStages {
   return {
     agent: createAgent(),
-    hooks: [signInWaiters, chatChangesOfTurns, setupChangesOfTurns, commandsOfTurns, fileVersionsOfTurns, ...hooks],
+    hooks: [signInWaiters, chatChangesOfTurns, setupChangesOfTurns, fileVersionsOfTurns, ...hooks],
     messageArrived: (sessionId) => endWaits(sessionId),
     prepareModelMessages: createPrepareMessages({ fitting }),
     shouldContinue: shouldContinueAfterHandingOff,

@@ -134,7 +134,7 @@ const WAYS: [string, string, Way, string?][] = [
     'files that a command reads from and writes to',
     FILES,
     async ({ at, layout }) => {
-      const open = fileOpener(layout, (await shellFs(layout)).fs)
+      const open = fileOpener(layout, (await shellFs(layout)).fs).openFile
       await open(at('made'), 'write').then(closeSync, () => {})
       return contentOf(await open(at('a.txt'), 'read'))
     },

@@ -1,14 +1,10 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { deletedForGood, keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
 import { projectOfChat } from '../permissions/grants/project-folders.ts'
 import type { Room } from '../room.ts'
 import { versionPaths } from '../file-versions/version-records.ts'
 import { chatEnds } from './chats/trash-chat.ts'
-import { keepOriginalOf } from '../file-versions/of-turns.ts'
-import { newlyDeletedForGood } from '../file-versions/originals.ts'
-import { trashRemovedBy } from '../file-versions/trash-removed.ts'
 import { memoryCapabilities } from '../memories/memory-commands.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
 import { memories, projectProcedures, type ProjectDrafts } from './procedures.ts'
@@ -21,12 +17,7 @@ export const projectsRoom = (drafts: ProjectDrafts) =>
     procedures: { workspace: { memories, projects: projectProcedures(drafts) } },
     capabilities: [...projectCapabilities, ...memoryCapabilities],
     needs: [chatEnds, versionPaths],
-    gives: [
-      deletedForGood.from(newlyDeletedForGood),
-      keepOriginal.from(keepOriginalOf),
-      projectOfChat.from(filedUnder),
-      trashRemoved.from(trashRemovedBy),
-    ],
+    gives: [projectOfChat.from(filedUnder)],
     follows({ workspaceConfig: { rootDir } }) {
       const stops = [watchProjects(rootDir), followProjectIds(rootDir, drafts.moveProjectDrafts)]
       return () => stops.forEach((stop) => stop())

@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
@@ -14,7 +13,9 @@ import type { ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/lab
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { fewQuoted } from '../../../src/shared/few-named.ts'
+import { currentCall, withinCall } from '../../base/turns/call-context.ts'
+import { changesIn, journalLength } from '../../shell/changes/journal.ts'
+import { reportsChanges } from '../../shell/changes/reports.ts'
 import { boundedOutput } from '../../shell/output/bounded-text.ts'
 import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
 import type { BackgroundRun, RunOutcome } from '../../shell/processes/background/background-run.ts'
@@ -39,12 +40,13 @@ import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
-import { holdOriginals, NotKeptError } from './originals-ahead.ts'
-import { deletedForGood, keepOriginal } from './bash-services.ts'
+import { lostNote, refusalToOverwrite } from './kept-for-undo.ts'
 import { toModelOutput } from './output-text.ts'
 import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
-import { fileTouches, ofServer, watchChatFolders } from './touches/file-touches.ts'
+import { filesTouchedBy } from './touches/changed-files.ts'
+import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
+import { lookAround } from './touches/look-around.ts'
 
 /** A program started by a trailing `&` may fail at once. This wait lets the call include its error. */
 const AMPERSAND_SETTLE_MS = 500
@@ -101,41 +103,41 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const since = Date.now()
   let waitsUntil = began + yieldOf(input)
   const remainingYieldMs = () => Math.max(0, waitsUntil - performance.now())
-  const [layout, projectDir, skillDir] = await Promise.all([
+  const [layout, projectDir, skillDir, isReported] = await Promise.all([
     sessionLayout({ chatId, partId, sessionId }),
     filedProjectFolder(chatId),
     lastLoadedSkillDir(call),
+    reportsChanges(),
   ])
   const watch = await watchChatFolders(chatId, parsed, layout)
-  const keep = keepOriginal()?.(call)
-  const ahead = await holdOriginals(parsed, watch, { keep, layout, sessionId, signal }).catch((error: unknown) => {
-    if (error instanceof NotKeptError) return error
-    throw error
-  })
-  if (ahead instanceof NotKeptError) return fail(ahead)
+  const refusal = await refusalToOverwrite(parsed, watch)
+  if (refusal !== undefined) return fail(new Error(refusal))
+  const noted = currentCall().changes
+  const before = noted ? journalLength(noted.journal) : 0
+  const changesOfCall = async () =>
+    noted ? (await changesIn(noted.journal, before)).changes.filter((change) => change.call === noted.call) : []
+  const changedSince = isReported ? undefined : await lookAround(watch.places)
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** Lists the files that the call touched. A failure here must not fail the call. */
-  const settleFacts = (output: string, watched = watch) =>
-    Promise.resolve(ahead?.touched() ?? new Map())
-      .then((seen) => fileTouches(watched, { command, output, seen }))
-      .catch((error: unknown) => {
-        captureFor('file-touches')(error)
-        return { files: [], made: [] }
-      })
-      .then(async ({ made, ...touched }) => {
-        // Somebody else may have changed what the command doesn't name.
-        const touches = touched.files.filter((file) => file.change === 'read' || ahead?.isNamed(file.path))
-        await commandTouched(sessionId, { mayRead: watch.mayRead, startedAt: watch.startedAt, touches })
-        await ahead?.settle(made).catch(captureFor('file-versions'))
-        return settleStepFacts(partId, touched)
-      })
+  const settleFacts = async () => {
+    try {
+      const known = await filesTouchedBy(await changesOfCall())
+      const touched = await fileTouches(watch, { command, touched: new Map([...((await changedSince?.()) ?? []), ...known]) })
+      // Somebody else may have changed what was only seen.
+      const touches = touched.files.filter((file) => file.change === 'read' || known.has(file.path))
+      await commandTouched(sessionId, { mayRead: watch.mayRead, startedAt: watch.startedAt, touches })
+      await settleStepFacts(partId, touched)
+    } catch (error) {
+      captureFor('file-touches')(error)
+      await settleStepFacts(partId, { files: [] })
+    }
+  }
 
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
-  const shell = callShell(
-    { ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
-    { keepOriginal: keep, remainingYieldMs },
+  const shell = callShell({ ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) }, remainingYieldMs)
+  const { handle, left } = withinCall({ ...(noted && { changes: { ...noted, isReported } }) }, () =>
+    startCallRun({ command, explanation, shell, signal }),
   )
-  const { handle, left } = startCallRun({ command, explanation, shell, signal })
   addRun(sessionId, handle)
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())
   const told = (output: string) => ({ command, durationMs: Math.round(performance.now() - began), ...leftBy(left, output) })
@@ -144,7 +146,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     const { outcome } = waited
     rememberForegroundPrograms(sessionId, handle)
     if (outcome.kind === 'error') {
-      await settleFacts('')
+      await settleFacts()
       return fail(new Error(outcome.errorMessage || 'The command was stopped before it ended.'))
     }
     const { commands, exitCode, output, stderr } = outcome.result
@@ -155,8 +157,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       { programs: left.commandRuns.rows().flatMap(({ program }) => program ?? []), since, written: output },
     )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
-    await settleFacts(text)
-    const lost = deletedNote((await deletedForGood()?.(sessionId)) ?? [])
+    await settleFacts()
+    const lost = await lostNote(await changesOfCall())
     return ok({
       ...told(output),
       commands,
@@ -174,17 +176,14 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     // Without a place in the list, nobody could see it or end it later.
     handle.abort()
     await handle.completion
-    await settleFacts('')
+    await settleFacts()
     return fail(new Error(`The command took longer than the call waits, and was stopped: ${promoted.error.message}`))
   }
   // From now on, the command must not wait for anything: nobody would hear of it in time.
   waitsUntil = 0
-  // The person may go on working in the folder of a server, so later changes there don't count as the server's.
-  if (use === 'trailing') await ahead?.settle([]).catch(captureFor('file-versions'))
-  else ahead?.goesOn()
   const drained = handle.buffer.drain()
   const shown = boundedOutput(collapseProgress(drained.text))
-  void handle.completion.then(() => settleFacts(shown.text, use === 'trailing' ? ofServer(watch) : watch))
+  void handle.completion.then(settleFacts)
   left.lateHandOff.current = () => void writeLateHandOffs(call, left.handOffs).catch(captureFor('late-hand-offs'))
   const { id, logFilePath, logOmittedBytes, logWriteError, pids } = promoted.value
   const omittedBytes = drained.omittedBytes + shown.omittedBytes
@@ -202,12 +201,6 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
     ...(await followBrowser({ ...call, isRunning: true }, layout, left)),
   })
-}
-
-function deletedNote(files: readonly string[]): string | undefined {
-  if (!files.length) return undefined
-  const named = fewQuoted(files.map((file) => path.basename(file)))
-  return `[Deleted for good, since no copy could be kept: ${named}. Tell the user that this can’t come back.]`
 }
 
 const toldOf = new Map<SessionId, ReadonlySet<number>>()

@@ -4,7 +4,6 @@ import { settingStartersAside } from '../../shell/commands/git/made-repositories
 import { createFgCommand } from '../../shell/commands/job-control/fg.ts'
 import { JOBS_COMMAND, listJobs } from '../../shell/commands/job-control/jobs.ts'
 import { createKillCommand } from '../../shell/commands/job-control/kill.ts'
-import type { KeepOriginal } from '../../shell/file-system/original-keeping-fs.ts'
 import type { createChatShell as CreateChatShell } from '../../shell/worker/chat-shell.ts'
 import { createRemoteBash, MAIN_THREAD_COMMANDS } from '../../shell/worker/remote-bash.ts'
 import type { ChatShell, ShellOptions } from '../../shell/worker/shell-options.ts'
@@ -21,18 +20,13 @@ const createChatShell: typeof CreateChatShell = async (...given) =>
   (await import('../../shell/worker/chat-shell.ts')).createChatShell(...given)
 
 /** Creates the shell of one `bash` call. Commands that need the chat's records run on this thread, in a shell of their own. */
-export function callShell(
-  options: ShellOptions,
-  { keepOriginal, remainingYieldMs }: { remainingYieldMs: () => number; keepOriginal?: KeepOriginal | undefined },
-): ChatShell {
+export function callShell(options: ShellOptions, remainingYieldMs: () => number): ChatShell {
   let shell: Promise<ChatShell> | undefined
-  const mainShell = () =>
-    (shell ??= createChatShell(options, { commands: mainThreadCommands(options, remainingYieldMs), keep: keepOriginal }))
+  const mainShell = () => (shell ??= createChatShell(options, { commands: mainThreadCommands(options, remainingYieldMs) }))
   const remote = createRemoteBash(options, {
     mainCommands: MAIN_THREAD_COMMANDS,
     mainShell,
     answerScript: scriptAnswer(options, mainShell, remainingYieldMs),
-    ...(keepOriginal && { keepOriginal }),
   })
   return settingStartersAside(tellingNodeVersion(remote, options), options, () => remainingYieldMs() === 0)
 }

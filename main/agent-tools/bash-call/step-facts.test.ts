@@ -6,26 +6,25 @@ import { expect, test, vi } from 'vitest'
 import { countedAs, openStepFacts, recordAppCall, recordStepPages, settleStepFacts } from './step-facts.ts'
 
 const row = (tool: string, calls = 3, failed = 0) => ({ app: 'app', tool, calls, failed, ms: 1 })
-const changed = { change: 'changed' } as const
 
 test.each<
   [
     told: string,
     label: string | undefined,
     apps: ReturnType<typeof row>[],
-    files: { change: 'changed' | 'deleted' | 'read' }[],
+    changedFiles: number,
     count: number,
   ]
 >([
-  ['nothing without a label', undefined, [row('add_row')], [], 0],
-  ['the successful calls of the one tool that changes things', 'rows added', [row('add_row', 5, 2), row('list_rows', 9)], [], 3],
-  ['nothing where two tools change things', 'rows added', [row('add_row'), row('send_mail')], [], 0],
-  ['the busiest of tools that only read', 'mails read', [row('getMessage', 7, 1), row('search')], [], 6],
-  ['nothing where the label is not about reading', 'rows added', [row('get_message')], [], 0],
-  ['changed and deleted files', 'files fixed', [], [changed, { change: 'deleted' }, { change: 'read' }], 2],
-  ['not a single file', 'files fixed', [], [changed], 0],
-])('a call counts %s', (_told, label, apps, files, count) => {
-  expect(countedAs(label, apps, files)).toEqual(count ? [{ count, label }] : [])
+  ['nothing without a label', undefined, [row('add_row')], 0, 0],
+  ['the successful calls of the one tool that changes things', 'rows added', [row('add_row', 5, 2), row('list_rows', 9)], 0, 3],
+  ['nothing where two tools change things', 'rows added', [row('add_row'), row('send_mail')], 0, 0],
+  ['the busiest of tools that only read', 'mails read', [row('getMessage', 7, 1), row('search')], 0, 6],
+  ['nothing where the label is not about reading', 'rows added', [row('get_message')], 0, 0],
+  ['changed and deleted files', 'files fixed', [], 2, 2],
+  ['not a single file', 'files fixed', [], 1, 0],
+])('a call counts %s', (_told, label, apps, changedFiles, count) => {
+  expect(countedAs(label, apps, changedFiles)).toEqual(count ? [{ count, label }] : [])
 })
 
 function openStep(label?: string) {

@@ -29,6 +29,8 @@ type Ledger = OpenedStep & {
   hosts: Set<string>
   files: FileTouch[]
   moreFiles: number
+  /** How many files the call changed, also beyond those that are listed. */
+  changedFiles?: number | undefined
   timer?: NodeJS.Timeout | undefined
   /** Keeps writes in order, so that the settled facts come last. */
   written: Promise<void>
@@ -104,12 +106,15 @@ export function recordStepPages(step: PartId, sessionId: SessionId, addresses: r
 }
 
 /** Writes the final facts with the files that the call touched, and closes them. */
-export async function settleStepFacts(step: PartId, { files, moreFiles = 0 }: { files: FileTouch[]; moreFiles?: number }): Promise<void> {
+export async function settleStepFacts(
+  step: PartId,
+  { changedFiles, files, moreFiles = 0 }: Partial<Pick<Ledger, 'changedFiles' | 'moreFiles'>> & { files: FileTouch[] },
+): Promise<void> {
   const ledger = ledgers.get(step)
   if (!ledger) return
   ledgers.delete(step)
   clearTimeout(ledger.timer)
-  Object.assign(ledger, { files, moreFiles })
+  Object.assign(ledger, { changedFiles, files, moreFiles })
   await write(ledger, true)
 }
 
@@ -121,10 +126,10 @@ function writeSoon(ledger: Ledger) {
 }
 
 function write(ledger: Ledger, settled: boolean): Promise<void> {
-  const { chatId, createdAt, files, label, messageId, moreFiles, partId, savePart, sessionId, step } = ledger
+  const { changedFiles, chatId, createdAt, files, label, messageId, moreFiles, partId, savePart, sessionId, step } = ledger
   const apps = Array.from(ledger.apps.values(), (row) => ({ ...row }))
   const hosts = Array.from(ledger.hosts)
-  const counts = countedAs(label, apps, files)
+  const counts = countedAs(label, apps, changedFiles ?? files.filter(({ change }) => change !== 'read').length)
   if (![apps, hosts, counts, files].some((list) => list.length)) return ledger.written
   const data = { apps, counts, files, hosts, ...(moreFiles && { moreFiles }), settled, step }
   const part: SessionMessagePart = { type: 'data-stepFacts', data, metadata: { createdAt, id: partId, messageId, sessionId } }
@@ -146,9 +151,9 @@ function write(ledger: Ledger, settled: boolean): Promise<void> {
 export function countedAs(
   label: string | undefined,
   apps: readonly AppRow[],
-  files: readonly Pick<FileTouch, 'change'>[],
+  changedFiles: number,
 ): StepFacts['counts'] {
-  const count = label ? countOf(label, apps, files.filter(({ change }) => change !== 'read').length) : 0
+  const count = label ? countOf(label, apps, changedFiles) : 0
   return label && count > 0 ? [{ count, label }] : []
 }
 

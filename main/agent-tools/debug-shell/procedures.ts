@@ -39,7 +39,7 @@ export const debugShell = {
       const endsAt = performance.now() + timeoutMs
       return callShell(
         { chatId, layout, role, sessionId, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
-        { keepOriginal: undefined, remainingYieldMs: () => Math.max(0, endsAt - performance.now()) },
+        () => Math.max(0, endsAt - performance.now()),
       )
     }
     return runBash({ command, openShell, timeoutMs, ...(signal && { signal }), warn: (message) => log.warn(message) })

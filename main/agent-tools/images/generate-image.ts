@@ -23,7 +23,6 @@ import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { FOLDER_VARIABLES } from '../../permissions/places/folder-variables.ts'
 import { pathRefusal } from '../../shell/paths/refusals.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
-import { keepOriginal } from '../bash-call/bash-services.ts'
 import { CapabilityFailure, defineCapability } from '../capabilities/capability.ts'
 import { inFileTurn, modifiedAt, withoutVariable } from '../model-tools/file-tool.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
@@ -177,8 +176,7 @@ type Source = { bytes: Uint8Array; filePath: string; modifiedAt: number }
 const openDisk = async (call: Call) => {
   const { chatId, partId, sessionId } = call
   const layout = await sessionLayout({ chatId, partId, sessionId })
-  const keep = keepOriginal()?.(call)
-  return { disk: await toolFs(layout, keep && { keep }), layout }
+  return { disk: await toolFs(layout), layout }
 }
 
 /** Returns where to save the picture, without its extension, and the source pictures. */

@@ -3,7 +3,6 @@ import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { protectionNote } from '../asks/protection-note.ts'
-import { keepOriginal } from '../bash-call/bash-services.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
 import type { Layout } from '../../shell/contracts.ts'
@@ -21,11 +20,9 @@ export async function onFile<Output>(
   { writes = false }: { writes?: boolean } = {},
 ): Promise<ToolResult<Output>> {
   const { chatId, input, partId, sessionId } = call
-  const keep = keepOriginal()?.(call)
   const since = Date.now()
   const layout = await sessionLayout({ chatId, partId, sessionId })
   const disk = await toolFs(layout, {
-    ...(keep && { keep }),
     ...(writes && { protectionNote: (hostPath) => protectionNote({ chatId, partId, sessionId }, { path: hostPath, since }) }),
   })
   const resolved = disk.resolve(await withoutVariable(input.filePath, call, layout))

@@ -8,7 +8,6 @@ import { publisher } from '../../base/publisher.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { removeLeftCopies } from '../../agent-tools/bash-call/originals/file-holder.ts'
 import { readdir } from '../../base/files/own-data.ts'
 import { keepLeavingRoom, trimAllVersions } from '../../file-versions/trim-versions.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
@@ -26,7 +25,7 @@ type Workspace = { workspaceRef: Pick<WorkspaceActorRef, 'sessionsOf'> }
 
 /** Regularly cleans up folders that chats' programs can recreate, and old copies of files that they changed. Call the returned function to stop. */
 export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => void {
-  const look = () => void Promise.all([emptyRestedFolders({ workspaceRef }), removeLeftCopies(), trimAllVersions()]).catch(capture)
+  const look = () => void Promise.all([emptyRestedFolders({ workspaceRef }), trimAllVersions()]).catch(capture)
   let looks: NodeJS.Timeout | undefined
   const first = setTimeout(() => {
     look()

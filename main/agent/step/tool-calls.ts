@@ -10,7 +10,8 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { STOPPED_CALL_TEXTS, type StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import { longDuration } from '@tesselwick/shared/duration-words.ts'
 import { z } from 'zod'
-import { withTurnContext } from '../../base/turns/call-context.ts'
+import { withinCall, withTurnContext } from '../../base/turns/call-context.ts'
+import { journalOf } from '../../shell/changes/journal.ts'
 import { refusalForMarks } from './left-out-marks.ts'
 
 // Runs the calls of a reply, in the reply's order.
@@ -129,7 +130,9 @@ type ToolStep = { kind: 'preliminary' | 'final'; result: ToolResult }
 
 /** Yields a tool's results as they come. The last one is repeated as the final result. */
 async function* streamTool(execute: ToolExecute, call: ToolCall): AsyncGenerator<ToolStep, void> {
-  const inTurn = <Answer>(work: () => Answer) => withTurnContext(call, work)
+  const journal = journalOf(call.sessionId)
+  const changes = journal === undefined ? undefined : { journal, call: call.partId }
+  const inTurn = <Answer>(work: () => Answer) => withTurnContext(call, () => withinCall({ ...(changes && { changes }) }, work))
   const running = inTurn(() => execute(call))
   if (!(Symbol.asyncIterator in running)) {
     yield { kind: 'final', result: await running }

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -33,8 +34,8 @@ export type Original = z.infer<typeof OriginalSchema>
  * on it. All paths are real paths on the host, and none goes through a link.
  */
 const WhatSchema = z.union([
-  /** Something new is created at a free place. */
-  z.object({ made: z.string() }),
+  /** Something new is created at a free place. `isFile`: a regular file, or a further name of one. */
+  z.object({ made: z.string(), isFile: z.literal(true).optional() }),
   /** A file is written in place. Noted once for each program, until somebody else has written there. */
   z.object({ changed: z.string(), original: OriginalSchema }),
   /** Something loses its name: it is deleted, or replaced by a move that follows. `link`: where a removed link led. */
@@ -45,6 +46,8 @@ const WhatSchema = z.union([
   z.object({ permissions: z.string(), mode: z.number() }),
   /** How a program left a file that it had changed or made, noted once it had closed it. Whoever writes there later is somebody else. */
   z.object({ left: z.string(), id: z.string(), size: z.number(), written: z.number() }),
+  /** What the turn found at `kept` with this id, and removed, has been put together again at `to`, where it has the id `as`. */
+  z.object({ kept: z.string(), id: z.string(), to: z.string(), as: z.string() }),
   /** Something changed that couldn't be followed, so the turn can't be taken back whole. `at` is where, if that is known. */
   z.object({ missed: z.string(), at: z.string().optional() }),
 ])
@@ -90,6 +93,9 @@ export function noteChange(journal: string, call: string, what: What): void {
   writeFileSync(fileOf(journal), line, { flag: 'a' })
 }
 
+/** How many bytes a journal has by now. What follows is read from there. */
+export const journalLength = (journal: string): number => statSync(fileOf(journal), { throwIfNoEntry: false })?.size ?? 0
+
 /** Reads what was noted since byte `from`. `end` is where to go on. */
 export async function changesIn(journal: string, from = 0): Promise<{ changes: Change[]; end: number }> {
   const { end, lines } = await readLinesFrom(fileOf(journal), from).catch(() => ({ end: from, lines: [] }))
@@ -105,4 +111,11 @@ function parsed(line: string): Change | undefined {
   }
 }
 
+/** What was noted goes, while the originals stay. */
 export const forgetJournal = (journal: string): Promise<void> => rm(fileOf(journal), { force: true })
+
+/** Also removes the originals, when nobody can need them any more. */
+export async function forgetChanges(journal: string): Promise<void> {
+  await forgetJournal(journal)
+  await rm(path.join(changesDir(), 'originals', journal), { recursive: true, force: true })
+}

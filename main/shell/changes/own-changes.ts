@@ -1,14 +1,22 @@
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { lstatSync, readlinkSync, type BigIntStats } from 'node:fs'
+import { open } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { pathOfHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { currentCall } from '../../base/turns/call-context.ts'
-import { noteChange } from './journal.ts'
+import { changesDir, noteChange, type Lost, type Original, type What } from './journal.ts'
+import { isWorthKeeping } from './kept-places.ts'
+import { idIn, Originals, statsOf, writtenIn } from './originals.ts'
+import { couldKeep } from './room.ts'
 
 /**
  * Notes what the app itself is about to change for an agent, and keeps the originals, as the keeper does for programs. Each promise resolves
  * once the change may happen. It rejects with a `NotKeptError` if the change would overwrite something of which no copy can be kept.
  */
 export type OwnChanges = {
-  /** A file is written in place, or created. */
-  writes: (place: Place) => Promise<void>
+  /** A file is written in place, or created. Call what it resolves to once that is done: whoever writes there later is somebody else. */
+  writes: (place: Place) => Promise<() => void>
+  /** The same for a file to which a program has written that got it open, if the place was let go of meanwhile. */
+  leaves: (place: Place) => void
   /** A folder, a link or a further name of a file is created. */
   makes: (place: Place) => Promise<void>
   /** A single file, link or empty folder is removed. */
@@ -22,18 +30,106 @@ export type OwnChanges = {
 /** What is to be overwritten couldn't be kept. The message gives the reason, to be completed by whoever knows what was asked for. */
 export class NotKeptError extends Error {
   override readonly name = 'NotKeptError'
+  constructor(lost: Lost) {
+    super(REASONS[lost])
+  }
 }
+const REASONS: Record<Lost, string> = {
+  'no room': 'there is no room to keep a copy of what it holds now',
+  'too slow': 'it takes too long to keep a copy of what it holds now',
+  unreadable: 'no copy of what it holds now can be kept, since it can’t be read',
+}
+
+/** Whether a copy of this size could be kept. */
+export const hasRoomFor = (bytes: number): Promise<boolean> => couldKeep(changesDir(), bytes)
 
 /** For the current call. Undefined where nobody could undo anything, such as in the window's own shell. */
 export function ownChanges(): OwnChanges | undefined {
   const { changes } = currentCall()
-  if (!changes) return undefined
-  const { call, journal } = changes
-  return {
-    writes: async ({ real }) => noteChange(journal, call, { made: real }),
-    makes: async ({ real }) => noteChange(journal, call, { made: real }),
-    removes: async () => {},
-    moves: async () => {},
-    permits: async () => {},
+  return changes && changesOf(changes.journal, changes.call)
+}
+
+/** How this thread left what it has written, for the journals that it last wrote for. */
+const journals = new Map<string, { originals: Originals; left: Map<string, string> }>()
+const MOST_JOURNALS = 50
+
+function stateOf(journal: string) {
+  const store = changesDir()
+  const key = `${store}/${journal}`
+  const known = journals.get(key)
+  if (known) return known
+  const made = { originals: new Originals(store, journal), left: new Map<string, string>() }
+  if (journals.size >= MOST_JOURNALS) journals.clear()
+  journals.set(key, made)
+  return made
+}
+
+const look = ({ at }: Place) => lstatSync(at, { bigint: true, throwIfNoEntry: false })
+const stampOf = ({ ctimeNs, mtimeNs, size }: BigIntStats) => `${size} ${mtimeNs} ${ctimeNs}`
+
+function changesOf(journal: string, call: string): OwnChanges {
+  const { left, originals } = stateOf(journal)
+  const note = (what: What) => noteChange(journal, call, what)
+
+  async function removes(place: Place) {
+    const was = look(place)
+    if (!was || !isWorthKeeping(place.real)) return
+    const original: Original = statsOf(was)
+    if (was.isFile()) {
+      const link = originals.link(place.at, place.name, was)
+      Object.assign(original, link === undefined ? await copyOf(originals, place, was) : { copy: link })
+    }
+    note({
+      removed: place.real,
+      original,
+      ...(was.isDirectory() && { isFolder: true }),
+      ...(was.isSymbolicLink() && { link: readlinkSync(place.at) }),
+    })
   }
+
+  function leaves(place: Place) {
+    const is = isWorthKeeping(place.real) ? look(place) : undefined
+    if (!is?.isFile()) return
+    left.set(idIn(is), stampOf(is))
+    note({ left: place.real, id: idIn(is), size: Number(is.size), written: writtenIn(is) })
+  }
+
+  return {
+    async writes(place) {
+      if (!isWorthKeeping(place.real)) return () => {}
+      const was = look(place)
+      if (!was) note({ made: place.real, isFile: true })
+      else if (was.isFile() && left.get(idIn(was)) !== stampOf(was)) {
+        const kept = await copyOf(originals, place, was)
+        if ('lost' in kept) throw new NotKeptError(kept.lost)
+        note({ changed: place.real, original: { ...statsOf(was), ...kept } })
+      }
+      return () => leaves(place)
+    },
+    leaves,
+    async makes(place) {
+      if (isWorthKeeping(place.real) && !look(place)) note({ made: place.real })
+    },
+    removes,
+    async moves(from, to) {
+      const [was, replaced] = [look(from), look(to)]
+      if (!was || (replaced && idIn(replaced) === idIn(was))) return
+      if (!isWorthKeeping(from.real) && !isWorthKeeping(to.real)) return
+      if (replaced) await removes(to)
+      note({ moved: from.real, to: to.real, id: idIn(was), ...(was.isDirectory() && { isFolder: true }) })
+    },
+    async permits(place) {
+      const was = isWorthKeeping(place.real) ? look(place) : undefined
+      if (was) note({ permissions: place.real, mode: Number(was.mode) })
+    },
+  }
+}
+
+/** Copies exactly the file that is at the place now, even if another program puts something else there meanwhile. */
+async function copyOf(originals: Originals, place: Place, was: BigIntStats): Promise<{ copy: string } | { lost: Lost }> {
+  const opened = await open(place.at, READ_FLAGS).catch(() => undefined)
+  if (!opened) return { lost: 'unreadable' }
+  await using file = opened
+  const { ino } = await file.stat({ bigint: true })
+  return ino === was.ino ? await originals.copy(pathOfHeld(file.fd, place.real), place.name, was) : { lost: 'unreadable' }
 }

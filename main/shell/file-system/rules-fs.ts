@@ -18,6 +18,7 @@ import { link, mkdir, open, readdir, rename, rmdir, symlink, unlink } from '@tes
 import type { ByteString, CpOptions, FsStat, MkdirOptions, RmOptions } from 'just-bash'
 import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
+import { ownChanges } from '../changes/own-changes.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, linkTargetMapper, resolveHostPath, shellPathIn } from '../paths/layout.ts'
 import { silentPlaceOn } from '../../base/disks/silent-disks.ts'
@@ -46,7 +47,7 @@ type Judged = { shown: string; op: FolderOperation | Look; options?: RefusalOpti
 
 /**
  * The disk within the chat's rules. Each call is judged by the path as written and by every place that its links lead to. It then works on
- * exactly that place, even if something is swapped meanwhile.
+ * exactly that place, even if something is swapped meanwhile. What it is about to change is noted there, so that it can be undone.
  */
 export class RulesFs implements ShellFileSystem {
   readonly #options: RulesFsOptions
@@ -101,6 +102,7 @@ export class RulesFs implements ShellFileSystem {
     // On every system, scripts discard output by writing to this name.
     if (normalizePath(given) === NOWHERE) return
     await this.#at(given, 'open', { op: 'write' }, true, async (place) => {
+      const wrote = await ownChanges()?.writes(place)
       const flags = constants.O_WRONLY | constants.O_CREAT | (how === 'append' ? constants.O_APPEND : 0)
       const handle = await openPlace(place, flags, 0o666)
       try {
@@ -115,6 +117,7 @@ export class RulesFs implements ShellFileSystem {
         })
       } finally {
         await handle.close()
+        wrote?.()
       }
     })
   }
@@ -184,8 +187,9 @@ export class RulesFs implements ShellFileSystem {
       const parent = path.posix.dirname(normalizePath(given))
       if (parent !== normalizePath(given) && !(await this.#lookAt(parent))) await this.mkdir(parent, { recursive })
     }
-    await this.#at(given, 'mkdir', { op: 'write' }, false, async ({ at }) => {
-      await mkdir(at).catch((error: unknown) => {
+    await this.#at(given, 'mkdir', { op: 'write' }, false, async (place) => {
+      await ownChanges()?.makes(place)
+      await mkdir(place.at).catch((error: unknown) => {
         if (!recursive || codeOf(error) !== 'EEXIST') throw error
       })
     })
@@ -202,7 +206,9 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async createExclusive(given: string, { directory, mode }: { mode: number; directory?: boolean }): Promise<void> {
-    await this.#at(given, 'open', { op: 'write' }, false, async ({ at }) => {
+    await this.#at(given, 'open', { op: 'write' }, false, async (place) => {
+      const { at } = place
+      await ownChanges()?.makes(place)
       if (directory) await mkdir(at, { mode })
       else await (await open(at, constants.O_CREAT | constants.O_EXCL | constants.O_WRONLY | NO_FOLLOW, mode)).close()
     })
@@ -220,9 +226,10 @@ export class RulesFs implements ShellFileSystem {
     this.#judge(place.real, { shown: this.#spelled(place.real), op: 'write' })
     const stats = await lstat(place.at)
     if (stats.isSymbolicLink()) this.#judgeHeld(place.real)
-    if (!stats.isDirectory()) return unlink(place.at)
-    if (recursive) await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeInHeldFolder(folder, name), true)))
-    await rmdir(place.at)
+    if (stats.isDirectory() && recursive)
+      await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeInHeldFolder(folder, name), true)))
+    await ownChanges()?.removes(place)
+    await (stats.isDirectory() ? rmdir(place.at) : unlink(place.at))
   }
 
   async cp(from: string, to: string, { recursive = false }: CpOptions = {}): Promise<void> {
@@ -240,11 +247,17 @@ export class RulesFs implements ShellFileSystem {
     const stats = await lstat(source.at)
     if (stats.isSymbolicLink()) {
       this.#judgeLink(target.real)
+      await ownChanges()?.removes(target)
       await unlink(target.at).catch(ignoreMissing)
+      await ownChanges()?.makes(target)
       return symlink(await readlink(source.at), target.at)
     }
-    if (!stats.isDirectory()) return copyFile(source, target, stats)
+    if (!stats.isDirectory()) {
+      const wrote = await ownChanges()?.writes(target)
+      return copyFile(source, target, stats).finally(wrote)
+    }
     if (!recursive) throw fileError('EISDIR', 'cp', this.#spelled(source.real))
+    await ownChanges()?.makes(target)
     await mkdir(target.at, { mode: stats.mode }).catch((error: unknown) => {
       if (codeOf(error) !== 'EEXIST') throw error
     })
@@ -262,6 +275,7 @@ export class RulesFs implements ShellFileSystem {
         await this.#judgeBelow(source, source.real)
         await this.#judgeBelow(source, place.real)
         try {
+          await ownChanges()?.moves(source, place)
           await rename(source.at, place.at)
         } catch (error) {
           if (codeOf(error) !== 'EXDEV') throw error
@@ -281,6 +295,7 @@ export class RulesFs implements ShellFileSystem {
 
   async chmod(given: string, mode: number): Promise<void> {
     await this.#at(given, 'chmod', { op: 'write' }, true, async (place) => {
+      await ownChanges()?.permits(place)
       // Removes special bits, so that a file made by the agent can't give anyone else's rights to a program.
       await onFile(place, (handle) => handle.chmod(mode & 0o777))
     })
@@ -293,9 +308,10 @@ export class RulesFs implements ShellFileSystem {
   }
 
   async symlink(target: string, linkPath: string): Promise<void> {
-    await this.#at(linkPath, 'symlink', { op: 'write' }, false, async ({ at, real }) => {
-      this.#judgeLink(real)
-      await symlink(hostPathOf(target), at)
+    await this.#at(linkPath, 'symlink', { op: 'write' }, false, async (place) => {
+      this.#judgeLink(place.real)
+      await ownChanges()?.makes(place)
+      await symlink(hostPathOf(target), place.at)
     })
   }
 
@@ -305,6 +321,7 @@ export class RulesFs implements ShellFileSystem {
       this.#at(newPath, 'link', { op: 'write' }, false, async (place) => {
         this.#judge(source.real, { shown: existing, op: 'read' })
         this.#judgeEntry(place.real)
+        await ownChanges()?.makes(place)
         await link(source.at, place.at)
       }),
     )

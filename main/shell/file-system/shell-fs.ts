@@ -4,11 +4,9 @@ import { hostPathIn, resolveHostPath } from '../paths/layout.ts'
 import { linkedFs, mountRoots } from '../paths/mount-roots.ts'
 import { outsideFolderRefusal } from '../paths/refusals.ts'
 import { hostPathOf, shellPath } from '../paths/spelling.ts'
-import { originalKeepingFs, type KeepOriginal } from './original-keeping-fs.ts'
 import { ReadOnlyBaseFs } from './read-only-base-fs.ts'
 import { NOWHERE, RulesFs } from './rules-fs.ts'
 import { notingInstructions } from './standing-instructions.ts'
-import { trashingFs, type TrashRemoved } from './trashing-fs.ts'
 import { wrapCalls } from './wrap-calls.ts'
 
 /** The largest file that can be read as a whole. */
@@ -28,34 +26,29 @@ type ShellFs = {
   refusals: Set<string>
 }
 
-type Keeping = { keep?: KeepOriginal | undefined; trashRemoved?: TrashRemoved | undefined }
-
 /** The disk for one call of the shell or of a file tool, within the chat's rules. */
-export async function shellFs(layout: Layout, { keep, trashRemoved }: Keeping = {}): Promise<ShellFs> {
+export async function shellFs(layout: Layout): Promise<ShellFs> {
   const homeWalkBudget = createWalkBudget(HOME_MAX_TRAVERSAL)
   const listings = { count: 0 }
   const refusals = new Set<string>()
   const fs = await buildBashFs(layout, {
     homeWalkBudget,
-    keep,
     listings,
     onRefusal: (note) => refusals.add(note),
     readLimit: SANDBOX_MAX_BYTES,
-    trashRemoved,
   })
   return { fs, homeWalkBudget, listings, refusals }
 }
 
-type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> &
-  Keeping & {
-    onRefusal: (note: string) => void
-    readLimit: number
-  }
+type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
+  onRefusal: (note: string) => void
+  readLimit: number
+}
 
 /** Mounts each folder that the chat can reach at its own path, over a read-only base. */
 async function buildBashFs(
   layout: Layout,
-  { homeWalkBudget, keep, listings, onRefusal, readLimit, trashRemoved }: BashFsOptions,
+  { homeWalkBudget, listings, onRefusal, readLimit }: BashFsOptions,
 ): Promise<ShellFileSystem> {
   const { links, roots } = await mountRoots(layout)
   const disk = new RulesFs({ layout, listings, onRefusal, readLimit })
@@ -68,9 +61,7 @@ async function buildBashFs(
     },
   })
   const hostPathOf = (path: string) => hostPathIn(layout, path)
-  const keeping = keep ? originalKeepingFs({ delegate: disk, keep, hostPathOf, openFile: (path) => disk.openFile(path) }) : disk
-  const kept = trashRemoved ? trashingFs({ delegate: keeping, disk, hostPathOf, trashRemoved }) : keeping
-  const noted = wrapCalls(kept, {
+  const noted = wrapCalls(disk, {
     around: ({ args, name, run }) =>
       WRITES[name]
         ? notingInstructions(

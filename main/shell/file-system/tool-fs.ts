@@ -9,7 +9,6 @@ import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, shellPathWithin } from '../paths/layout.ts'
 import { normalizePath, shellPath } from '../paths/spelling.ts'
 import { MAX_PATH_LENGTH } from './file-error.ts'
-import type { KeepOriginal } from './original-keeping-fs.ts'
 import { SANDBOX_MAX_BYTES, shellFs } from './shell-fs.ts'
 
 const MAX_SIMILAR = 3
@@ -33,14 +32,13 @@ export type ToolFs = {
 }
 
 type ToolFsOptions = {
-  keep?: KeepOriginal
   /** What the system's own protection kept a program from changing there, if anything. */
   protectionNote?: (hostPath: string) => Promise<string | undefined>
 }
 
 /** The disk for one call of a file tool: that of the shell, with the tools' messages about paths. */
-export async function toolFs(layout: Layout, { keep, protectionNote }: ToolFsOptions = {}): Promise<ToolFs> {
-  const { fs, listings, refusals } = await shellFs(layout, keep ? { keep } : {})
+export async function toolFs(layout: Layout, { protectionNote }: ToolFsOptions = {}): Promise<ToolFs> {
+  const { fs, listings, refusals } = await shellFs(layout)
   const work = layout.chat.shellRoot
   const home = shellPath(layout.rules.home)
 

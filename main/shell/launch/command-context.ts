@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
+import { currentCall } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { gitSubprocessEnv } from '../environment/git-isolation.ts'
 import { foundManagedPython } from '../environment/found-python.ts'
@@ -52,7 +53,7 @@ export async function resolveCommandContext(
 }
 
 /**
- * The folders in which to look for a program: the one with the agents' own `rm`, those that the agent put on its shell's PATH, the folder's virtual environment or else the
+ * The folders in which to look for a program: those with the agents' own programs, those that the agent put on its shell's PATH, the folder's virtual environment or else the
  * managed Python, the app's own programs, and the computer's.
  */
 export function programSearchPath({
@@ -62,9 +63,8 @@ export function programSearchPath({
   exportedPath?: string | undefined
   virtualEnv?: string | undefined
 }): string {
-  const replacing = agentPrograms()
   const folders = [
-    ...(replacing ? [replacing] : []),
+    ...agentPrograms(currentCall().changes?.isReported ?? false),
     ...foldersAdded(exportedPath),
     ...pythonFolders(virtualEnv),
     runtimeLayout(getWorkspaceConfig().runtimeDir).bin,

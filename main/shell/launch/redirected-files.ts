@@ -3,6 +3,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { NO_FOLLOW, NO_WAIT } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
+import { ownChanges } from '../changes/own-changes.ts'
 import { fileError } from '../file-system/file-error.ts'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
@@ -20,10 +21,11 @@ const FLAGS: Record<FileUse, number> = {
 
 /**
  * Opens files for a chat's programs under the chat's rules. A program can then write gigabytes directly, without passing them through
- * memory.
+ * memory. `wrote` is called once the command has ended.
  */
-export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
-  return async (given, use) => {
+export function fileOpener(layout: Layout, fs: ShellFileSystem): { openFile: OpenFile; wrote: () => Promise<void> } {
+  const written = new Set<string>()
+  const openFile: OpenFile = async (given, use) => {
     const operation = use === 'read' ? 'read' : 'write'
     const hostPath = hostPathIn(layout, given)
     const isOpen = (real: string) => reachOf(layout.rules, real, operation).level === 'allow'
@@ -34,13 +36,22 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): OpenFile {
       if (!isOpen(real)) throw fileError('EACCES', 'open', given)
     }
     judge(hostPath)
-    return atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async ({ at }) => {
+    return atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async ({ at, real }) => {
+      // The system reports nothing of what a program writes to a file that it was given open.
+      if (use !== 'read') written.add(real)
       const descriptor = openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT)
       if (fstatSync(descriptor).isFile()) return descriptor
       closeSync(descriptor)
       throw fileError('EISDIR', 'open', given)
     })
   }
+  const wrote = async () => {
+    const changes = ownChanges()
+    const leave = (file: string) => atPlace(file, { follow: false, judge: () => {} }, async (place) => changes?.leaves(place))
+    // It may be gone by now.
+    if (changes) for (const file of written) await leave(file).catch(() => {})
+  }
+  return { openFile, wrote }
 }
 
 /** The reason as a shell would print it. */

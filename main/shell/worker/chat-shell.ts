@@ -8,15 +8,13 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { chatCommands } from '../commands/chat-commands.ts'
 import { ensureFilesFolder } from '../../permissions/places/output-folder.ts'
 import type { Layout, ShellCommand } from '../contracts.ts'
-import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { fileError } from '../file-system/file-error.ts'
 import { shellFs } from '../file-system/shell-fs.ts'
-import type { TrashRemoved } from '../file-system/trashing-fs.ts'
 import { createNodeCommand } from '../launch/node.ts'
 import { createPathProgramCommand } from '../launch/path-programs/program-command.ts'
 import { createWhichCommand } from '../launch/path-programs/which.ts'
 import { fileOpener } from '../launch/redirected-files.ts'
-import { askRemoval, openRemovals } from '../launch/removals.ts'
+import { openProgramNotes } from '../launch/noted-programs.ts'
 import type { AnswerScript } from '../launch/script-channel.ts'
 import { filterShellOutput } from '../output/filter-shell-output.ts'
 import { folderVariables } from '../paths/folder-variables.ts'
@@ -39,23 +37,20 @@ type ChatShellParts = {
   commands?: readonly ShellCommand[]
   /** Answers requests that scripts send to the `tesselwick` program. */
   answerScript?: AnswerScript | undefined
-  keep?: KeepOriginal | undefined
 }
 
 /** Builds the shell for one call in this thread: the interpreter with the chat's disk, its commands and the computer's programs. */
 export async function createChatShell(
   { chatId, layout, projectDir, skillDir }: ShellOptions,
-  { answerScript, commands = [], keep }: ChatShellParts = {},
+  { answerScript, commands = [] }: ChatShellParts = {},
 ): Promise<ChatShell> {
   await ensureFilesFolder()
-  /** Who keeps earlier contents also has the trash. */
-  const keepsForUndo = keep && answerScript
-  const { fs, refusals } = await shellFs(layout, { keep, trashRemoved: keepsForUndo && trashRemovedBy(keepsForUndo) })
+  const { fs, refusals } = await shellFs(layout)
   const nativeReach = getWorkspaceConfig().nativeSandbox ? nativeReachFor(layout.rules, layout) : undefined
   const own = new Map<string, ShellCommand>()
   const onComplaints = (written: string, cwd: string) => closedPathNotes(layout, written, cwd).forEach((note) => refusals.add(note))
   const finder = createProgramFinder({ answerScript, chatId, commands: own, fs, layout, onComplaints })
-  const openFile = fileOpener(layout, fs)
+  const { openFile, wrote } = fileOpener(layout, fs)
   const which = createWhichCommand({ isShells: (name) => isShells(name, own), programs: finder.programs })
   const brought = await broughtCommands()({ answerScript, chatId, layout, onComplaints })
   const node = createNodeCommand(chatId, answerScript)
@@ -137,23 +132,16 @@ export async function createChatShell(
   return {
     exec: (command, options = {}) =>
       withinCall({ nativeReach }, async () => {
-        const removals = keepsForUndo && (await openRemovals(keepsForUndo))
+        const notes = await openProgramNotes()
         try {
-          return await run(command, { ...options, env: { ...(options.env ?? shellEnv), ...removals?.env } })
+          return await run(command, { ...options, env: { ...(options.env ?? shellEnv), ...notes?.env } })
         } finally {
-          removals?.close()
+          await wrote()
+          notes?.close()
         }
       }),
   }
 }
-
-const trashRemovedBy =
-  (answerScript: AnswerScript): TrashRemoved =>
-  async (hostPath) => {
-    const [removal] = await askRemoval(answerScript, [hostPath])
-    if (removal === 'kept' || removal === 'failed') throw fileError('EACCES', 'rm', shellPath(hostPath))
-    return removal === 'trashed'
-  }
 
 function sourceOf({ acceptsPipeHandoff, program }: ShellCommand) {
   if (program === 'system') return 'system'

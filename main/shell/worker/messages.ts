@@ -1,8 +1,8 @@
 import type { CommandRun } from '@tesselwick/workspace/lib/agent-tools/command-run.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import type { Call } from '../../base/turns/call-context.ts'
 import type { ScriptAnswer, RequestSender } from '../contracts.ts'
 import type { FetchedProgram } from '../fetched-programs.ts'
-import type { OldContent, StepAt } from '../file-system/original-keeping-fs.ts'
 import type { InstructionsText } from '../file-system/standing-instructions.ts'
 import type { ShellOptions, ShellRunOptions, ShellRunResult } from './shell-options.ts'
 import type { WireError } from './wire-error.ts'
@@ -22,9 +22,9 @@ export type ToWorker =
       path: string | undefined
       /** See `networkVariables`. */
       network: Readonly<Record<string, string>>
-      /** Whether somebody watches the output or needs the old content of files before they are written. */
+      /** Whether somebody watches the output. */
       stream: boolean
-      keepsOriginals: boolean
+      changes: Call['changes']
       /** The commands that run on the main thread. */
       mainCommands: string[]
     }
@@ -33,7 +33,6 @@ export type ToWorker =
   | { type: 'call-error'; callId: number; error: WireError }
   | { type: 'capability-reply'; callId: number; reply: ScriptAnswer }
   | { type: 'chunk-ack'; seq: number }
-  | { type: 'keep-original-done'; requestId: number; kept: { more: boolean } | { error: WireError } }
   | { type: 'programs-ended'; requestId: number; any: boolean }
   | { type: 'fetch-progress'; requestId: number; line: string }
   /** With the reason if it failed. */
@@ -63,7 +62,6 @@ export type ToMain =
   /** A command's look is waiting in a folder about which macOS may be asking the person. The second message ends the watch. */
   | { type: 'macos-watch'; watchId: number; asker: RuleAsker; root: string }
   | { type: 'macos-unwatch'; watchId: number }
-  | { type: 'keep-original'; id: number; requestId: number; hostPath: string; content?: OldContent; step?: StepAt }
   | ({ type: 'instructions-changed'; id: number | undefined } & InstructionsText)
   /** Asks to end the programs of all chats that could still change these places. */
   | { type: 'end-programs'; id: number | undefined; requestId: number; places: readonly string[] }

@@ -7,7 +7,6 @@ import { networkVariables } from '../../base/network/network-variables.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { watchForMacosAsking } from '../../permissions/mac/macos-prompts.ts'
 import { fetchProgram } from '../fetched-programs.ts'
-import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { noteAgentsInstructions } from '../file-system/standing-instructions.ts'
 import type { AnswerScript } from '../launch/script-channel.ts'
 import { endWhatMayChange } from '../processes/closed-folders.ts'
@@ -25,8 +24,6 @@ export type MainThreadParts = {
   mainCommands: readonly string[]
   /** Answers requests that the call's scripts send to the app. */
   answerScript?: AnswerScript
-  /** Keeps the content that a file had before the agent first wrote to it. */
-  keepOriginal?: KeepOriginal
 }
 
 /** Commands that run on the main thread. The worker's shell has only stand-ins for them. */
@@ -118,7 +115,7 @@ function execRemotely(bashEnv: ShellOptions, parts: MainThreadParts, command: st
       path: process.env['PATH'],
       network: networkVariables(),
       stream: call.outputSink !== undefined,
-      keepsOriginals: parts.keepOriginal !== undefined,
+      changes: call.changes,
       mainCommands: [...parts.mainCommands],
     })
   } catch (error) {
@@ -218,8 +215,6 @@ function handle(record: WorkerRecord, message: ToMain): void {
     case 'tree-settled':
       record.trees.delete(message.pid)
       return pending?.call.treeListener?.settled(message.pid)
-    case 'keep-original':
-      return void keepOriginal(record, pending, message)
     case 'instructions-changed':
       return afterOutput(pending, () => noteAgentsInstructions()({ before: message.before, after: message.after }))
     case 'end-programs':
@@ -292,20 +287,6 @@ function openCall({ calls, signal }: PendingExec, callId: number): AbortSignal {
   const controller = new AbortController()
   calls.set(callId, controller)
   return signal ? AbortSignal.any([controller.signal, signal]) : controller.signal
-}
-
-async function keepOriginal(
-  record: WorkerRecord,
-  pending: PendingExec | undefined,
-  { content, hostPath, requestId, step }: Message<'keep-original'>,
-) {
-  try {
-    const more = (await pending?.inContext(() => pending.keepOriginal?.(content, hostPath, step))) ?? false
-    record.post({ type: 'keep-original-done', requestId, kept: { more } })
-  } catch (error) {
-    if (!step?.mustKeep) captureException()(error)
-    record.post({ type: 'keep-original-done', requestId, kept: { error: toWireError(error) } })
-  }
 }
 
 async function fetchFor(record: WorkerRecord, { name, requestId }: Message<'fetch-program'>) {

@@ -9,7 +9,6 @@ import { commandLooks, type FollowCommandLook } from '../../permissions/mac/maco
 import { type ScriptAnswer, defineCommand, type RequestSender, type ShellCommand, type ShellCommandResult } from '../contracts.ts'
 import { endingWhatMayChange } from '../commands/git/work-in-repository.ts'
 import { fetchProgram, type FetchProgram } from '../fetched-programs.ts'
-import type { KeepOriginal } from '../file-system/original-keeping-fs.ts'
 import { noteAgentsInstructions } from '../file-system/standing-instructions.ts'
 import { maskCredentials } from '../output/filter-shell-output.ts'
 import { observeSubprocessTrees } from '../processes/process-trees.ts'
@@ -28,7 +27,6 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
   const calls = new Map<number, Waiting<ShellCommandResult>>()
   const requests = new Map<number, (reply: ScriptAnswer) => void>()
   const chunks = new Map<number, () => void>()
-  const originals = new Map<number, PromiseWithResolvers<boolean>>()
   const endings = new Map<number, (any: boolean) => void>()
   const fetches = new Map<number, Waiting<void> & { progress: (line: string) => void }>()
   let lastId = 0
@@ -85,10 +83,6 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         return take(requests, message.callId)?.(message.reply)
       case 'chunk-ack':
         return take(chunks, message.seq)?.()
-      case 'keep-original-done': {
-        const original = take(originals, message.requestId)
-        return 'error' in message.kept ? original?.reject(fromWireError(message.kept.error)) : original?.resolve(message.kept.more)
-      }
       case 'programs-ended':
         return take(endings, message.requestId)?.(message.any)
       case 'fetch-progress':
@@ -100,7 +94,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
     }
   })
 
-  async function runExec({ bashEnv, command, config, execOptions, id, keepsOriginals, mainCommands, network, path, stream }: Exec) {
+  async function runExec({ bashEnv, changes, command, config, execOptions, id, mainCommands, network, path, stream }: Exec) {
     const controller = new AbortController()
     runs.set(id, controller)
     const commandRuns = new CommandRuns(() => post({ type: 'ran', id, rows: commandRuns.rows() }))
@@ -109,6 +103,7 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
       commandRuns,
       execId: id,
       turn: { chatId, sessionId },
+      ...(changes && { changes }),
       ...(stream && { outputSink: (text: string) => sendChunk(id, text) }),
     }
     try {
@@ -122,7 +117,6 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
         const shell = await createChatShell(bashEnv, {
           answerScript: (request, signal, from) => answerOnMain(id, request, signal, from),
           commands: [...commands, ...mainCommands.map((name) => standIn(id, name))],
-          keep: keepsOriginals ? keepOnMain(id) : undefined,
         })
         return shell.exec(command, { ...execOptions, signal: controller.signal })
       })
@@ -145,16 +139,6 @@ export function startWorkerLoop(port: MessagePort, commands: readonly ShellComma
       post({ type: 'chunk', id, seq, text })
     })
   }
-
-  const keepOnMain =
-    (id: number): KeepOriginal =>
-    (content, hostPath, step) => {
-      const requestId = ++lastId
-      const original = Promise.withResolvers<boolean>()
-      originals.set(requestId, original)
-      post({ type: 'keep-original', id, requestId, hostPath, ...(content && { content }), ...(step && { step }) })
-      return original.promise
-    }
 
   /** Never rejects, so that a script always gets a reply. */
   function answerOnMain(id: number, request: unknown, signal: AbortSignal | undefined, from?: RequestSender): Promise<ScriptAnswer> {

@@ -15,13 +15,13 @@ import { workspaceSkillsDir } from '../../../base/skills/skill-sources.ts'
 import type { Layout } from '../../../shell/contracts.ts'
 import { linkTargetMapper } from '../../../shell/paths/layout.ts'
 import { statsOf } from '../../seen-files.ts'
-import { type Changes, isSince } from '../originals/held-files.ts'
 import type { ParsedCommand } from '../shell-parser.ts'
-import { foldersEntered, NAMED_PATHS_CHECKED, pathsNamedIn, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
+import type { Touched } from './changed-files.ts'
+import { foldersEntered, NAMED_PATHS_CHECKED, placesOf, sharedPlacesNamed, type NamingFrom } from './named-paths.ts'
 import { isTheWork } from './the-work.ts'
 
-// Lists the files that a shell call made, changed, removed or read. Most of it is seen on the disk (`held-files.ts`). In folders where others
-// work too, a change counts only if the call's own text names the place.
+// Lists the files that a shell call made, changed, removed or read. What it changed is known from the system's reports (`changed-files.ts`), or
+// else from a look at the folders that it names (`look-around.ts`). What it read is taken from its text.
 
 const FILES_KEPT = 100
 
@@ -64,59 +64,34 @@ export function watchCall(
   return { ...from, entered, mayRead, places, startedAt: Date.now() }
 }
 
-/**
- * Narrows the watch for a command that keeps running, such as a server: in folders that others work in too, only files that it names count
- * as its own.
- */
-export const ofServer = (watch: Watch): Watch => ({ ...watch, places: [watch.work] })
-
 type FileTouches = {
-  /** What was seen on the disk comes first. */
+  /** What the call changed comes first. */
   files: FileTouch[]
   /** How many files are left out. */
   moreFiles?: number
-  /** Every file that the call made, including those left out of `files`. */
-  made: string[]
+  /** How many it changed, including those that are left out. */
+  changedFiles: number
 }
 
-/** Returns the files that the call touched. `seen` is what was seen on the disk, also elsewhere. */
-export async function fileTouches(
-  watch: Watch,
-  { command, output, seen }: { command: string; output: string; seen: Changes['touched'] },
-): Promise<FileTouches> {
+/** Returns the files that the call touched. */
+export async function fileTouches(watch: Watch, { command, touched }: { command: string; touched: Touched }): Promise<FileTouches> {
   const versions = VERSIONS_FOLDERS.map((name) => path.join(watch.work, name))
-  const onDisk = Array.from(seen, ([file, change]): FileTouch => ({ change, path: file, via: 'disk' })).filter((touch) =>
-    watch.places.some((place) => isAtOrIn(place, touch.path)),
+  const isOwn = (place: string) => versions.some((folder) => isAtOrIn(folder, place))
+  const changed = Array.from(touched, ([file, change]): FileTouch => ({ change, path: file, via: 'disk' })).filter(
+    (touch) => !isOwn(touch.path),
   )
-  const known = new Set(onDisk.map((touch) => touch.path))
   const bases = [watch.work, ...watch.entered]
-  const untouched = (words: readonly string[]) => {
-    const places = words.flatMap((word) => placesOf(word, { ...watch, bases }))
-    return [...new Set(places)]
-      .filter((place) => !known.has(place) && isTheWork(place) && !versions.some((folder) => isAtOrIn(folder, place)))
-      .slice(0, NAMED_PATHS_CHECKED)
-      .filter((place) => !isOnSilentDisk(place))
-  }
-
-  const changed = await namedPathChanges(untouched(pathsNamedIn(`${command}\n${output}`)), watch.startedAt)
-  for (const touch of changed) known.add(touch.path)
-  const read = await readsNamedIn(untouched(wordsOfReaders(command)), watch.mayRead)
-  const all = [...onDisk, ...changed, ...read]
+  const named = wordsOfReaders(command).flatMap((word) => placesOf(word, { ...watch, bases }))
+  const readable = [...new Set(named)]
+    .filter((place) => !touched.has(place) && isTheWork(place) && !isOwn(place))
+    .slice(0, NAMED_PATHS_CHECKED)
+    .filter((place) => !isOnSilentDisk(place))
+  const all = [...changed, ...(await filesAmong(readable, watch.mayRead))]
   return {
     files: all.slice(0, FILES_KEPT),
     ...(all.length > FILES_KEPT && { moreFiles: all.length - FILES_KEPT }),
-    made: all.flatMap(({ change, path: file }) => (change === 'created' ? [file] : [])),
+    changedFiles: changed.length,
   }
-}
-
-/** Finds files that a script wrote outside the chat's folders. */
-async function namedPathChanges(places: readonly string[], startedAt: number): Promise<FileTouch[]> {
-  const found = await Promise.all(places.map(statsOf))
-  return places.flatMap((place, index): FileTouch[] => {
-    const stats = found[index]
-    if (!stats?.isFile() || !isSince(stats.mtimeMs, startedAt)) return []
-    return [{ change: isSince(stats.birthtimeMs, startedAt) ? 'created' : 'changed', path: place, via: 'disk' }]
-  })
 }
 
 /** Programs that read the files in their arguments. */
@@ -137,7 +112,7 @@ function wordsOfReaders(command: string): string[] {
 }
 
 /** Reads leave no trace on the disk, so they are taken from the command's text. */
-async function readsNamedIn(places: readonly string[], mayRead: MayRead): Promise<FileTouch[]> {
+async function filesAmong(places: readonly string[], mayRead: MayRead): Promise<FileTouch[]> {
   const found = await Promise.all(places.map(async (place) => (await statsOf(place))?.isFile() === true && mayRead(place)))
   return places.flatMap((place, index): FileTouch[] => (found[index] ? [{ change: 'read', path: place, via: 'command' }] : []))
 }

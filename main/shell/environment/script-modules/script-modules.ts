@@ -7,8 +7,7 @@ import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { NODE_MODULE } from './node-module.ts'
 import { PYTHON_MODULE } from './python-module.ts'
 import { PNPM_PROGRAM } from './pnpm-program.ts'
-import { MOVE_PROGRAM } from './move-program.ts'
-import { REMOVE_PROGRAM } from './remove-program.ts'
+import { notedProgram } from './noted-program.ts'
 import { BOOT_MODULE, BOOT_SOURCE, SITE_SOURCE } from './python-start.ts'
 
 // Modules through which the agent's scripts reach the app. Programs can read this folder but not change it.
@@ -40,15 +39,21 @@ export function nodeStartModule(): string {
   return file
 }
 
-/** The folder with the programs that replace the computer's for agents. Windows' shell runs them itself. */
-export function agentPrograms(): string | undefined {
-  if (process.platform === 'win32') return undefined
-  const folder = path.join(path.dirname(preloadFolder()), 'programs')
-  for (const [name, text] of Object.entries({ mv: MOVE_PROGRAM, pnpm: PNPM_PROGRAM, rm: REMOVE_PROGRAM })) {
-    const program = path.join(folder, name)
-    if (ensureText(program, text)) chmodSync(program, 0o700)
-  }
-  return folder
+/**
+ * The folders with the programs that replace the computer's for agents. Windows' shell runs them itself. `rm` and `mv` are among them only
+ * where the system doesn't report what they do.
+ */
+export function agentPrograms(isReported: boolean): string[] {
+  if (process.platform === 'win32') return []
+  const noted = { mv: notedProgram('mv'), rm: notedProgram('rm') }
+  return Object.entries({ programs: { pnpm: PNPM_PROGRAM }, ...(!isReported && { noted }) }).map(([folder, programs]) => {
+    const at = path.join(path.dirname(preloadFolder()), folder)
+    for (const [name, text] of Object.entries(programs)) {
+      const program = path.join(at, name)
+      if (ensureText(program, text)) chmodSync(program, 0o700)
+    }
+    return at
+  })
 }
 
 const written = new Map<string, string>()

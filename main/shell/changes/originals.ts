@@ -1,0 +1,133 @@
+import { constants, linkSync, lstatSync, mkdirSync, readFileSync, rmSync, type BigIntStats } from 'node:fs'
+import { copyFile, open } from 'node:fs/promises'
+import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { freeBytes, isSpareRoom } from '../../base/disks/free-bytes.ts'
+import type { Lost, Original } from './journal.ts'
+import { makeRoom, TAKEN_FILE } from './room.ts'
+
+// What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
+// change, both with this code. It doesn't need an open workspace. All stores are closed to agents, and the files come from held places.
+
+/** What an original was like, in the form of the journal. */
+export const statsOf = (was: BigIntStats): Omit<Original, 'copy' | 'lost'> => ({
+  id: idIn(was),
+  size: Number(was.size),
+  mode: Number(was.mode),
+  written: writtenIn(was),
+  owner: [Number(was.uid), Number(was.gid)],
+})
+
+/** As `idOf` gives it. */
+export const idIn = ({ birthtimeNs, dev, ino }: BigIntStats): string => (birthtimeNs > 0n ? `${ino}@${birthtimeNs}` : `${dev}:${ino}`)
+
+/** When it was last written, with the same fraction as in `mtimeMs` of ordinary stats. */
+export const writtenIn = ({ mtimeNs }: BigIntStats): number => Number(mtimeNs / NS_PER_S) * 1000 + Number(mtimeNs % NS_PER_S) / 1_000_000
+const NS_PER_S = 1_000_000_000n
+
+/** The originals of one journal. */
+export class Originals {
+  /** Counts on from the time, because the app and the keeper write into the same folder. */
+  private count = Date.now() * 1000 + Math.floor(Math.random() * 1000)
+  private readonly store: string
+  private readonly folder: string
+
+  constructor(store: string, journal: string) {
+    this.store = store
+    this.folder = path.join(store, 'originals', journal)
+  }
+
+  /**
+   * Keeps what is about to lose its name under another one, which costs nothing, however large it is. Returns nothing if the disk can't, or
+   * if something else has come to the place.
+   */
+  link(at: string | Buffer, name: string, was: BigIntStats): string | undefined {
+    const copy = this.free(name)
+    for (const isAgain of [false, true]) {
+      try {
+        linkSync(at, copy)
+        break
+      } catch (error) {
+        // Another disk, or one without such links, or somebody else's file.
+        if (isAgain || codeOf(error) !== 'ENOENT') return undefined
+        this.makeFolder()
+      }
+    }
+    if (lstatSync(copy, { bigint: true }).ino === was.ino) return copy
+    rmSync(copy, { force: true })
+    return undefined
+  }
+
+  /** Copies a file that is about to be written in place. With `withinMs`, gives up on a file for which that isn't enough. */
+  async copy(at: string | Buffer, name: string, was: BigIntStats, withinMs = Infinity): Promise<{ copy: string } | { lost: Lost }> {
+    const size = Number(was.size)
+    if (!this.hasRoom(size) && !(await makeRoom(this.store, size, path.basename(this.folder)))) return { lost: 'no room' }
+    const copy = this.free(name)
+    try {
+      this.makeFolder()
+      if (!(await copyTo(copy, at, withinMs))) return { lost: 'too slow' }
+      return { copy }
+    } catch (error) {
+      rmSync(copy, { force: true })
+      if (codeOf(error) === 'ENOSPC' || codeOf(error) === 'EDQUOT') return { lost: 'no room' }
+      return { lost: 'unreadable' }
+    }
+  }
+
+  /** Whether a copy of this size may be kept without removing older ones. */
+  hasRoom(bytes: number): boolean {
+    if (bytes < SMALL_BYTES && sinceLook++ % LOOK_EVERY !== 0) return true
+    return isSpareRoom(freeBytes(this.store), bytes, takenIn(this.store))
+  }
+
+  private makeFolder() {
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+  }
+
+  private free(name: string): string {
+    const [ending = ''] = /\.\w{1,10}$/.exec(name) ?? []
+    return path.join(this.folder, `${(this.count++).toString(36)}${ending}`)
+  }
+}
+
+/** For smaller files, the room is only looked at now and then. */
+const SMALL_BYTES = 64 * 1024
+const LOOK_EVERY = 100
+let sinceLook = 0
+
+/** How much all originals took when their room was last measured. */
+function takenIn(store: string): number {
+  try {
+    return Number(readFileSync(path.join(store, TAKEN_FILE), 'utf8'))
+  } catch {
+    // Not measured yet.
+    return 0
+  }
+}
+
+const CHUNK_BYTES = 4 * 1024 * 1024
+
+/** Shares the data where the disk can. Returns false if it took too long. */
+async function copyTo(copy: string, at: string | Buffer, withinMs: number): Promise<boolean> {
+  if (withinMs === Infinity) {
+    await copyFile(at, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    return true
+  }
+  const isShared = await copyFile(at, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
+    () => true,
+    () => false,
+  )
+  if (isShared) return true
+  const until = performance.now() + withinMs
+  await using from = await open(at, constants.O_RDONLY | constants.O_NONBLOCK)
+  await using to = await open(copy, 'w', 0o600)
+  const chunk = Buffer.allocUnsafe(CHUNK_BYTES)
+  for (;;) {
+    const { bytesRead } = await from.read(chunk, 0, CHUNK_BYTES, null)
+    if (bytesRead === 0) return true
+    if (performance.now() > until) break
+    await to.writeFile(chunk.subarray(0, bytesRead))
+  }
+  rmSync(copy, { force: true })
+  return false
+}

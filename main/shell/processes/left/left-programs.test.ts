@@ -9,7 +9,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { processExists } from '../signals.ts'
 import { endProgramsOfKilledRuns } from './end-left-programs.ts'
 import { readMarkedPrograms } from './marked-programs.ts'
-import { programNotesDir } from './program-marks.ts'
+import { PROGRAM_VARIABLE, programNotesDir } from './program-marks.ts'
+import { programsEnded, programsOf } from './programs-of-journal.ts'
 
 function newFolder() {
   const folder = mkdtempSync(path.join(tmpdir(), 'left-'))
@@ -67,4 +68,24 @@ test('on a Mac, the environment follows a command’s arguments, and child proce
     { pid: 10, run: 'run-1', sessionId: 'ses_1', command: '/bin/sh -c server' },
     { pid: 11, run: 'run-1', sessionId: 'ses_1', command: 'server --port 80' },
   ])
+})
+
+test('what still runs for a journal is known, also whether it is a server, and when it ends', async () => {
+  const start = (script: string, call: string) => {
+    const env = { ...process.env, [PROGRAM_VARIABLE]: `run/ses_1/ses_1-a/${call}` }
+    const child = spawn(process.execPath, ['-e', script], { env, stdio: ['ignore', 'pipe', 'inherit'] })
+    onTestFinished(() => void child.kill('SIGKILL'))
+    return once(child.stdout, 'data').then(() => child)
+  }
+  const server = await start("require('http').createServer().listen(0, '127.0.0.1', () => console.log(1))", 'one')
+  const other = await start('setInterval(() => {}, 1000); console.log(1)', 'two')
+  expect((await programsOf('ses_1-a')).toSorted((one, two) => one.pid - two.pid)).toEqual([
+    expect.objectContaining({ pid: server.pid, call: 'one', isServer: true }),
+    expect.objectContaining({ pid: other.pid, call: 'two', isServer: false }),
+  ])
+  expect(await programsOf('ses_1-b')).toEqual([])
+  const ended = programsEnded('ses_1-a')
+  server.kill()
+  other.kill()
+  await ended
 })

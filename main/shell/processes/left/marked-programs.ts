@@ -4,10 +4,17 @@ import { readProcTable, type ProcessRow } from '../process-table.ts'
 import { PROGRAM_VARIABLE } from './program-marks.ts'
 
 /** A process that comes from a program started by the app, however indirectly. */
-export type MarkedProgram = ProcessRow & { run: string; sessionId: string; command: string }
+export type MarkedProgram = ProcessRow & {
+  run: string
+  sessionId: string
+  command: string
+  /** Where its changes are noted, and by which name of its call. */
+  journal?: string | undefined
+  call?: string | undefined
+}
 
 const PS_TIMEOUT_MS = 5000
-const MARK = new RegExp(`(?:^|[\\0 ])${PROGRAM_VARIABLE}=([\\w-]+)/([\\w-]*)`)
+const MARK = new RegExp(`(?:^|[\\0 ])${PROGRAM_VARIABLE}=([\\w-]+)/([\\w-]*)(?:/([\\w-]+)/([\\w-]+))?`)
 
 type Source = {
   /** The run for programs that can't be identified by their environment, keyed by the process that leads their group. */
@@ -58,12 +65,12 @@ function parsePs(text: string): Row[] {
 function withDescendants(rows: readonly Row[], known: ReadonlyMap<number, string>): MarkedProgram[] {
   const children = Map.groupBy(rows, ({ ppid }) => ppid)
   const found = new Map<number, MarkedProgram>()
-  const take = ({ mark: _mark, ...row }: Row, owner: Pick<MarkedProgram, 'run' | 'sessionId'>) => {
-    if (!found.has(row.pid)) found.set(row.pid, { ...row, run: owner.run, sessionId: owner.sessionId })
+  const take = ({ mark: _mark, ...row }: Row, { call, journal, run, sessionId }: Omit<MarkedProgram, keyof Row>) => {
+    if (!found.has(row.pid)) found.set(row.pid, { ...row, run, sessionId, ...(journal !== undefined && { journal, call }) })
   }
   for (const row of rows) {
     const run = row.mark?.[1] ?? known.get(row.pgid)
-    if (run !== undefined) take(row, { run, sessionId: row.mark?.[2] ?? '' })
+    if (run !== undefined) take(row, { run, sessionId: row.mark?.[2] ?? '', journal: row.mark?.[3], call: row.mark?.[4] })
   }
   // The map grows during the loop.
   for (const program of found.values()) for (const child of children.get(program.pid) ?? []) take(child, program)

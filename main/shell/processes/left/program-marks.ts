@@ -3,14 +3,14 @@ import path from 'node:path'
 import { getEnvironmentData, setEnvironmentData } from 'node:worker_threads'
 import { processMark } from '@tesselwick/shared/processes/running-process.ts'
 import { mkdirSync, rmSync, writeFileSync } from '../../../base/files/own-data.ts'
-import { getTurnContext } from '../../../base/turns/call-context.ts'
+import { currentCall } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../../../base/workspace-config.ts'
 
 // A program can leave its group, its session and its parent. After that, the system has no record of who started it. So each program gets a
 // variable that all of its descendants inherit, and whose first value the system keeps. The sandbox's own first process has it too, even if
 // a program inside changes its environment. On systems that don't show environments, notes on disk identify the programs.
 
-/** The value is `<run of the app>/<session>`. */
+/** The value is `<run of the app>/<session>/<journal>/<call>`. The last two are where its changes are noted, if somebody could undo them. */
 export const PROGRAM_VARIABLE = 'TESSELWICK_PROGRAM'
 
 const RUN_KEY = 'tesselwick-run'
@@ -24,7 +24,11 @@ export function runName(): string {
   return made
 }
 
-export const programVariable = () => ({ [PROGRAM_VARIABLE]: `${runName()}/${getTurnContext()?.sessionId ?? ''}` })
+export function programVariable() {
+  const { changes, turn } = currentCall()
+  const parts = [runName(), turn?.sessionId ?? '', ...(changes ? [changes.journal, changes.call] : [])]
+  return { [PROGRAM_VARIABLE]: parts.join('/') }
+}
 
 /** Contains a folder for each run of the app, with the app's own mark and one for each running program. */
 export const programNotesDir = (userDataDir: string): string => path.join(userDataDir, 'programs')

@@ -9,17 +9,17 @@ import { isTypingTarget } from './is-typing-target.ts'
 const READ_WITHIN_MS = 500
 
 /**
- * Guards one question after another in the same panel, told apart by `question`. `isAwaited` says that the person's answer to the one before
- * brought it. They may answer a whole row by number, so then only clicks, Enter and Space are ignored.
+ * Guards one question after another in the same panel, told apart by `question`. `takesWords` says that letters are the person's own words
+ * there and answer nothing, so that only clicks, Enter and Space are ignored.
  */
 export function useQuestionGuard(
   panel: RefObject<HTMLElement | null>,
   question: unknown,
-  { isAwaited = false, isGuarded = true }: { isAwaited?: boolean; isGuarded?: boolean } = {},
+  { isGuarded = true, takesWords = false }: { isGuarded?: boolean; takesWords?: boolean } = {},
 ): void {
   useLayoutEffect(
-    () => (panel.current && isGuarded ? guardQuestion(panel.current, isAwaited) : undefined),
-    [isAwaited, isGuarded, panel, question],
+    () => (panel.current && isGuarded ? guardQuestion(panel.current, takesWords) : undefined),
+    [isGuarded, panel, question, takesWords],
   )
 }
 
@@ -27,7 +27,7 @@ export function useQuestionGuard(
  * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Hand it to the
  * question's panel as its `ref`.
  */
-export function guardQuestion(panel: HTMLElement | null, isAwaited = false): (() => void) | undefined {
+export function guardQuestion(panel: HTMLElement | null, takesWords = false): (() => void) | undefined {
   if (!panel) return undefined
   const shownAt = performance.now()
   // A busy window handles events late, so their own time counts.
@@ -39,8 +39,8 @@ export function guardQuestion(panel: HTMLElement | null, isAwaited = false): (()
     if (event.type !== 'click' && !isRepeated) isMeant = !isEarly(event)
     // Assistive technology clicks without a press.
     const isPressless = event instanceof MouseEvent && event.type === 'click' && event.detail === 0
-    const isGiven = isAwaited && event instanceof KeyboardEvent && !isRepeated && !pressesButton(event)
-    if (isMeant || isGiven || (isPressless && !isEarly(event))) return
+    const isWord = takesWords && event instanceof KeyboardEvent && !pressesButton(event)
+    if (isMeant || isWord || (isPressless && !isEarly(event))) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

@@ -1,6 +1,19 @@
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openChat } from '../../../../../tests/browser/open-chat.ts'
+
+/** A number counts once nothing else is typed for 600 ms. */
+const answerByNumber = async (page: Page, number: string) => {
+  await page.keyboard.press(number)
+  await page.waitForTimeout(700)
+}
+/** Types as a fast typist does, with uneven pauses. */
+async function typeFast(page: Page, words: string) {
+  for (const [at, letter] of Array.from(words).entries()) {
+    await page.keyboard.press(letter === ' ' ? 'Space' : letter === '\n' ? 'Enter' : letter)
+    await page.waitForTimeout([10, 60, 25, 150, 40][at % 5])
+  }
+}
 
 test('questions can be answered in any order, are sent together, and pass the focus on', async () => {
   const { box, page } = await openChat()
@@ -18,20 +31,18 @@ test('questions can be answered in any order, are sent together, and pass the fo
   expect(await answers()).toEqual([])
   // From here on, everything is done by keyboard.
   await isReadable()
-  await page.keyboard.press('3')
+  await answerByNumber(page, '3')
   await page.keyboard.type('In the park')
   await page.keyboard.press('Enter')
   await card.getByText('Which songs are in the first half?').waitFor()
   await isReadable()
-  await page.keyboard.press('1')
-  await page.keyboard.press('2')
-  await page.keyboard.press('1')
+  for (const number of ['1', '2', '1']) await answerByNumber(page, number)
   await card.getByRole('button', { name: 'Send' }).click()
   await expect
     .poll(answers)
     .toEqual([{ id: 'a', answer: { replies: [{ picked: ['In the park'] }, { picked: ['Psalms'] }, { picked: ['49 seats'] }] } }])
 
-  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('Sint-Pieters')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Where do we sing first?')
   expect(await page.locator('[data-slot=card-edge]').count()).toBe(0)
   await isReadable()
   await page.keyboard.press('2')
@@ -121,28 +132,85 @@ test('a question ignores keys and clicks until it can have been read, also the n
   await expect.poll(() => card.locator('[data-choice] [data-selected]').count()).toBe(1)
 })
 
-test('questions answered by number, one right after another, each get their own answer', async () => {
+test('words typed blindly on a card never choose an answer, and are all there', async () => {
+  const { box, page } = await openChat()
+  const card = page.locator('[data-slot=question-card]')
+  const own = card.getByRole('textbox', { name: 'Your own answer' })
+  const answers = () => page.evaluate(() => window.main.answers)
+  const focusCard = () => page.locator('[data-card-home]').focus()
+  await page.evaluate(() => window.main.asks([window.question('a', 3)]))
+  await card.getByText('Where do we sing first?').waitFor()
+  await focusCard()
+  await typeFast(page, ' \nno, keep them')
+  expect(await own.inputValue()).toBe('no, keep them')
+  // A key that bounces doesn't send an empty answer to the next question, where the next words go at once.
+  await typeFast(page, '\n\n')
+  await typeFast(page, '12 of them')
+  await card.getByText('Which songs are in the first half?').waitFor()
+  expect(await own.inputValue()).toBe('12 of them')
+  await page.waitForTimeout(700)
+  expect(await card.locator('[aria-pressed=true]').count()).toBe(0)
+  await page.keyboard.press('Enter')
+  // An arrow leads to an answer, which Enter chooses.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Which coach do we take?')
+  await page.waitForTimeout(600)
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect
+    .poll(answers)
+    .toEqual([{ id: 'a', answer: { replies: [{ picked: ['no, keep them'] }, { picked: ['12 of them'] }, { picked: ['49 seats'] }] } }])
+
+  await page.evaluate(() => window.main.asks([window.ask('Sheet music')]))
+  await page.getByRole('group', { name: 'Can Tesselwick use this folder? Sheet music Documents › Choir' }).waitFor()
+  await focusCard()
+  await typeFast(page, ' \n3 are missing')
+  expect(await box.innerText()).toBe('3 are missing')
+  await page.waitForTimeout(700)
+  expect(await answers()).toHaveLength(1)
+})
+
+test('a number answers when the person goes on with Tab or F6, and Escape takes it back', async () => {
+  const { box, page } = await openChat()
+  const answers = () => page.evaluate(() => window.main.answers)
+  const card = page.locator('[data-card-home]')
+  const ask = async (name: string) => {
+    await page.evaluate((folder) => window.main.asks([window.ask(folder)]), name)
+    await page.getByRole('group', { name }).waitFor()
+    await page.waitForTimeout(600)
+    await card.focus()
+  }
+  await ask('Sheet music')
+  await page.keyboard.press('1')
+  await page.keyboard.press('Escape')
+  await page.waitForTimeout(700)
+  expect(await answers()).toEqual([])
+  expect(await card.evaluate((element) => element === document.activeElement)).toBe(true)
+  await page.keyboard.press('1')
+  await page.keyboard.press('Tab')
+  expect(await answers()).toEqual([{ id: 'ask-Sheet music', answer: 'allowed' }])
+
+  await ask('Programme')
+  await page.keyboard.press('3')
+  // As F6 does.
+  await box.focus()
+  expect((await answers())[1]).toEqual({ id: 'ask-Programme', answer: 'declined' })
+})
+
+test('two numbers or a held key answer no question that the person has not read', async () => {
   const { page } = await openChat()
   const card = page.locator('[data-slot=question-card]')
   await page.evaluate(() => window.main.asks([window.question('a', 3)]))
   await card.getByText('Where do we sing first?').waitFor()
-  await expect.poll(() => card.getAttribute('aria-disabled')).toBeNull()
-  await card.locator('[data-choice]').first().focus()
-  const isEnterIgnored = await page.evaluate(async () => {
-    const press = async (key: string, repeat = false) => {
-      const event = new KeyboardEvent('keydown', { key, repeat, bubbles: true, cancelable: true })
-      document.activeElement?.dispatchEvent(event)
-      await new Promise((resolve) => setTimeout(resolve))
-      return event.defaultPrevented
-    }
-    await press('2')
-    // Still held down from the question before.
-    await press('2', true)
-    await press('1')
-    return press('Enter')
-  })
-  expect(isEnterIgnored).toBe(true)
-  expect(await card.locator('[data-choice] [data-selected]').allTextContents()).toEqual(['1'])
+  await page.waitForTimeout(600)
+  await card.focus()
+  await answerByNumber(page, '2')
+  await card.getByText('Which songs are in the first half?').waitFor()
+  // Still held down from the question before, and then a number that comes before the question can be read.
+  await page.evaluate(() => document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: '2', repeat: true, bubbles: true })))
+  await answerByNumber(page, '1')
+  expect(await card.locator('[data-choice][aria-pressed=true]').count()).toBe(0)
+  expect(await card.getByRole('textbox', { name: 'Your own answer' }).inputValue()).toBe('1')
 })
 
 test('cards that come while the person writes in one wait behind it', async () => {
@@ -245,6 +313,10 @@ test('a permission is given once, and a second click does not apply to the next 
   await page.keyboard.press('Enter')
   await page.waitForTimeout(600)
   expect(await page.evaluate(() => window.main.answers)).toEqual([{ id: 'ask-Sheet music', answer: 'allowed' }])
+  // The focus is on the question.
+  await page.keyboard.press('Enter')
+  expect(await page.evaluate(() => window.main.answers)).toHaveLength(1)
+  await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await page.getByText('You can answer this on Maren’s laptop.').waitFor()
 })

@@ -127,7 +127,7 @@ function DockFold({ children, isClosed, ref }: { children: ReactNode; isClosed: 
 export const DockedCard = ({ children, count }: { children: ReactNode; count: number }) => (
   <>
     <section
-      className="relative z-2 flex max-h-[calc(var(--conversation-height,40rem)*0.6)] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md"
+      className="relative z-2 flex max-h-[calc(var(--conversation-height,40rem)*0.6)] flex-col overflow-y-auto overscroll-contain rounded-2xl bg-card px-4 py-3.5 shadow-md has-[[data-card-home]:focus-visible]:outline-3 has-[[data-card-home]:focus-visible]:outline-ring/50"
       data-slot="docked-card"
     >
       {children}

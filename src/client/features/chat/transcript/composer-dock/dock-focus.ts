@@ -1,22 +1,15 @@
 import { createContext } from 'react'
+import { isShown } from '../../../../kit/keyboard-focus/person-writes.ts'
 
 /** Focuses the reply box below the dock. The chat's screen provides it. */
 export const FocusReplyBoxContext = createContext<() => void>(() => {})
 
-/** Moves the focus into a card: to the answer marked `data-card-home`, or else to the card's first button. */
+/** Moves the focus to a card's question, which is marked `data-card-home`. Returns false if no card is drawn. */
 export function focusDockedCard(root: Element): boolean {
-  for (const selector of ['[data-card-home]', 'button']) {
-    for (const element of root.querySelectorAll<HTMLElement>(selector)) {
-      if (!canFocus(element)) continue
-      element.focus({ preventScroll: true })
-      if (document.activeElement === element) return true
-    }
-  }
-  return false
+  const question = Array.from(root.querySelectorAll<HTMLElement>('[data-card-home]')).find(isShown)
+  question?.focus({ preventScroll: true })
+  return question !== undefined && document.activeElement === question
 }
-
-const canFocus = (element: HTMLElement): boolean =>
-  !element.matches(':disabled') && !element.closest('[inert]') && element.checkVisibility({ visibilityProperty: true })
 
 /** Scrolls a list just far enough to show the whole row that the person is typing in. */
 export function revealTypedRow(list: HTMLElement): void {

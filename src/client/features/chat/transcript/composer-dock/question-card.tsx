@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useContext, useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import type { FilledIn } from '@tesselwick/workspace/lib/agent-tools/asks/filled-in.ts'
 import type { ChooseQuestion } from '@tesselwick/workspace/lib/agent-tools/tools/choose.ts'
 import type { QuestionAnswer } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
@@ -9,7 +9,7 @@ import { useQuestionGuard } from '../../../../kit/tools/question-guard.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { Textarea } from '../../../../kit/ui/textarea.tsx'
 import { AnswerButton } from '../permission-asks/answer-button.tsx'
-import { focusDockedCard, revealTypedRow } from './dock-focus.ts'
+import { FocusReplyBoxContext, revealTypedRow } from './dock-focus.ts'
 import {
   canSettle,
   filledInBy,
@@ -23,6 +23,7 @@ import {
   withFilledIn,
   type CardState,
 } from './question-draft.ts'
+import { useCardKeys } from './use-card-keys.ts'
 
 /** The question that a card shows. It goes along with a message that is sent in the meantime. */
 export type QuestionOnShow = NonNullable<ViewContext['question']>
@@ -67,8 +68,18 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
   const draft = state.drafts[state.step]
   const isMulti = question.multiSelect ?? false
   const keepKeyboard = useKeyboardInCard(card, state.step)
-  const [answeredTo, setAnsweredTo] = useState<number>()
-  useQuestionGuard(card, state.step, { isAwaited: answeredTo === state.step })
+  useQuestionGuard(card, state.step, { takesWords: true })
+  const own = useRef<HTMLTextAreaElement>(null)
+  const focusReplyBox = useContext(FocusReplyBoxContext)
+  const keys = useCardKeys({
+    card,
+    choices: () => Array.from(card.current?.querySelectorAll<HTMLElement>('[data-choice]') ?? []),
+    enterWords() {
+      if (isSending) return focusReplyBox()
+      own.current?.focus()
+      own.current?.setSelectionRange(-1, -1)
+    },
+  })
 
   const keep = (before: CardState, after: CardState) => {
     const changed = filledInBy(`${self} ${crypto.randomUUID()}`, before, after, { id, questions })
@@ -101,7 +112,6 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
   }
   const done = (next: CardState) => {
     keepKeyboard()
-    if (next.step !== state.step) setAnsweredTo(next.step)
     if (!isAnswered(next) || note !== undefined) return change(next)
     setState(next)
     void send(next)
@@ -126,12 +136,14 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
 
   return (
     <div
-      aria-label="Questions"
-      className="flex min-h-0 flex-col"
+      aria-label={question.question}
+      className="flex min-h-0 flex-col outline-none"
+      data-card-home=""
       data-slot="question-card"
-      onKeyDown={(event) => onCardKey(event, question, pick)}
+      {...keys}
       ref={card}
       role="group"
+      tabIndex={-1}
     >
       {(questions.length > 1 || place) && (
         <div className="mb-2 flex min-h-6 shrink-0 flex-wrap items-center gap-1">
@@ -156,7 +168,6 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
           <button
             aria-pressed={isPicked(label)}
             className="group/choice flex min-h-9 shrink-0 items-center gap-2.5 rounded-md px-2 py-1.5 text-left text-sm -outline-offset-3 transition-colors hover:bg-accent"
-            data-card-home={at === 0 ? '' : undefined}
             data-choice=""
             key={at}
             onClick={() => pick(label)}
@@ -175,7 +186,6 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
           <textarea
             aria-label="Your own answer"
             className="mt-[3px] field-sizing-content w-full min-w-0 resize-none outline-none placeholder:text-muted-foreground"
-            data-card-home={question.choices.length ? undefined : ''}
             data-choice=""
             onChange={({ currentTarget: { value } }) => {
               const before = draft.skipped ? UNTOUCHED : draft
@@ -189,6 +199,7 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
             }}
             placeholder="Something else"
             readOnly={isSending}
+            ref={own}
             rows={1}
             value={draft.own}
           />
@@ -245,36 +256,18 @@ export function QuestionCard({ filledIn = NOTHING, id = '', onAnswer, onFillIn, 
 
 const withoutNote = ({ note: _note, ...state }: CardState): CardState => state
 
-/** Keeps the focus in the card for people who answer by keyboard: it moves to the next question's first answer. */
-function useKeyboardInCard(card: { current: HTMLElement | null }, step: number): () => void {
+/** Keeps the focus in the card for people who answer by keyboard: it goes to the next question, or to this one if its button is gone. */
+function useKeyboardInCard(card: RefObject<HTMLElement | null>, step: number): () => void {
   const isIn = useRef(false)
+  const shown = useRef(step)
   useLayoutEffect(() => {
-    if (isIn.current && card.current) focusDockedCard(card.current)
+    const { current: element } = card
+    if (isIn.current && element && (step !== shown.current || !element.contains(document.activeElement)))
+      element.focus({ preventScroll: true })
     isIn.current = false
-  }, [card, step])
+    shown.current = step
+  })
   return () => void (isIn.current = card.current?.contains(document.activeElement) ?? false)
-}
-
-/** Number keys pick a choice, and arrow keys move between choices. */
-function onCardKey(event: KeyboardEvent<HTMLElement>, { choices }: ChooseQuestion, pick: (label: string) => void) {
-  const { altKey, ctrlKey, currentTarget, key, metaKey, target } = event
-  const isWriting = target instanceof HTMLTextAreaElement && target.value !== ''
-  // A key that is still held down has already answered the previous question.
-  if (event.repeat && !(target instanceof HTMLTextAreaElement) && !key.startsWith('Arrow')) return event.preventDefault()
-  if (altKey || ctrlKey || metaKey || isWriting) return
-  const rows = Array.from(currentTarget.querySelectorAll<HTMLElement>('[data-choice]'))
-  if (/^[1-9]$/.test(key) && !(target instanceof HTMLTextAreaElement)) {
-    const at = Number(key) - 1
-    if (at > choices.length) return
-    event.preventDefault()
-    if (choices[at]) pick(choices[at].label)
-    else rows.at(-1)?.focus()
-  } else if (key === 'ArrowDown' || key === 'ArrowUp') {
-    const at = rows.indexOf(target as HTMLElement)
-    if (at < 0) return
-    event.preventDefault()
-    rows[at + (key === 'ArrowDown' ? 1 : -1)]?.focus()
-  }
 }
 
 type QuestionTabProps = { children: ReactNode; isOnShow: boolean; isSettled: boolean; onClick: () => void }

@@ -1,7 +1,7 @@
 import { ORPCError } from '@orpc/client'
 import { useMutation } from '@tanstack/react-query'
 import { File, Folder } from 'lucide-react'
-import { useContext, useEffect, useRef, type KeyboardEvent } from 'react'
+import { useContext, useId, useRef } from 'react'
 import type { PermissionAsk } from '@tesselwick/workspace/lib/agent-tools/asks/drawn-ask.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PermissionDecision } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
@@ -16,6 +16,7 @@ import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useTaskTitlesOf } from '../../../../common/chats/tasks-query.ts'
 import { FocusReplyBoxContext } from '../composer-dock/dock-focus.ts'
+import { useCardKeys } from '../composer-dock/use-card-keys.ts'
 import { AnswerButton } from './answer-button.tsx'
 import { askingTasks, cardTitle, elsewhereLine, failedLine, folderPlace, NOT_SAVED, reachLine, systemLine } from './ask-words.ts'
 import { askedAgainLine } from './asked-again-line.ts'
@@ -67,23 +68,33 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
   const asking = askingTasks(ask.askers.flatMap(({ sessionId }) => tasks[sessionId] ?? []))
   const line = status === 'open' ? reachLine(ask) : answerable ? systemLine(status) : ''
 
-  const { buttons, onKeyDown } = useAnswersByKey()
   const card = useRef<HTMLDivElement>(null)
-  useQuestionGuard(card, status)
+  const buttons = useRef<HTMLDivElement>(null)
+  const keys = useCardKeys({
+    card,
+    choices: () => Array.from(buttons.current?.querySelectorAll('button') ?? []),
+    enterWords: useContext(FocusReplyBoxContext),
+  })
+  useQuestionGuard(card, status, { takesWords: true })
+  const id = useId()
 
   return (
     <div
-      aria-label={title}
-      className="group/ask flex min-h-0 flex-col"
+      aria-labelledby={`${id}-title ${id}-about`}
+      className="group/ask flex min-h-0 flex-col outline-none"
+      data-card-home=""
       data-slot="permission-ask"
-      onKeyDown={onKeyDown}
+      {...keys}
       ref={card}
       role="group"
+      tabIndex={-1}
     >
       {/* Only this part scrolls, so that the buttons stay visible. */}
       <div className="min-h-12 overflow-y-auto overscroll-contain">
         <div className="flex items-baseline gap-2">
-          <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere">{title}</h3>
+          <h3 className="min-w-0 grow text-base leading-5 font-semibold wrap-anywhere" id={`${id}-title`}>
+            {title}
+          </h3>
           {place && <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{place}</span>}
         </div>
         {asking && <p className="mt-0.5 text-xs wrap-anywhere text-muted-foreground">{asking}</p>}
@@ -99,7 +110,7 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
           ) : (
             kind === 'app' && <MacAppIcon app={target} />
           )}
-          <div className="min-w-0">
+          <div className="min-w-0" id={`${id}-about`}>
             <div className="truncate text-sm font-medium">
               {asOneLine(folder?.name ?? (kind === 'page' ? (ask.page?.title ?? 'A page') : target))}
             </div>
@@ -163,43 +174,4 @@ export function PermissionAskCard({ ask, chatId, place }: { ask: PermissionAsk; 
       )}
     </div>
   )
-}
-
-/** A number may also be the start of a reply. It counts as an answer only if nothing else is typed within this time. */
-const ANSWERS_AFTER_MS = 600
-
-/**
- * Keys answer the card only while it has the focus: a number presses its button. Any other text is meant for the agent, and goes to the
- * reply box.
- */
-function useAnswersByKey() {
-  const buttons = useRef<HTMLDivElement>(null)
-  const focusReplyBox = useContext(FocusReplyBoxContext)
-  const held = useRef<{ number: string; timer: ReturnType<typeof setTimeout> }>(undefined)
-  const letGo = () => {
-    const number = held.current?.number
-    clearTimeout(held.current?.timer)
-    held.current = undefined
-    return number
-  }
-  useEffect(() => () => clearTimeout(held.current?.timer), [])
-  const onKeyDown = ({ altKey, ctrlKey, key, metaKey, repeat }: KeyboardEvent) => {
-    if (repeat || key === 'Shift') return
-    const number = letGo()
-    if (altKey || ctrlKey || metaKey || Array.from(key).length !== 1 || (key === ' ' && number === undefined)) return
-    if (number === undefined && /^[1-9]$/.test(key)) {
-      const button = buttons.current?.querySelectorAll('button')[Number(key) - 1]
-      button?.focus()
-      const press = () => {
-        letGo()
-        button?.click()
-      }
-      held.current = { number: key, timer: setTimeout(press, ANSWERS_AFTER_MS) }
-      return
-    }
-    // Focus the reply box first, so that this key types into it.
-    focusReplyBox()
-    if (number !== undefined) queueMicrotask(() => document.execCommand('insertText', false, number))
-  }
-  return { buttons, onKeyDown }
 }

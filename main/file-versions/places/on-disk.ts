@@ -2,16 +2,15 @@ import { createHash } from 'node:crypto'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { identityOf } from '../../base/files/identity.ts'
+import { type FileIdentity, identityOf } from '../../base/files/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 
 /** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
 export async function idOf(at: string): Promise<string | undefined> {
   const identity = await identityOf(at).catch(() => null)
-  if (!identity) return undefined
-  const { born, dev, ino } = identity
-  return born === undefined ? `${dev}:${ino}` : `${ino}@${born}`
+  return identity ? idOfIdentity(identity) : undefined
 }
+export const idOfIdentity = ({ born, dev, ino }: FileIdentity): string => (born === undefined ? `${dev}:${ino}` : `${ino}@${born}`)
 
 /** The real path of a place. If the place itself is a link, that link is not followed. */
 export const realPathOfEntry = (hostPath: string): string =>

@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -99,8 +100,16 @@ export const journalLength = (journal: string): number => statSync(fileOf(journa
 /** Reads what was noted since byte `from`. `end` is where to go on. */
 export async function changesIn(journal: string, from = 0): Promise<{ changes: Change[]; end: number }> {
   const { end, lines } = await readLinesFrom(fileOf(journal), from).catch(() => ({ end: from, lines: [] }))
-  return { end, changes: lines.flatMap((line) => parsed(line) ?? []) }
+  const changes: Change[] = []
+  for (const [index, line] of lines.entries()) {
+    // A command can change tens of thousands of files, and the app must answer in between.
+    if (index % PARSED_AT_ONCE === PARSED_AT_ONCE - 1) await nextTurn()
+    const change = parsed(line)
+    if (change) changes.push(change)
+  }
+  return { end, changes }
 }
+const PARSED_AT_ONCE = 500
 
 function parsed(line: string): Change | undefined {
   try {

@@ -3,9 +3,9 @@ import { link, lstat, open, rename, rm, type FileHandle } from 'node:fs/promises
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { copyAttributes } from './attributes.ts'
-import { copyToNewFile } from './copy-file.ts'
+import { copyToNewFile, giveTime } from './copy-file.ts'
 import { isDiskFull } from './disk-refusal.ts'
-import { openPlace, placeBeside, type HeldPath, type Place } from './held-folder.ts'
+import { openPlace, pathOfHeld, placeBeside, type HeldPath, type Place } from './held-folder.ts'
 import type { JudgedFile } from './judged-file.ts'
 import { codeOf, NO_FOLLOW } from './own-file.ts'
 import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
@@ -18,6 +18,8 @@ type ReplaceOptions = {
   temporary?: string
   /** The old file. The new one gets its permissions and attributes, and the owner and group if given. */
   like?: Pick<Stats, 'mode'> & Partial<Pick<Stats, 'gid' | 'uid'>>
+  /** When the new content was written, in milliseconds. Otherwise that is now, or the time of the copied file. */
+  written?: number | undefined
   /**
    * Without flushing, the file may be empty after a power loss, and it gets no room that is kept back for a full disk. Only turn this off
    * for files that are rewritten soon, or where speed matters more.
@@ -27,7 +29,7 @@ type ReplaceOptions = {
   mayReplace?: () => boolean
 }
 
-type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace'> & { mode?: number; setAside?: string }
+type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace' | 'written'> & { mode?: number; setAside?: string }
 
 /** Sync services ignore names that begin like this. */
 export const temporaryFileFor = (file: string, kind = ''): string =>
@@ -78,7 +80,7 @@ export async function replaceByCopy(file: Place, copied: JudgedFile, options: Re
 type Make = { open: (temporary: string) => Promise<FileHandle>; write?: (handle: FileHandle) => Promise<void> }
 
 async function replaceNow(file: string, make: Make, options: ReplaceOptions): Promise<boolean> {
-  const { flush = true, like, mayReplace, temporary = temporaryFileFor(file) } = options
+  const { flush = true, like, mayReplace, temporary = temporaryFileFor(file), written } = options
   try {
     const handle = await make.open(temporary)
     try {
@@ -87,6 +89,7 @@ async function replaceNow(file: string, make: Make, options: ReplaceOptions): Pr
         copyAttributes(file, temporary)
         await makeLike(handle, like)
       }
+      if (written !== undefined) giveTime(pathOfHeld(handle.fd, temporary), written)
       if (flush) await handle.sync()
     } finally {
       await handle.close()

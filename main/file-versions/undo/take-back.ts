@@ -1,0 +1,64 @@
+import { chmodSync, lstatSync } from 'node:fs'
+import path from 'node:path'
+import { mkdirSync, renameSync, rmdirSync, rmSync, symlinkSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { replaceByCopy } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import type { StepBack, Was } from '../noted-versions.ts'
+import { foldersAround } from '../places/on-disk.ts'
+
+/** Works on a place while its folder is held. */
+type AtPlace = <Answer>(place: string, work: (place: Place) => Promise<Answer>) => Promise<Answer>
+
+/** Takes back exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
+export async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtPlace): Promise<void> {
+  const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined ? [at] : []))
+  const moved = new Map(steps.flatMap(({ at, to }) => (at !== undefined && to !== undefined && at !== to ? [[at, to]] : [])))
+  const back = new Map(steps.flatMap(({ to, was }) => (to !== undefined && was ? [[to, was]] : [])))
+  const rename = (from: string, to: string) => atPlace(from, (one) => atPlace(to, async (other) => renameSync(one.at, other.at)))
+
+  const aside = new Map<string, string>()
+  const clear = async () => {
+    for (const at of outermostFirst([...made, ...moved.keys()]).toReversed()) {
+      const to = moved.get(at)
+      if (to === undefined) await atPlace(at, async (place) => remove(place.at))
+      else await rename(at, aside.getOrInsertComputed(to, () => path.join(folder, `.~${process.pid}-${aside.size}.undo-tmp`)))
+    }
+  }
+  // If the app is killed in between, a repository should have all that it refers to. So what is new goes last, unless it is in the way.
+  const isInTheWay = moved.size > 0 || made.some((at) => foldersAround(at).some((each) => back.has(each)))
+  if (isInTheWay) await clear()
+  for (const to of outermostFirst([...aside.keys(), ...back.keys()])) {
+    const place = aside.get(to)
+    if (place !== undefined) await rename(place, to)
+    const was = back.get(to)
+    if (was) await atPlace(to, (there) => putBack(there, was))
+  }
+  if (!isInTheWay) await clear()
+}
+
+const outermostFirst = (places: readonly string[]) => Array.from(new Set(places)).toSorted((one, other) => one.length - other.length)
+
+function remove(at: Place['at']) {
+  if (!lstatSync(at, { throwIfNoEntry: false })?.isDirectory()) return rmSync(at, { force: true })
+  try {
+    rmdirSync(at)
+  } catch (error) {
+    // Somebody has put something into it at this moment.
+    if (codeOf(error) !== 'ENOTEMPTY') throw error
+  }
+}
+
+/** Gives a place what was there, or only its permissions if that is all that is known. */
+async function putBack(place: Place, { copy, isFolder, link, mode, owner, written }: Was): Promise<void> {
+  if (link !== undefined) return symlinkSync(link, place.at)
+  if (copy !== undefined) {
+    await using kept = await openAgain(copy)
+    const [uid, gid] = owner ?? []
+    await replaceByCopy(place, kept, { flush: false, like: { mode, ...(owner && { uid, gid }) }, written })
+    return
+  }
+  if (isFolder && !lstatSync(place.at, { throwIfNoEntry: false })) mkdirSync(place.at)
+  chmodSync(place.at, mode & 0o7777)
+}

@@ -3,6 +3,8 @@ import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { guests, type GuestRecord } from '../../guests/registry.ts'
+import { withinCall } from '../../base/turns/call-context.ts'
+import { changesIn } from '../../shell/changes/journal.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../../shell/file-system/shell-fs.ts'
 import { closeSocketDir } from '../program/daemons.ts'
@@ -13,8 +15,7 @@ import { onCopies } from './on-copies.ts'
 test('the program’s files end up in the agent’s folders, according to the rules, even if they are late', async () => {
   const disk = createChatDisk()
   const layout = await disk.layout()
-  const kept: string[] = []
-  const { fs } = await shellFs(layout, { keep: async (old) => kept.push(old instanceof Uint8Array ? Buffer.from(old).toString() : '') > 0 })
+  const { fs } = await shellFs(layout)
   const sessionId = StoreId.newSessionId()
   onTestFinished(() => closeSocketDir(agentBrowserSocketDir()))
   /** Runs a command with a program that does `work` with its arguments. */
@@ -27,7 +28,7 @@ test('the program’s files end up in the agent’s folders, according to the ru
       layout,
       sessionId,
     })
-    return program(resolved.args)
+    return withinCall({ changes: { journal: 'ses_1-a', call: 'prt_1' } }, () => program(resolved.args))
   }
   const at = (name: string) => path.join(disk.work, name)
 
@@ -75,5 +76,8 @@ test('the program’s files end up in the agent’s folders, according to the ru
   await run(['record', 'start', 'b.webm'], ([, , file]) => (film = file))
   await run(['record', 'stop'], () => saveAt(film))
   expect(['b.txt', 'b.webm'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['NEW', 'NEW'])
+  const kept = (await changesIn('ses_1-a')).changes.flatMap((change) =>
+    'original' in change && change.original.copy ? readFileSync(change.original.copy, 'utf8') : [],
+  )
   expect(kept).toEqual(expect.arrayContaining(['OLD b.txt', 'OLD b.webm']))
 })

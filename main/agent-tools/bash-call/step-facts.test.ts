@@ -7,15 +7,7 @@ import { countedAs, openStepFacts, recordAppCall, recordStepPages, settleStepFac
 
 const row = (tool: string, calls = 3, failed = 0) => ({ app: 'app', tool, calls, failed, ms: 1 })
 
-test.each<
-  [
-    told: string,
-    label: string | undefined,
-    apps: ReturnType<typeof row>[],
-    changedFiles: number,
-    count: number,
-  ]
->([
+test.each<[told: string, label: string | undefined, apps: ReturnType<typeof row>[], changedFiles: number, count: number]>([
   ['nothing without a label', undefined, [row('add_row')], 0, 0],
   ['the successful calls of the one tool that changes things', 'rows added', [row('add_row', 5, 2), row('list_rows', 9)], 0, 3],
   ['nothing where two tools change things', 'rows added', [row('add_row'), row('send_mail')], 0, 0],

@@ -148,11 +148,7 @@ function write(ledger: Ledger, settled: boolean): Promise<void> {
  * Returns how many of the announced things the call really did. It counts the successful calls of the one app tool that changes things, or
  * the changed files. Where neither is clear, it returns nothing.
  */
-export function countedAs(
-  label: string | undefined,
-  apps: readonly AppRow[],
-  changedFiles: number,
-): StepFacts['counts'] {
+export function countedAs(label: string | undefined, apps: readonly AppRow[], changedFiles: number): StepFacts['counts'] {
   const count = label ? countOf(label, apps, changedFiles) : 0
   return label && count > 0 ? [{ count, label }] : []
 }

@@ -37,9 +37,8 @@ export const debugShell = {
       ])
       const role = resolveChat(chatId) ? 'chat' : 'task'
       const endsAt = performance.now() + timeoutMs
-      return callShell(
-        { chatId, layout, role, sessionId, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) },
-        () => Math.max(0, endsAt - performance.now()),
+      return callShell({ chatId, layout, role, sessionId, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) }, () =>
+        Math.max(0, endsAt - performance.now()),
       )
     }
     return runBash({ command, openShell, timeoutMs, ...(signal && { signal }), warn: (message) => log.warn(message) })

@@ -1,10 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createGitCheck } from './git-index.ts'
-import { seenAt } from '../../agent-tools/bash-call/originals/held-files.ts'
+
+const seenAt = (file: string) => {
+  const { mtimeMs: writtenAt, size } = statSync(file)
+  return { size, writtenAt }
+}
 
 test.each([2, 3, 4])('tells what git can give back from the person’s own changes, in lists of version %i', (version) => {
   const folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'git-')))
@@ -22,7 +26,7 @@ test.each([2, 3, 4])('tells what git can give back from the person’s own chang
   if (version === 3) git('add', '-N', 'later.txt')
   write('notes/plan.txt', 'The person’s own')
   const isInGit = createGitCheck()
-  const own = [...names, 'later.txt'].filter((name) => !isInGit(path.join(folder, name), seenAt(path.join(folder, name))!))
+  const own = [...names, 'later.txt'].filter((name) => !isInGit(path.join(folder, name), seenAt(path.join(folder, name))))
   expect(own).toEqual(['notes/plan.txt', 'later.txt'])
 })
 
@@ -32,5 +36,5 @@ test.skipIf(process.platform === 'win32')('a pipe in place of git’s list holds
   writeFileSync(path.join(folder, 'a.txt'), 'a')
   mkdirSync(path.join(folder, '.git'))
   execFileSync('mkfifo', [path.join(folder, '.git/index')])
-  expect(createGitCheck()(path.join(folder, 'a.txt'), seenAt(path.join(folder, 'a.txt'))!)).toBe(false)
+  expect(createGitCheck()(path.join(folder, 'a.txt'), seenAt(path.join(folder, 'a.txt')))).toBe(false)
 })

@@ -3,6 +3,8 @@ import path from 'node:path'
 import { unwrap, type Result } from '@tesselwick/shared/result.ts'
 import { InMemoryFs } from 'just-bash'
 import { expect, test } from 'vitest'
+import { withinCall } from '../../base/turns/call-context.ts'
+import { changesIn } from '../changes/journal.ts'
 import { buildSkillMounts, classifyHostPath, resolveHostPath } from '../paths/layout.ts'
 import { mountRoots } from '../paths/mount-roots.ts'
 import { hostPathOf, shellPath } from '../paths/spelling.ts'
@@ -38,13 +40,36 @@ test('a chat can only read those captures of the app’s windows that it was giv
   expect([...told.map(({ stdout }) => stdout), disk.read(handed!)]).toEqual(['one', '', '', 'one'])
 })
 
-test('only a folder that isn’t there yet is reported as created', async () => {
+test('what the shell’s own commands change is noted with what was there before', async () => {
   const disk = createChatDisk()
-  const reported: string[] = []
-  const { fs } = await shellFs(await disk.layout(), { keep: async (_, hostPath) => reported.push(path.basename(hostPath)) > 0 })
-  mkdirSync(path.join(disk.work, 'there'))
-  for (const name of ['there', 'new']) await fs.mkdir(shellPath(path.join(disk.work, name)), { recursive: true })
-  expect(reported).toEqual(['new'])
+  const { fs } = await shellFs(await disk.layout())
+  const at = (name: string) => shellPath(path.join(disk.work, name))
+  for (const name of ['a', 'b', 'c', 'd', 'old/e']) disk.write(path.join(disk.work, name), name)
+  await withinCall({ changes: { journal: 'ses_1-a', call: 'prt_1' } }, async () => {
+    await fs.writeFile(at('a'), 'new')
+    await fs.mkdir(at('old'), { recursive: true })
+    await fs.mkdir(at('new/deep'), { recursive: true })
+    await fs.mv(at('b'), at('c'))
+    await fs.cp(at('c'), at('d'))
+    await fs.rm(at('old'), { recursive: true })
+    await fs.readFile(at('a'))
+    await fs.writeFile('/etc/passwd', 'new').catch(() => {})
+  })
+  const noted = (await changesIn('ses_1-a')).changes.flatMap((change) => {
+    const [what, place] = Object.entries(change)[0] as [string, string]
+    const copy = 'original' in change && change.original.copy
+    return what === 'left' ? [] : [`${what} ${path.relative(disk.work, place)}${copy ? ` (${disk.read(copy)})` : ''}`]
+  })
+  expect(noted).toEqual([
+    'changed a (a)',
+    'made new',
+    'made new/deep',
+    'removed c (c)',
+    'moved b',
+    'changed d (d)',
+    'removed old/e (old/e)',
+    'removed old',
+  ])
 })
 
 test('what the file tools say of paths', async () => {

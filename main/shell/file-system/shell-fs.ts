@@ -46,10 +46,7 @@ type BashFsOptions = Pick<ShellFs, 'homeWalkBudget' | 'listings'> & {
 }
 
 /** Mounts each folder that the chat can reach at its own path, over a read-only base. */
-async function buildBashFs(
-  layout: Layout,
-  { homeWalkBudget, listings, onRefusal, readLimit }: BashFsOptions,
-): Promise<ShellFileSystem> {
+async function buildBashFs(layout: Layout, { homeWalkBudget, listings, onRefusal, readLimit }: BashFsOptions): Promise<ShellFileSystem> {
   const { links, roots } = await mountRoots(layout)
   const disk = new RulesFs({ layout, listings, onRefusal, readLimit })
   const base = new ReadOnlyBaseFs({

@@ -1,18 +1,19 @@
 import { mkdirSync, renameSync, rmSync, utimesSync } from 'node:fs'
 import path from 'node:path'
-import { setTimeout } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { CHAT, createChatDisk } from '../../../shell/file-system/chat-disk.fixture.ts'
-import { holdFiles } from '../originals/file-holder.ts'
 import { parseCommand } from '../shell-parser.ts'
-import { fileTouches, ofServer, type Watch, watchCall, watchChatFolders } from './file-touches.ts'
+import type { Change, What } from '../../../shell/changes/journal.ts'
+import { filesTouchedBy } from './changed-files.ts'
+import { fileTouches, type Watch, watchCall, watchChatFolders } from './file-touches.ts'
+import { lookAround } from './look-around.ts'
 import { pathsNamedIn } from './named-paths.ts'
 
 /** Looks at the watched places before and after `work`. */
-async function touchesOf(watch: Watch, command: string, work: () => void, output = '') {
-  const looked = await holdFiles(watch.places, { isLook: true })
+async function touchesOf(watch: Watch, command: string, work: () => void) {
+  const changedSince = await lookAround(watch.places)
   work()
-  return fileTouches(watch, { command, output, seen: (await looked.changes()).touched })
+  return fileTouches(watch, { command, touched: await changedSince() })
 }
 
 function workedIn() {
@@ -27,9 +28,9 @@ function workedIn() {
     return file
   }
   /** Reports what a command touched while it did `work`. */
-  const touched = async (command: string, work: () => void = () => {}, output = '') => {
+  const touched = async (command: string, work: () => void = () => {}) => {
     const watch = watchCall(await parseCommand(command), from)
-    const { files: found, moreFiles } = await touchesOf(watch, command, work, output)
+    const { files: found, moreFiles } = await touchesOf(watch, command, work)
     const shown = found.map((touch) =>
       `${touch.change} ${path.relative(disk.home, touch.path)} ${touch.via}`.replace('.tesselwick/work/one/a-chat', 'work'),
     )
@@ -79,46 +80,53 @@ test('in shared folders, only files named by the call are attributed to it', asy
   ])
 })
 
-test('if a server runs in a shared folder, only files named in its command are attributed to it', async () => {
-  const { disk, files, inWork } = workedIn()
-  const command = 'cd $TESSELWICK_FILES && python3 serve.py --log log.txt'
-  disk.write(path.join(files, 'plan.md'), 'x')
-  const watch = ofServer(
-    watchCall(await parseCommand(command), { home: disk.home, shared: [files], variables: { TESSELWICK_FILES: files }, work: disk.work }),
-  )
-  const written = [path.join(files, 'plan.md'), path.join(files, 'new.md'), path.join(files, 'log.txt'), inWork('page.html')]
-  const touches = await touchesOf(watch, command, () => written.forEach((file) => disk.write(file, 'more')))
-  expect(touches.files.map((touch) => path.basename(touch.path))).toEqual(['page.html', 'log.txt'])
-})
-
-test('a script’s text shows what it wrote elsewhere, and a reader’s text what it read', async () => {
+test('a reader’s text shows what it read', async () => {
   const { disk, files, inWork, touched, write } = workedIn()
   write(path.join(files, 'plan.md'))
-  write(disk.at('old.csv'))
-  const report = disk.at('reports/the report.csv')
-  expect(
-    await touched(
-      'python3 x.py',
-      () => disk.write(report, ''),
-      `Read ~/old.csv from https://x.org/a.csv\nSaved "${report}".\nDone: ~/missing.csv`,
-    ),
-  ).toEqual(['created reports/the report.csv disk'])
   expect(await touched('cat $TESSELWICK_FILES/plan.md missing | head -3')).toEqual(['read Tesselwick/Files/plan.md command'])
   write(path.join(files, 'May 2026/the plan.md'))
   for (const name of ['"$TESSELWICK_FILES/May 2026/the plan.md"', "$TESSELWICK_FILES/'May 2026'/the\\ plan.md"])
     expect(await touched(`head -3 ${name}`)).toEqual(['read Tesselwick/Files/May 2026/the plan.md command'])
   write(inWork('a'))
-  expect(await touched('cat a a; rg -c x "a"', () => disk.write(inWork('a'), 'changed'), inWork('a'))).toEqual(['changed work/a disk'])
+  expect(await touched('cat a a; rg -c x "a"', () => disk.write(inWork('a'), 'changed'))).toEqual(['changed work/a disk'])
   expect(pathsNamedIn('see https://x.org/a.b //cdn.x/y ./a/b.txt, "My Docs/c d.pdf" notes.md v1 and/or')).toEqual([
     'My Docs/c d.pdf',
     './a/b.txt',
     'notes.md',
     'and/or',
   ])
-  const sums = disk.at('sums of May.csv')
-  const program = `python3 -c "open('${sums}', 'w').write('1')"`
-  expect(await touched(program, () => disk.write(sums, '1'))).toEqual(['created sums of May.csv disk'])
   expect(pathsNamedIn('sh -c "cp /a/b.txt ~/c.txt"')).toEqual(expect.arrayContaining(['/a/b.txt', '~/c.txt']))
+})
+
+const original = { id: '1', size: 1, mode: 0o644, written: 1 }
+test.each<[what: string, changes: (at: (name: string) => string) => What[], touched: string[]]>([
+  [
+    'changed in place, made and removed',
+    (at) => [{ changed: at('a'), original }, { made: at('b') }, { removed: at('gone'), original }, { made: at('failed') }],
+    ['changed a', 'created b', 'deleted gone'],
+  ],
+  [
+    'written anew and moved over the old one',
+    (at) => [{ made: at('tmp') }, { removed: at('a'), original }, { moved: at('tmp'), to: at('a'), id: '2' }],
+    ['changed a'],
+  ],
+  ['made and removed again', (at) => [{ made: at('gone') }, { removed: at('gone'), original }], []],
+  [
+    'changed in a folder that then moved',
+    (at) => [
+      { changed: at('old/c'), original },
+      { moved: at('old'), to: at('new'), id: '3', isFolder: true },
+    ],
+    ['created new/c', 'created new/d', 'deleted old/c', 'deleted old/d'],
+  ],
+  ['needed by programs only', (at) => [{ made: at('node_modules/x') }, { changed: at('.git/index'), original }], []],
+])('the system’s reports show files that were %s', async (_, changes, touched) => {
+  const disk = createChatDisk()
+  const at = (name: string) => path.join(disk.work, name)
+  for (const name of ['a', 'b', 'new/c', 'new/d', 'node_modules/x', '.git/index']) disk.write(at(name), 'x')
+  const noted = changes(at).map((what): Change => ({ ...what, call: 'prt_1', time: 1 }))
+  const found = Array.from(await filesTouchedBy(noted), ([file, change]) => `${change} ${path.relative(disk.work, file)}`)
+  expect(found.toSorted()).toEqual(touched)
 })
 
 test('reports a skill created in the skills folder, whatever path the command used', async () => {
@@ -129,19 +137,8 @@ test('reports a skill created in the skills folder, whatever path the command us
   })) {
     const watch = await watchChatFolders(CHAT, await parseCommand(command))
     const file = disk.at('Tesselwick/Skills', name, 'SKILL.md')
-    expect((await touchesOf(watch, command, () => void disk.write(file, 'x'))).made).toEqual([file])
+    expect((await touchesOf(watch, command, () => void disk.write(file, 'x'))).files).toMatchObject([{ change: 'created', path: file }])
   }
-})
-
-test('a file written just before the call is not attributed to it', async () => {
-  const { disk, touched } = workedIn()
-  const [list, sums] = [disk.at('list.csv'), disk.at('sums.csv')]
-  for (const file of [list, sums]) disk.write(file, '1')
-  await setTimeout(100)
-  expect(await touched('head ~/list.csv', () => disk.write(sums, '2'), 'Saved ~/sums.csv')).toEqual([
-    'changed sums.csv disk',
-    'read list.csv command',
-  ])
 })
 
 test('a folder with thousands of files is reported in time, and a call’s first hundred files by name', async () => {

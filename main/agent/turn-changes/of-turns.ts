@@ -30,6 +30,8 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { memoryDigest } from '../../memories/memory.ts'
 import { isProjectInTrash } from '../../projects/projects/bring-back.ts'
 import { PROJECTS_FOLDER_NAME } from '../../projects/projects/project.ts'
+import { changesIn, journalOf, placesOf } from '../../shell/changes/journal.ts'
+import { reportsChanges } from '../../shell/changes/reports.ts'
 import { standingInstructions } from '../../shell/file-system/standing-instructions.ts'
 import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
@@ -133,16 +135,22 @@ async function toldBy(
 
 const stepsOf = (messages: readonly SessionMessage[]) => messages.slice(messages.findLastIndex(({ role }) => role === 'user') + 1)
 
-/** Whether the input of one of the turn's steps mentions this name. */
-const isNamedIn = (messages: readonly SessionMessage[], name: string) =>
-  stepsOf(messages).some(({ parts }) =>
-    parts.some((part) => isToolPart(part) && JSON.stringify(part.input ?? '').includes(JSON.stringify(name).slice(1, -1))),
-  )
+/**
+ * Whether the input of one of the turn's steps mentions this name. Only where the system doesn't report what programs change can that mean
+ * that the turn changed the thing.
+ */
+async function namedIn({ messages }: EndedTurn): Promise<(name: string) => boolean> {
+  if (await reportsChanges()) return () => false
+  const inputs = stepsOf(messages).flatMap(({ parts }) => parts.flatMap((part) => (isToolPart(part) ? JSON.stringify(part.input ?? '') : [])))
+  return (name) => inputs.some((input) => input.includes(JSON.stringify(name).slice(1, -1)))
+}
 
 /** Returns the setup files that the turn's steps wrote, each as its path segments below the workspace's folder. */
-async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
+async function touchedIn({ chatId, messages, sessionId }: EndedTurn): Promise<string[][]> {
   const { rootDir } = getWorkspaceConfig()
-  const written = stepsOf(messages).flatMap(({ parts }) =>
+  const journal = journalOf(sessionId)
+  const noted = journal === undefined ? [] : (await changesIn(journal)).changes.flatMap(placesOf)
+  const told = stepsOf(messages).flatMap(({ parts }) =>
     parts.flatMap((part) => {
       if (part.type === 'data-stepFacts') return part.data.files.flatMap(({ change, path: file }) => (change === 'read' ? [] : file))
       return isToolPart(part) ? writtenBy(part).map((file) => path.resolve(workDir(chatId), hostPathOf(file))) : []
@@ -150,7 +158,7 @@ async function touchedIn({ chatId, messages }: EndedTurn): Promise<string[][]> {
   )
   const realRoot = await realpath(rootDir).catch(() => rootDir)
   const below = await Promise.all(
-    Array.from(new Set(written), async (file) => {
+    Array.from(new Set([...noted, ...told]), async (file) => {
       // The step may have used a link. For a deleted file, only its name is known.
       const real = await realpath(file).catch(() => file)
       return hostPathWithin(realRoot, real) ?? hostPathWithin(rootDir, file)
@@ -168,7 +176,7 @@ async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): 
   if (after === instructions || (instructions !== null && heldInstructions() !== undefined)) return undefined
   const change = { file: PROJECT_FILE_NAME, before: instructions, after }
   const isKnown =
-    isNamedIn(turn.messages, PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
+    (await namedIn(turn))(PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
   if (!isKnown) return undefined
   await markAgentsInstructions(change)
   return change
@@ -180,7 +188,7 @@ async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): 
  */
 async function recordFound(turn: EndedTurn, before: Before, now: Setup): Promise<Set<string>> {
   const written = new Set((await touchedIn(turn)).map((steps) => steps.join('/')))
-  const isNamed = (name: string) => isNamedIn(turn.messages, name)
+  const isNamed = await namedIn(turn)
   const isPersons = (place: string) => before.persons.has(place)
   const isWrittenIn = (place: string) => Array.from(written).some((file) => file === place || file.startsWith(`${place}/`))
   const likely = new Set<string>()

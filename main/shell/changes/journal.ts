@@ -65,6 +65,15 @@ const ChangeSchema = z.intersection(
 )
 export type Change = z.infer<typeof ChangeSchema>
 
+/** The places at which something was changed. */
+export function placesOf(change: Change): string[] {
+  if ('made' in change) return [change.made]
+  if ('changed' in change) return [change.changed]
+  if ('removed' in change) return [change.removed]
+  if ('moved' in change) return [change.moved, change.to]
+  return 'swapped' in change ? [change.swapped, change.with] : []
+}
+
 /** Where everything is that belongs to changes: the journals, and the originals that are on the same disk. Closed to all agents. */
 export const changesDir = (): string => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.changes)
 const journalsDir = () => path.join(changesDir(), 'journals')

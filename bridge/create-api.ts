@@ -135,8 +135,13 @@ export function createApi({
     prepareFileDrag: (files) => void link.send('prepare-drag', { key: ++dragKey, files }),
     startFileDrag(files, carrier) {
       const texts = Object.entries(objectOf(ask('drag-files', files)))
-      for (const [type, data] of texts) carrier.setData(type, String(data))
-      if (texts.length) for (const file of filesAtHand(dragKey)) carrier.items.add(file)
+      if (!texts.length) return
+      const held = filesAtHand(dragKey)
+      for (const [type, data] of texts) {
+        if (type !== 'DownloadURL') carrier.setData(type, String(data))
+        else if (held.length) carrier.setData(type, `${String(data)}${URL.createObjectURL(held[0])}`)
+      }
+      for (const file of held) carrier.items.add(file)
     },
     platform: text('platform') ?? '',
     ...(windowType !== undefined && { windowType }),

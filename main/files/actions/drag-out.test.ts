@@ -1,7 +1,6 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import { createSystem } from '@tesselwick/desktop/system/create-system.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -18,8 +17,8 @@ afterAll(() => {
 })
 
 function dragsWith(disk: Disk, lookMs = 20_000) {
-  const { origin } = createMemoryDesktop()
-  const system = createSystem({ run: runProgram, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] })
+  const services = { run: runProgram, appName: 'Tesselwick', logger: silentLogger, screens: async () => [] }
+  const system = createSystem(services, { platform: 'darwin' })
   const handFiles = vi.fn<(key: number, paths: string[]) => Promise<void>>()
   let drag: (value: unknown) => unknown = () => {}
   let press: (value: unknown) => unknown = () => {}
@@ -27,22 +26,22 @@ function dragsWith(disk: Disk, lookMs = 20_000) {
     { answerSync: (_, handler) => (drag = handler), hear: (_, handler) => (press = (value) => handler(value, { window: { handFiles } })) },
     {
       disk,
-      desktop: () => ({ origin, capabilities: { system } }),
+      desktop: () => ({ capabilities: { system } }),
       lookMs,
       viewRule: () => ({ refused: [at('own')], viewable: [], work: [] }),
     },
   )
-  return { drag, handFiles, origin, press }
+  return { drag, handFiles, press }
 }
 
-test('a drag contains the files that still exist, and a copy of a single file', async () => {
-  const { drag, origin } = dragsWith(thisDisk)
+test('a drag names the files that still exist, and offers a copy of a single file', async () => {
+  const { drag } = dragsWith(thisDisk)
   for (const name of ['a b.txt', 'c.txt']) writeFileSync(at(name), '')
   mkdirSync(at('folder'), { recursive: true })
   expect(await drag([at('gone.txt'), at('c.txt'), at('folder')])).toEqual({ 'text/plain': `${at('c.txt')}\n${at('folder')}` })
   expect(await drag([at('gone.txt'), at('a b.txt')])).toEqual({
     'text/plain': at('a b.txt'),
-    DownloadURL: `application/octet-stream:a b.txt:${origin.addressOf('computer-file', at('a b.txt').slice(1))}`,
+    DownloadURL: 'application/octet-stream:a b.txt:',
   })
   expect(await drag([at('folder')])).toEqual({ 'text/plain': at('folder') })
   for (const nothing of [[at('gone.txt')], [], 'a', [1]]) expect(await drag(nothing)).toEqual({})

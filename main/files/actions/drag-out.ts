@@ -1,7 +1,6 @@
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { z } from 'zod'
-import { COMPUTER_FILE_HOST } from '../../../src/shared/app-files.ts'
 import type { Disk } from '../disk/disk.ts'
 import { isRefusedByName, type ViewRule } from '../view-rule.ts'
 
@@ -20,7 +19,7 @@ type DragServices = {
   disk: Disk
   /** Which files are the app's own data. Pages get none of these. */
   viewRule: () => ViewRule
-  desktop: () => Pick<Desktop, 'origin'> & { capabilities: Pick<Desktop['capabilities'], 'system'> }
+  desktop: () => { capabilities: Pick<Desktop['capabilities'], 'system'> }
   platform?: NodeJS.Platform
   lookMs?: number
 }
@@ -63,13 +62,6 @@ export function registerFileDragHandler(
     const found = await Promise.all(paths.map(async (path) => ({ path, kind: await kindOf(path, signal) })))
     const here = found.filter(({ kind }) => kind !== 'gone')
     if (!here.length) return {}
-    const { capabilities, origin } = desktop()
-    const pathInAddress = (path: string) => (platform === 'win32' ? path.replaceAll('\\', '/') : path.slice(1))
-    const files = here.map(({ kind, path }) => ({
-      path,
-      // Nobody can fetch a copy of a folder.
-      ...(kind === 'file' && { address: origin.addressOf(COMPUTER_FILE_HOST, pathInAddress(path)) }),
-    }))
-    return capabilities.system?.dragFiles(files) ?? {}
+    return desktop().capabilities.system?.dragFiles(here.map(({ kind, path }) => ({ path, isFolder: kind !== 'file' }))) ?? {}
   })
 }

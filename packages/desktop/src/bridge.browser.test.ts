@@ -159,7 +159,7 @@ test('if the page cancels an answer, its sender is told', async () => {
   await gaveUp.promise
 })
 
-test('another process without the secret only gets the interface', async () => {
+test('another process only gets the interface, even if it knows the secret and the names of windows', async () => {
   let ports: Port[] = []
   onTestFinished(desktop.bridge.onPort((_window, port) => (ports = [...ports, port])))
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'secret' })))
@@ -183,27 +183,43 @@ test('another process without the secret only gets the interface', async () => {
     'sec-websocket-version': '13',
     'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
   }
-  const portPath = secretPath.replace('/at/files/a', `/port/${window.id}`)
+  const [portPath, askPath] = ['port', 'ask'].map((what) => secretPath.replace('/at/files/a', `/${what}/${window.id}/any`))
+  const asPage = { origin: desktop.browser.pageOrigin }
+  const [own] = (await (window as OwnWindow).session.send('Network.getCookies', { urls: [desktop.origin.addressOf('files', 'a')] })).cookies
+  const asBrowser = { cookie: `${own.name}=${own.value}` }
   expect({
     interface: await ask('shell.localhost:47100', '/'),
     'above the interface': await ask('shell.localhost:47100', '/..%2fabove.json'),
     'wrong secret': await ask(files, secretPath.replace(/^\/../, '/zz')),
     'no secret': await ask(files, '/at/files/a'),
-    'another name for this computer': await ask('evil.example:47100', secretPath),
-    'another page with the secret': await ask(files, secretPath, { origin: 'https://evil.example' }),
-    'a socket without the secret': await ask(files, `/port/${window.id}`, socket),
-    'a socket of another page': await ask(files, portPath, { ...socket, origin: 'https://evil.example' }),
-    'a socket of no page': await ask(files, portPath, socket),
+    'another name for this computer': await ask('evil.example:47100', secretPath, asBrowser),
+    'another page': await ask(files, secretPath, { ...asBrowser, origin: 'https://evil.example' }),
+    'a file by its address': await ask(files, secretPath),
+    'a file by its address, as the page': await ask(files, secretPath, {
+      ...asPage,
+      cookie: `${own.name}=${'0'.repeat(own.value.length)}`,
+    }),
+    'a procedure, as the page': await ask(files, askPath, asPage),
+    'a socket, as the page': await ask(files, portPath, { ...socket, ...asPage }),
+    'a socket without the secret': await ask(files, `/port/${window.id}`, { ...socket, ...asPage, ...asBrowser }),
+    'a socket of another page': await ask(files, portPath, { ...socket, ...asBrowser, origin: 'https://evil.example' }),
+    'a socket of no page': await ask(files, portPath, { ...socket, ...asBrowser }),
+    'a file, as the browser': await ask(files, secretPath, asBrowser),
   }).toEqual({
     interface: 200,
     'above the interface': 404,
     'wrong secret': 403,
     'no secret': 403,
     'another name for this computer': 403,
-    'another page with the secret': 403,
+    'another page': 403,
+    'a file by its address': 403,
+    'a file by its address, as the page': 403,
+    'a procedure, as the page': 403,
+    'a socket, as the page': 403,
     'a socket without the secret': 403,
     'a socket of another page': 403,
     'a socket of no page': 403,
+    'a file, as the browser': 200,
   })
   expect(ports).toEqual([])
 })

@@ -241,6 +241,22 @@ test.each(['SIGKILL', 'SIGTERM'] as const)(
   },
 )
 
+test.each(['isolated', 'plain'] as const)(
+  'if the browser may keep no cookies, %s windows say so instead of staying empty',
+  async (kind) => {
+    const profileFolder = path.join(home.folder, `no-cookies-${kind}`)
+    mkdirSync(path.join(profileFolder, 'profile/Default'), { recursive: true })
+    const forbidden = { profile: { default_content_setting_values: { cookies: 2 } } }
+    writeFileSync(path.join(profileFolder, 'profile/Default/Preferences'), JSON.stringify(forbidden))
+    const browserPath = kind === 'plain' ? await withoutIsolatedApps(home) : undefined
+    const desktop = await startTestDesktop(home, { profileFolder, browserPath })
+    onTestFinished(() => desktop.stop())
+    const gone = new Promise((resolve) => desktop.on('gone', resolve))
+    await desktop.windows.open({ bootValues: {} })
+    expect(await gone).toEqual({ reason: expect.stringContaining('allow cookies for “files.localhost”') as string })
+  },
+)
+
 test('the profile stores nothing of what the app told its windows', async () => {
   const desktop = await sharedDesktop()
   onTestFinished(desktop.origin.handle('files', () => ({ body: 'private-content', headers: { 'content-type': 'text/plain' } })))

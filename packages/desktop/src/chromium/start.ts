@@ -25,11 +25,15 @@ import { endBrowser, startIsolated, startPlain, type SurfaceOptions } from './su
 import { watchTargets } from './targets.ts'
 import { createWindows, type WindowsRoom } from './windows.ts'
 import type { Spellchecker } from '../types/spellchecker.ts'
+import type { AppWindow } from '../types/windows.ts'
 
 /** The oldest version that the interface is built for. */
 const OLDEST_BROWSER = 140
 const WITHOUT_GUESTS =
   'Page tabs are off: they need Chromium or Google Chrome 143 or newer, on a computer whose rules allow isolated web apps.'
+
+const WITHOUT_COOKIES =
+  'The rules of this computer forbid its browser all cookies, and Tesselwick’s windows need one: allow cookies for “files.localhost”.'
 
 export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const path = locateBrowser(options.browserPath)
@@ -72,7 +76,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
 
   // With this name, errors in the script are recognised as the app's own.
   const firstSource = firstText && `${firstText}\n//# sourceURL=${surface.origin}/${firstScript}`
-  windows = createWindows({ browser, origin: surface.origin, base, isIsolated, firstSource, make, logger })
+  windows = createWindows({ browser, origin: surface.origin, base, cookie: server.cookie, isIsolated, firstSource, make, logger })
   const files = createLocalFiles(await localSecret, await downloads, options.keptPageName)
   const guests = createGuests(running.pipe, windows, files, logger)
   const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'), helperIdentity(profile.appId).key)
@@ -98,6 +102,7 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   })
 
   let isStopping = false
+  let isLockedOut = false
   const news = createPublisher<{ gone: { reason: string } }>((error) => logger.error('A listener of "gone" failed', error))
   const release = () => {
     windows?.end()
@@ -109,10 +114,18 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     release()
     if (isStopping) return
     logger.error('The browser has ended', reason)
-    news.publish('gone', { reason: reason.message })
+    news.publish('gone', { reason: isLockedOut ? WITHOUT_COOKIES : reason.message })
   })
   let hasOpened = false
-  windows.windows.on('opened', () => (hasOpened = true))
+  windows.windows.on('opened', (window) => {
+    if (hasOpened) return
+    hasOpened = true
+    const stopWaiting = window.on('ready', async () => {
+      stopWaiting()
+      isLockedOut = await isWithoutCookie(window, base)
+      if (isLockedOut) await endBrowser(running)
+    })
+  })
   const screens = async () => (hasOpened ? undefined : await running.firstScreens) ?? screensOf(browser)
   return {
     windows: windows.windows,
@@ -137,6 +150,10 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
     },
   }
 }
+
+/** Whether the browser keeps the server's cookie to itself. No page could then reach the main process. */
+const isWithoutCookie = async (window: AppWindow, base: string) =>
+  (await window.run(`fetch(${JSON.stringify(`${base}/at/`)}).then(({ status }) => status)`).catch(() => undefined)) === 403 // Or it has closed.
 
 /** Without a helper that may change the browser's settings, no word can be added. */
 type SpellcheckerOptions = { helper: HelperExtension | undefined; profile: string; languages: readonly string[] }

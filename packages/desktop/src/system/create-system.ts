@@ -60,11 +60,9 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
     copyFiles: async (paths) => missingOf(paths) ?? own.copyFiles(paths),
     dragFiles: (files) => ({
       'text/plain': files.map((file) => file.path).join('\n'),
-      // This type only takes a single file.
-      ...(files.length === 1 &&
-        files[0].address && {
-          DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:${files[0].address}`,
-        }),
+      ...(platform === 'darwin' &&
+        files.length === 1 &&
+        !files[0].isFolder && { DownloadURL: `application/octet-stream:${path.basename(files[0].path).replaceAll(':', '-')}:` }),
     }),
     screens: () => services.screens(),
     pointer: () => own.pointer(),

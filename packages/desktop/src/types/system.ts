@@ -36,10 +36,10 @@ export type System = {
   /** Copies files to the clipboard, as a file manager does. */
   copyFiles(paths: string[]): Promise<Result<void>>
   /**
-   * Returns the data that a page sets on its drag, by type. The browser lets no page drag files themselves. Programs that support it
-   * download a copy of a single file from `address`, where the page can read it. Others take the paths as text.
+   * Returns the data that a page sets on its drag next to the files themselves, by type. On macOS, the browser lets no page drag files, but
+   * programs can take a copy of a single one. The page adds the address of its own copy to the end of that text (`DownloadURL`).
    */
-  dragFiles(files: { path: string; address?: string }[]): Record<string, string>
+  dragFiles(files: { path: string; isFolder?: boolean }[]): Record<string, string>
   screens(): Promise<Screen[]>
   /** The pointer's position, or undefined if the system doesn't report it. */
   pointer(): Promise<{ x: number; y: number } | undefined>

@@ -44,6 +44,7 @@ function askHeaders(this: Element, guest: string, { base, window }: { base: stri
     const asked: Asked = { guest, address, method, isMainFrame: type === 'main-frame', status: response.statusCode, headers }
     const ask = new XMLHttpRequest()
     ask.open('POST', `${base}/ask/${window}/${name}`, false)
+    ask.withCredentials = true
     ask.send(JSON.stringify(asked))
     const changed = JSON.parse(ask.responseText || 'null') as [string, string][] | null
     if (changed && ask.status === 200) event.setResponseHeaders(new Headers(changed))

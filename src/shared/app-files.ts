@@ -99,10 +99,14 @@ export function drawableAddress(address: string): string {
 export const isDirectoryIconUrl = (address: string): boolean =>
   [`${APP_PROTOCOL}://`, ...(base ? [`${base}/at/`] : [])].some((start) => address.startsWith(`${start}${DIRECTORY_ICON_HOST}/`))
 
-/** Returns the path of a computer file's address, in this computer's own notation, or undefined. */
+/** The start of the private host's addresses in any run. Documents may still have some of earlier ones. */
+const OF_ANY_RUN = /^https?:\/\/files\.localhost(?::\d+)?\/[^/]+\/at\//i
+
+/** Returns the path of a computer file's address, in this computer's own notation, or undefined. The address may be from an earlier run. */
 export function hostPathOfComputerFileUrl(address: string): string | undefined {
-  const prefix = `${base}/at/${COMPUTER_FILE_HOST}/`
-  if (!address.startsWith(prefix)) return undefined
+  const start = address.startsWith(`${base}/at/`) ? `${base}/at/` : (OF_ANY_RUN.exec(address)?.[0] ?? '')
+  const prefix = `${start}${COMPUTER_FILE_HOST}/`
+  if (!start || !address.startsWith(prefix)) return undefined
   try {
     return hostPathOfUrlPath(`/${decodeURIComponent(address.slice(prefix.length).split(/[?#]/, 1)[0])}`)
   } catch {
@@ -124,8 +128,8 @@ function hostPathOfUrlPath(path: string): string | undefined {
 
 /** Resolves a relative address in the document at `documentUrl`, if the result is also a file on this computer. */
 export function computerFileBeside(documentUrl: string, relative: string): string | undefined {
-  const beside = URL.parse(relative, documentUrl)?.href
-  return beside && hostPathOfComputerFileUrl(beside) !== undefined ? beside : undefined
+  const hostPath = hostPathOfComputerFileUrl(URL.parse(relative, documentUrl)?.href ?? '')
+  return hostPath === undefined ? undefined : getComputerFileUrl({ hostPath })
 }
 
 function fileAddress(hostPath: string, query: Record<string, string | number | undefined>): string {

@@ -7,6 +7,7 @@ import { ChipBody, ChipButton, INLINE_CHIP_CLASS_NAME, INLINE_CHIP_ICON_CLASS_NA
 import { LinkDestination } from '../links/link-destination.tsx'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../kit/ui/tooltip.tsx'
 import { late } from '../../kit/ui/late.tsx'
+import { lastingAddress } from '../../../shared/lasting-addresses.ts'
 import { FilePiecesContext, HeldPicturesContext, IsInLinkContext, MarkdownSurfaceContext } from './contexts.ts'
 import { FileLink } from './file-link.tsx'
 import { chatFilePathFromImageSrc, isImageKindAllowed, resolveImageSource } from './image-policy.ts'
@@ -18,6 +19,8 @@ export function MarkdownImage({ alt = '', className, src = '', ...props }: Compo
   const { documentUrl, hideImages, imageKinds } = useContext(MarkdownSurfaceContext)
   const { FileImage } = useContext(FilePiecesContext)
   const held = useContext(HeldPicturesContext).get(src)
+  // An icon that was copied from the app together with a link.
+  if (lastingAddress(src) === undefined) return null
   const { kind, source } = resolveImageSource(src, documentUrl)
   if (!isImageKindAllowed(kind, imageKinds)) {
     if (hideImages) return null

@@ -1,4 +1,5 @@
 import type { Nodes, Parent, Root, RootContent } from 'mdast'
+import { lastingAddress } from '../../../../../shared/lasting-addresses.ts'
 
 /** A picture that was written as an HTML tag. */
 interface TagImage {
@@ -51,18 +52,25 @@ export function tagOfImage({ alt, src, title, width }: TagImage): string {
 
 const HOLDS_WORDS = new Set(['paragraph', 'tableCell', 'heading', 'emphasis', 'strong', 'delete', 'link'])
 
-/** Turns every HTML tag that is only a picture into an image. One between blocks gets its own paragraph. */
+/**
+ * Turns every HTML tag that is only a picture into an image. One between blocks gets its own paragraph. Pictures that were copied from the
+ * app with an address of that run are read from their files, and icons are left out.
+ */
 export function readImageTags(tree: Root): void {
   const visit = (parent: Parent): void => {
-    parent.children = parent.children.map((child): RootContent => {
+    parent.children = parent.children.flatMap((child): RootContent | [] => {
       const picture = child.type === 'html' ? imageOfTag(child.value) : undefined
       if (!picture) {
         if ('children' in child) visit(child)
-        return child
+        if (child.type !== 'image') return child
+        const url = lastingAddress(child.url)
+        return url === undefined ? [] : { ...child, url }
       }
       const { position } = child
       const { alt, src, title, width } = picture
-      const image = { type: 'image', alt, title, url: src, ...(width && { width }), ...(position && { position }) } as const
+      const url = lastingAddress(src)
+      if (url === undefined) return []
+      const image = { type: 'image', alt, title, url, ...(width && { width }), ...(position && { position }) } as const
       return HOLDS_WORDS.has(parent.type) ? image : { type: 'paragraph', children: [image], ...(position && { position }) }
     })
   }

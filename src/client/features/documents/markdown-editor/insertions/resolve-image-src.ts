@@ -9,7 +9,7 @@ export function resolveImageSrc(address: string, folder: string): string {
   if (!address) return ''
   if (/^data:image\//i.test(address)) return address
   const isWindowsDrive = /^[a-z]:[\\/]/i.test(address)
-  if (/^[/\\]{2}/.test(address) || (!isWindowsDrive && /^[a-z][a-z\d+.-]*:/i.test(address))) return ''
+  if (/^[/\\]{2}/.test(address) || (!isWindowsDrive && /^(?!file:)[a-z][a-z\d+.-]*:/i.test(address))) return ''
   const hostPath = hostPathOfHref(address, folder)
   if (hostPath === undefined) return ''
   return isShownAsThumbnail(hostPath) ? getComputerThumbnailUrl({ hostPath, size: 4096, theme: 'light' }) : getComputerFileUrl({ hostPath })

@@ -1,3 +1,4 @@
+import type { MilkdownPlugin } from '@milkdown/kit/ctx'
 import { TextSelection } from '@milkdown/kit/prose/state'
 import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -8,6 +9,7 @@ import { filesOnDisk as files } from '../../../../../../main/files/text/files-on
 import type { SaveStatus } from '../../../../common/files/live/save-queue.ts'
 import type { TextFiles } from '../../../../common/files/live/text-files.ts'
 import type { UnsavedEdits } from '../../../../common/files/live/unsaved-edits.ts'
+import { imageTagsPlugin, imageWithWidth } from '../insertions/image-node.ts'
 import { createDocSync } from '../sync/doc-sync.ts'
 import { headlessEditor } from '../sync/headless-editor.fixture.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
@@ -15,11 +17,11 @@ import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-mark
 vi.mock('../../../../common/base/window-logger.ts', () => ({ logger: { error: () => {} } }))
 
 /** A Markdown file on disk and the editor's document, without a page. */
-async function open(content: string, given: Partial<TextFiles> = {}) {
+async function open(content: string, given: Partial<TextFiles> = {}, plugins: MilkdownPlugin[] = []) {
   const folder = mkdtempSync(path.join(tmpdir(), 'tesselwick-live-'))
   const hostPath = path.join(folder, 'notes.md')
   writeFileSync(hostPath, content)
-  const { editor, show, view } = await headlessEditor()
+  const { editor, show, view } = await headlessEditor(plugins)
   let live: LiveMarkdown | undefined
   const shown = {
     get state() {
@@ -127,6 +129,24 @@ test.each([
   type('three', '!')
   await live.flush()
   expect(onDisk()).toBe(text.replace('three', 'three!'))
+})
+
+test('addresses of an earlier run’s own server leave the file with the person’s next change, and nothing else moves', async () => {
+  const own = `https://files.localhost:47100/${'f0'.repeat(32)}/at`
+  const file = `${own}/computer-file/home/ann/a.png?version=5`
+  const text = `Go to ![](${own}/site-icon/a.example)[a](https://a.example) __now__\n\n* ![b](${file})\n* <img src="${file}" width="40">\n\nend\n`
+  const clean = text.replace(/!\[\]\([^)]*\)/, '').replaceAll(file, 'file:///home/ann/a.png')
+  const { live, onDisk, type, writes, written } = await open(text, {}, [imageTagsPlugin, imageWithWidth].flat())
+  await live.flush()
+  expect(writes()).toBe(0)
+  type('end', '!')
+  await live.flush()
+  expect(onDisk()).toBe(clean.replace('end', 'end!'))
+  await written(onDisk().replace('Go', 'Went'))
+  type('end!', '?')
+  await live.flush()
+  expect(onDisk()).toBe(clean.replace('end', 'end!?').replace('Go', 'Went'))
+  expect(writes()).toBe(2)
 })
 
 test('another program’s changes are merged with typed text, and both are saved', async () => {

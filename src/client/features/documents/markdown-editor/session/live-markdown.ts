@@ -7,6 +7,7 @@ import { changedStretch } from '../../../../../shared/text-edits.ts'
 import { changesLeft } from '../../code-editor/merge/left-edits.ts'
 import { changesBetween } from '../../../../../shared/text-merge/line-diff.ts'
 import { findWritersBase, type OwnSave } from '../../../../../shared/text-merge/written-text.ts'
+import { withLastingAddresses } from '../../../../../shared/lasting-addresses.ts'
 import { fileText, textForm, type FormedText } from '../../../../../shared/text-merge/text-form.ts'
 import { mergeFrontMatter } from '../insertions/merge-front-matter.ts'
 import { sameKeys } from '../sync/block-keys.ts'
@@ -82,7 +83,8 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
     screen.flushTyping()
     const body = spliced?.disk === disk && spliced.doc === screen.doc() ? spliced.body : sync.splicedBody(disk)
     spliced = { disk, doc: screen.doc(), body }
-    return (ownFrontMatter ?? disk.fm) + body
+    // The document was read in the same way, and stays in step.
+    return withLastingAddresses((ownFrontMatter ?? disk.fm) + body)
   }
   const written = (): Written => ({ doc: screen.doc(), frontMatter: ownFrontMatter ?? disk.fm })
   /** The file's text with what is being typed beside the document. */

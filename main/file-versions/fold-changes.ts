@@ -42,6 +42,8 @@ export class FoldedChanges {
   removed(): Entry[] {
     return Array.from(this.#removed.values()).filter(({ found }) => !this.#isRemoved(found.in))
   }
+  /** Takes back that something was removed, because it is still there. */
+  keepThere = (entry: Entry): unknown => entry.at.in && this.#hangBack(entry, { in: entry.at.in, name: entry.at.name })
   removedIn = (folder: Entry): Entry[] => folder.contents.filter((entry) => this.#isRemoved(entry))
   #isRemoved = (entry: Entry | undefined) => entry?.removed !== undefined && this.#removed.get(keyOf(entry, entry.removed.id)) === entry
 
@@ -90,8 +92,7 @@ export class FoldedChanges {
   #find(entry: Entry, original: Original) {
     this.touched.add(entry)
     const { isWritten, left } = entry
-    // Some programs set an earlier time after they have written.
-    if (isWritten && (!left || (left.id === original.id && left.size === original.size && original.written <= left.written))) return
+    if (isWritten && (!left || isAsLeft(left, original))) return
     entry.originals.push(original)
     entry.isNew = false
   }
@@ -186,6 +187,9 @@ export class FoldedChanges {
   }
 }
 
+/** By what a file's content is known without reading it. */
+type State = Pick<Original, 'id' | 'size' | 'written'>
+
 /** A name in a folder, whichever path that folder has by now. The root of a disk is in none. */
 type Place = { in: Entry | undefined; name: string }
 type PlaceIn = { in: Entry; name: string }
@@ -212,7 +216,7 @@ export class Entry {
   readonly originals: Original[] = []
   isWritten = false
   /** How the turn last left the file. Undefined while a program has it open. */
-  left: Pick<Original, 'id' | 'size' | 'written'> | undefined
+  left: State | undefined
   /** The permissions that the turn found, if it has changed them. */
   mode: number | undefined
   /** How it was when the turn removed it, and the call that did. */
@@ -237,15 +241,18 @@ export function pathOf(entry: Entry, when: 'at' | 'before' | 'found' = 'at'): st
   return place.in ? path.join(pathOf(place.in, when), place.name) : place.name
 }
 
+/** Whether a file is still as a turn has left it. Some programs set an earlier time after they have written. */
+export const isAsLeft = (left: State, now: State): boolean => left.id === now.id && left.size === now.size && now.written <= left.written
+
 /** What an entry was like before the turn changed or removed it. Undefined if the turn only moved it. */
 export function wasOf({ isFolder, link, mode, originals, removed }: Entry): Was | undefined {
   const original = originals.at(-1) ?? removed
   if (!original) return mode === undefined ? undefined : { mode }
-  const { copy, lost, owner, written } = original
+  const { copy, lost, owner, size, written } = original
   return {
     mode: mode ?? original.mode,
     ...(owner && { owner }),
-    ...(isFolder ? { isFolder } : { written }),
+    ...(isFolder ? { isFolder } : { size, written }),
     ...(link !== undefined && { link }),
     ...(copy !== undefined && { copy }),
     ...(lost && { lost }),

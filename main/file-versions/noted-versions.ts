@@ -6,7 +6,22 @@ import { z } from 'zod'
 import { mkdir, rm, writeFile } from '../base/files/own-data.ts'
 import { notedHere } from '../base/noted-here.ts'
 
-/** Nothing that the turn ran names the place, so the change may be somebody else's doing. Undo then leaves it, unless the person says so. */
+/** What something was like before a turn changed or removed it. `written` is in milliseconds. */
+const WasSchema = z.object({
+  mode: z.number(),
+  size: z.number().optional(),
+  written: z.number().optional(),
+  owner: z.tuple([z.number(), z.number()]).optional(),
+  /** The path of what it held. `lost` says why there is none. */
+  copy: z.string().optional(),
+  lost: z.string().optional(),
+  isFolder: z.boolean().optional(),
+  /** Where a link led. */
+  link: z.string().optional(),
+})
+export type Was = z.infer<typeof WasSchema>
+
+/** Earlier builds couldn't tell whose doing something was. Undo ignores what may have been somebody else's. */
 const isUnsure = z.boolean().optional()
 
 /** A version that this computer keeps of a file. */
@@ -17,13 +32,12 @@ export const OwnVersionSchema = FileVersionSchema.extend({
   found: z.string().optional(),
   /** A copy of a text as the turn left it. With it, Undo can take out the turn's part after the person has written there too. */
   leftCopy: z.string().optional(),
+  was: WasSchema.optional(),
   isUnsure,
-  /** The turn had created the file before, and only one of the two changes is surely its own. */
-  isMade: z.boolean().optional(),
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
 
-/** A file or folder that a turn moved. `id` identifies it (`idOf`). */
+/** A file or folder that a turn moved. What it removed, it moved to the trash or to the store. `id` identifies it there (`idOf`). */
 const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string(), isUnsure })
 export type Moved = z.infer<typeof MovedSchema>
 
@@ -31,12 +45,25 @@ export type Moved = z.infer<typeof MovedSchema>
 const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable(), isUnsure })
 export type Made = z.infer<typeof MadeSchema>
 
-/** What a turn moved and created, besides the files that it changed. */
+/** Only the permissions of `real` changed. */
+const PermittedSchema = z.object({ real: z.string(), found: z.number(), left: z.number() })
+
+/** One thing that a turn changed: where it is and where it was, each absent if it isn't or wasn't there, and what it was like. */
+const StepBackSchema = z.object({ at: z.string().optional(), to: z.string().optional(), was: WasSchema.optional() })
+export type StepBack = z.infer<typeof StepBackSchema>
+
+/** A hidden folder that only makes sense as a whole, such as a repository's `.git`, with its hashes and what it takes to undo all changes in it. */
+const UnitSchema = z.object({ real: z.string(), found: z.string(), left: z.string(), steps: z.array(StepBackSchema) })
+export type Unit = z.infer<typeof UnitSchema>
+
+/** What a turn did besides changing files. */
 export const TurnPlacesSchema = z.object({
   moved: z.array(MovedSchema).optional(),
   made: z.array(MadeSchema).optional(),
-  /** Folders in which programs worked and which couldn't be checked completely. */
-  unseen: z.array(z.string()).optional(),
+  permitted: z.array(PermittedSchema).optional(),
+  units: z.array(UnitSchema).optional(),
+  /** What can't be taken back, and why. */
+  lost: z.array(z.object({ at: z.string(), why: z.string() })).optional(),
 })
 export type TurnPlaces = z.infer<typeof TurnPlacesSchema>
 
@@ -50,10 +77,16 @@ const NotedSchema = TurnPlacesSchema.extend({
   /** When this was noted, in milliseconds. Older builds didn't say. */
   at: z.number().optional(),
   files: z.array(OwnVersionSchema).default([]),
+  /** The part of a turn's journal, in bytes, that this comes from. A later note from the same byte on takes the place of this one. */
+  journal: z.object({ name: z.string(), from: z.number(), end: z.number() }).optional(),
   /** The ids of things that the undo moved to the trash. */
   gone: z.array(z.string()).optional(),
 })
 export type Noted = z.infer<typeof NotedSchema>
+
+/** Whether two notes come from the same part of a journal, of which more was read for the later one. */
+export const isSameStretch = ({ journal: one }: Pick<Noted, 'journal'>, { journal: other }: Pick<Noted, 'journal'>): boolean =>
+  one !== undefined && one.name === other?.name && one.from === other.from
 
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 

@@ -18,7 +18,7 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { keepingTrack } from '../base/files/identity.ts'
 import { openToWrite } from '../files/text/being-written.ts'
 import { currentHash, keepVersion, MAX_COPIED_BYTES, readCopy, statHash, type Copy, type KeptVersion } from './keep-version.ts'
-import type { OwnVersion } from './noted-versions.ts'
+import type { OwnVersion, Was } from './noted-versions.ts'
 import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
@@ -142,7 +142,7 @@ function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecor
 }
 
 /** Without `flush`, a power loss can leave the file empty. The copy stays. */
-type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number'> & { flush?: boolean }
+type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number' | 'was'> & { flush?: boolean }
 
 /** With `isOverLink`, a link in the file's place was put there by the chat, and goes to the trash. */
 export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
@@ -155,7 +155,7 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
 
 async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise<PutBack> {
   const { at } = place
-  const { copy = '', file, flush, hash, number, real } = version
+  const { copy = '', file, flush, hash, number, real, was } = version
   // The disk has just answered, and a reply can have thousands of files, so what is short is done at once.
   const before = lstatSync(at, { throwIfNoEntry: false })
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
@@ -164,7 +164,7 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise
   const replaced = before ? await setAside(place, chat, file, before.mode) : { isNew: false }
   let isPut = false
   try {
-    await putOver(place, { copy, hash }, { before, flush })
+    await putOver(place, { copy, hash }, { before, flush, was })
     isPut = true
     const { size } = statSync(copy)
     const restored = { ...entryOf({ file, real }, { copy, hash, size }), ...(number !== undefined && { from: number }) }
@@ -262,10 +262,11 @@ async function refuseUnwritable(file: string): Promise<void> {
   }
 }
 
-type Over = { before?: Stats | undefined; flush?: boolean | undefined }
+/** With `was`, the file also gets back its time, permissions, owner and group. */
+type Over = { before?: Stats | undefined; flush?: boolean | undefined; was?: Was | undefined }
 
 /** Refuses if somebody has written to the file since `before`, so that no edit is lost. */
-async function putOver(place: Place, version: Copy, { before, flush = true }: Over): Promise<void> {
+async function putOver(place: Place, version: Copy, { before, flush = true, was }: Over): Promise<void> {
   const file = place.at
   const { mode, size } = statSync(version.copy)
   const bytes = size > MAX_COPIED_BYTES ? undefined : readCopy(version)
@@ -276,7 +277,9 @@ async function putOver(place: Place, version: Copy, { before, flush = true }: Ov
   }
   // A file that was gone gets back the permissions that it had. Its own name may be as long as names can be.
   const temporary = path.join(path.dirname(file), `.~${process.pid}-${++temporaries}.restore-tmp`)
-  const options = { flush, like: before ?? { mode }, mayReplace, temporary }
+  const [uid, gid] = was?.owner ?? []
+  const like = was ? { mode: was.mode, ...(was.owner && { uid, gid }) } : (before ?? { mode })
+  const options = { flush, like, mayReplace, temporary, written: was?.written }
   const isPut = await keepingTrack(file, () => (bytes ? replaceFile(place, bytes, options) : replaceByKept(place, version.copy, options)))
   if (!isPut) throw new RestoreRefusal(CLOSED)
 }

@@ -1,99 +1,113 @@
-import { existsSync, lstatSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
-import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
-import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { renameSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { atPlace, atPlaceWithin, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { hasMoved } from '../base/files/moves.ts'
+import { mkdirSync, rm, rmSync } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import type { OfSession } from '../base/turns/turn-hook.ts'
+import { writeOrigin } from '../files/actions/trash/trash-records.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
-import { heldBelow, reachOf } from '../permissions/rules/reach.ts'
-import type { Layout } from '../shell/contracts.ts'
-import type { Removal } from '../shell/launch/removals.ts'
-import { sessionLayout } from '../shell/paths/session-layout.ts'
-import { noteTrashed } from './originals.ts'
-import { realPathOfEntry } from './places/on-disk.ts'
+import { changesDir, noteChange } from '../shell/changes/journal.ts'
+import { type Entry, type FoldedChanges, pathOf, wasOf } from './fold-changes.ts'
+import { currentHash, statHash } from './keep-version.ts'
+import { notedVersions } from './noted-versions.ts'
+import { createBuildOutputCheck } from './places/build-output.ts'
+import { idOf } from './places/on-disk.ts'
+import { putTogether } from './places/put-together.ts'
+import { isShown, repositoryAround, type TurnChanges } from './turn-changes.ts'
 
 /**
- * Puts something that an agent removes into the trash, from which the reply's Undo brings it back. What is in the chat's own folders, what
- * the chat may not change, and what no trash takes is left to whoever removes it.
+ * Puts what a turn's commands have removed together again. What was the person's goes to the trash. Build output and what the chat's agents
+ * had made stay in the store for as long as the reply can be undone.
  */
-export function trashRemovedBy(of: OfSession): (hostPaths: readonly string[], wereAt?: ReadonlyMap<string, string>) => Promise<Removal[]> {
-  let known: Promise<Layout> | undefined
-  return async (hostPaths, wereAt = new Map()) => {
-    const layout = await (known ??= sessionLayout(of))
-    const trashed: Trashed[] = []
-    const removals = await fewAtOnce(hostPaths, REMOVED_AT_ONCE, (each) => remove(realPathOfEntry(each), { layout, trashed }))
-    // Each note looks at all earlier ones, so thousands of things are noted together.
-    const before = new Map(Array.from(wereAt, ([at, from]) => [realPathOfEntry(at), realPathOfEntry(from)]))
-    await noteTrashed(
-      of.sessionId,
-      trashed.map(({ from, to }) => ({ from: before.get(from) ?? from, to })),
-    )
-    return removals
-  }
-}
-
-const REMOVED_AT_ONCE = 8
-
-type Trashed = { from: string; to: string }
-type Removing = { layout: Layout; trashed: Trashed[] }
-
-async function remove(place: string, removing: Removing): Promise<Removal> {
-  const { layout, trashed } = removing
-  const { rules } = layout
-  const { trashItem } = getWorkspaceConfig()
-  if (!trashItem) return 'left'
-  if (isOwn(layout, place)) {
-    const isAround = layout.folders.some(({ hostRoot }) => existsSync(hostRoot) && isAtOrIn(place, realPathOfEntry(hostRoot)))
-    return isAround ? removeInside(place, removing) : 'left'
-  }
-  if (reachOf(rules, place, 'write').level !== 'allow') return 'left'
-  const stats = lstatSync(place, { throwIfNoEntry: false })
-  if (!stats) return place.includes(NOT_TEXT) ? 'failed' : 'left'
-  if (heldBelow(rules, place).some(({ at }) => existsSync(at))) return 'kept'
-  // Programs hold on to a folder that was opened to them, and would go on writing to it in the trash.
-  if (stats.isDirectory() && rules.rules.some((rule) => realPathOfEntry(rule.path) === place)) return removeInside(place, removing)
-  try {
-    const judge = (real: string) => {
-      if (real !== place) throw withCode('ELOOP', `${place} is elsewhere by now`)
+export async function keepRemoved(turn: TurnChanges): Promise<void> {
+  const { chatId, folded, journal } = turn
+  const removed = (await reallyRemoved(folded)).filter((entry) => isShown(turn, entry) && !repositoryAround(entry) && !isLost(entry))
+  if (!removed.length) return
+  const isOutput = createBuildOutputCheck()
+  const made = new Map((await notedVersions(chatId)).flatMap((note) => (note.made ?? []).map(({ id, left }) => [id, left])))
+  for (const [index, entry] of removed.entries()) {
+    const { call = '', id = '' } = entry.removed ?? {}
+    const kept = pathOf(entry, 'found')
+    const folder = path.join(changesDir(), 'removed', journal, `${Date.now().toString(36)}-${index}`)
+    const staged = path.join(folder, entry.found.name)
+    try {
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      const originals = await putTogether(folded, entry, staged)
+      const isPersons = !isOutput(kept) && !isOutput(staged) && !(await isAgents(folded, entry, made))
+      const to = (isPersons && (await trashAs(staged, pathOf(entry, 'before')))) || staged
+      const change = { kept, id, to, as: (await idOf(to)) ?? '' }
+      noteChange(journal, call, change)
+      folded.add({ ...change, call, time: Date.now() })
+      for (const each of originals) rmSync(each, { force: true })
+    } catch (error) {
+      // The originals are still there, and the next look tries again.
+      captureFor('file-versions')(error, { chatId })
+      await rm(folder, { recursive: true, force: true })
     }
-    const { trashed: to } = await atPlace(place, { follow: false, judge }, (thing) =>
-      trashThing(thing, {
-        by: 'agent',
-        environment: process.env,
-        home: os.homedir(),
-        moveToTrash: trashItem,
-        platform: process.platform,
-        userId: process.getuid?.() ?? null,
-      }),
-    )
-    if (to !== null) trashed.push({ from: place, to })
-    return 'trashed'
-  } catch (error) {
-    // The command may name a thing twice, or the folder around it too.
-    if (!lstatSync(place, { throwIfNoEntry: false })) return 'left'
-    // A full disk has a trash, and only the person may decide to do without it.
-    return noTrashIn(error) && !isDiskFull(error) ? 'left' : 'failed'
   }
 }
 
-async function removeInside(folder: string, removing: Removing): Promise<Removal> {
-  const inside = new Set<Removal>()
-  for (const name of await readdir(folder)) inside.add(await remove(path.join(folder, name), removing))
-  return inside.has('failed') ? 'failed' : inside.has('kept') ? 'kept' : 'left'
+/** What was noted as removed can have been refused by the system. */
+async function reallyRemoved(folded: FoldedChanges): Promise<Entry[]> {
+  for (;;) {
+    const removed = folded.removed()
+    const there = []
+    for (const entry of removed)
+      if (lstatSync(pathOf(entry), { throwIfNoEntry: false }) && (await idOf(pathOf(entry))) === entry.removed?.id) there.push(entry)
+    if (!there.length) return removed
+    there.forEach(folded.keepThere)
+  }
 }
 
-/** Stands in a path for bytes that aren't UTF-8. The app can't open such a path. */
-const NOT_TEXT = '\uFFFD'
+const isLost = (entry: Entry) => wasOf(entry)?.lost !== undefined
 
-/** Whether something is the chat's, or only there for a while. A folder that was opened to the chat may lie in one for such things. */
-function isOwn({ chat, folders, ownTemp, temp, tools }: Layout, place: string): boolean {
-  const own = [chat, ...temp].map(({ hostRoot }) => hostRoot).concat(Object.values(tools ?? {}), ownTemp ?? [])
-  const innermost = (all: readonly string[]) => Math.max(0, ...all.filter((folder) => isAtOrIn(folder, place)).map(({ length }) => length))
-  return innermost(own) > innermost(folders.map(({ hostRoot }) => hostRoot))
+/** Whether earlier replies have made something, and nobody has written in it since. */
+async function isAgents(folded: FoldedChanges, entry: Entry, made: ReadonlyMap<string, string | null>): Promise<boolean> {
+  const { copy, written = 0 } = wasOf(entry) ?? {}
+  const left = made.get(entry.removed?.id ?? '')
+  if (left === undefined) return false
+  if (!entry.isFolder) return left === statHash({ mtimeMs: written, size: entry.removed?.size ?? 0 }) || (copy !== undefined && left === (await currentHash(copy)))
+  for (const inside of folded.removedIn(entry)) if (!(await isAgents(folded, inside, made))) return false
+  return true
+}
+
+/** Moves something of the store to the trash, as if it came from its old place. Returns where it is there, or nothing if no trash takes it. */
+async function trashAs(staged: string, from: string): Promise<string | undefined> {
+  const { trashItem } = getWorkspaceConfig()
+  if (!trashItem) return undefined
+  const { env: environment, platform } = process
+  const services = { by: 'agent' as const, environment, home: os.homedir(), moveToTrash: trashItem, platform, userId: process.getuid?.() ?? null }
+  const trash = (place: Place) => trashThing(place, services)
+  try {
+    const { trashed } = await atPlaceWithin(path.dirname(staged), staged, (place) =>
+      // Other systems only know where a thing lay when it went to the trash.
+      platform === 'linux' ? trash(place) : atOldPlace(from, place, trash),
+    )
+    if (trashed === null) return undefined
+    await writeOrigin(trashed, from)
+    await hasMoved({ from, to: trashed, kind: 'trashed', by: 'agent' })
+    return trashed
+  } catch (error) {
+    if (lstatSync(staged, { throwIfNoEntry: false })) return undefined
+    throw error
+  }
+}
+
+function atOldPlace<Answer>(from: string, place: Place, work: (place: Place) => Promise<Answer>): Promise<Answer> {
+  const judge = (real: string) => {
+    if (real !== from || lstatSync(from, { throwIfNoEntry: false })) throw withCode('EEXIST', `something else is at ${from}`)
+  }
+  return atPlace(from, { follow: false, judge }, async (old) => {
+    renameSync(place.at, old.at)
+    try {
+      return await work(old)
+    } catch (error) {
+      renameSync(old.at, place.at)
+      throw error
+    }
+  })
 }

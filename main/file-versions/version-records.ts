@@ -15,8 +15,9 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
+import { changesDir } from '../shell/changes/journal.ts'
 import type { Known } from './keep-version.ts'
-import { notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
+import { isSameStretch, type Noted, notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
 import { versionsFoldersIn } from './trim-versions.ts'
 
 // The versions that a chat kept, as its replies record them. The records travel with the chat; the copies don't. Other computers write
@@ -66,7 +67,7 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
     const transcript = await ChatReads.transcript({ chatId, sessionId })
     if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
   }
-  const noted = found.flatMap(await ownVersionsOf(chatId))
+  const noted = found.flatMap(await ownVersionsOf(chatId, ids))
   const places = await currentPlacesOf(chatId, [...new Set(noted.flatMap(({ hostPath, real = hostPath }) => [hostPath, real]))])
   const records = noted.map(({ hostPath, real, ...record }) => ({
     ...record,
@@ -81,9 +82,11 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
  * Takes this computer's versions from its own notes. Ignores copies that don't lie among the chat's own. A branch repeats the replies of
  * another chat, which alone can undo them, so what those found isn't a version of the branch.
  */
-async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered[]> {
+async function ownVersionsOf(chatId: ChatId, sessions: readonly SessionId[]): Promise<(record: Unnumbered) => Unnumbered[]> {
   const [here, folders] = [thisDevice(), versionsFoldersIn(workDir(chatId))]
-  const isOwnCopy = (copy: string) => path.resolve(copy) === copy && folders.includes(path.resolve(copy, '../..'))
+  const isOriginal = (copy: string) =>
+    path.resolve(copy, '../..') === path.join(changesDir(), 'originals') && sessions.some((session) => path.basename(path.dirname(copy)).startsWith(`${session}-`))
+  const isOwnCopy = (copy: string) => path.resolve(copy) === copy && (folders.includes(path.resolve(copy, '../..')) || isOriginal(copy))
   const keyOf = (reply: string, kind: string, { copy, hash, hostPath }: Pick<OwnVersion, 'copy' | 'hash' | 'hostPath'>) =>
     JSON.stringify([reply, kind, hostPath, hash, copy])
   const all = await notedVersions(chatId)
@@ -213,7 +216,7 @@ function withFiles<Message extends Pick<SessionMessage, 'parts'>>(
 /** The most files that the chat's log names of one reply or undo. This computer's notes name all. */
 export const MOST_TOLD = 500
 
-type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
+export type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
 type Written = Pick<DataParts['fileVersions'], 'kind' | 'moved' | 'trashed'> & { files: readonly OwnVersion[] }
 
 export async function saveVersions(reply: OnReply, { files, kind, ...told }: Written, isTold = true): Promise<void> {
@@ -221,12 +224,18 @@ export async function saveVersions(reply: OnReply, { files, kind, ...told }: Wri
   if (isTold) await tellVersions(reply, { files, kind, ...told })
 }
 
-/** Saves how a turn found files and places, and how it left them. The chat's records leave out files without a copy. */
-export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[], places: TurnPlaces = {}): Promise<void> {
-  if (!files.length && !Object.keys(places).length) return
-  await noteVersions(reply.chatId, { ...places, reply: reply.messageId, kind: 'original', files: Array.from(files) })
-  const copied = files.filter(({ copy }) => copy !== undefined)
+/**
+ * Saves how a turn found files and places, and how it left them, again if more has been read of its journal. The chat's records leave out files
+ * without a copy.
+ */
+export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[], places: TurnPlaces & Pick<Noted, 'journal'>): Promise<void> {
+  const before = (await notedVersions(reply.chatId)).findLast((note) => isSameStretch(note, places))
+  if (!before && !files.length && Object.keys(places).length === 1) return
+  const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
+  const told = new Set(before?.files.map(keyOf))
+  const copied = files.filter((file) => file.copy !== undefined && !told.has(keyOf(file)))
   if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
+  await noteVersions(reply.chatId, { ...places, reply: reply.messageId, kind: 'original', files: Array.from(files) })
 }
 
 /** Saves what a file held before a change that no turn claims. Undo leaves such files alone. */
@@ -242,7 +251,7 @@ async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, 
     device: thisDevice(),
     files: files
       .slice(0, MOST_TOLD)
-      .map(({ found: _found, isMade: _made, isUnsure: _unsure, leftCopy: _left, real: _real, ...file }) => file),
+      .map(({ found: _found, isUnsure: _unsure, leftCopy: _left, real: _real, was: _was, ...file }) => file),
     ...(kind && { kind }),
   }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))

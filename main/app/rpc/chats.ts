@@ -165,10 +165,8 @@ export const chats = {
   undoableReplies: procedure.input(ofChat).handler(({ input: { id } }) => undoableReplies(id)),
   undoProgress: procedure.input(ofChat).handler(({ input: { id } }) => undoProgress(id)),
   undoReplyFiles: procedure
-    .input(ofChat.extend({ messageId: StoreId.MessageSchema, withMeanwhile: z.union([z.boolean(), z.array(z.string())]).default(false) }))
-    .handler(({ errors, input: { id: chatId, messageId, withMeanwhile } }) =>
-      refusable(errors, () => undoReplyFiles({ chatId, messageId, withMeanwhile })),
-    ),
+    .input(ofChat.extend({ messageId: StoreId.MessageSchema }))
+    .handler(({ errors, input: { id: chatId, messageId } }) => refusable(errors, () => undoReplyFiles({ chatId, messageId }))),
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
   markUnread: changing(ofChat, ({ id }) => markChatUnread(id, { byUser: true })),

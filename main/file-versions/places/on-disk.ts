@@ -1,7 +1,5 @@
-import { createHash } from 'node:crypto'
-import { lstat, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { type FileIdentity, identityOf } from '../../base/files/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 
@@ -24,19 +22,6 @@ export const isUnit = (folder: string): boolean => path.basename(folder).startsW
 
 /** The names of what is in a folder. */
 export const namesIn = (folder: string): Promise<string[]> => readdir(folder).catch(() => [])
-
-/** A hash that changes when something in the folder is written. */
-export async function unitHash(folder: string): Promise<string> {
-  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
-  const files = entries.filter((entry) => !entry.isDirectory()).map(({ name, parentPath }) => path.join(parentPath, name))
-  const all = await fewAtOnce(files, AT_ONCE, async (file) => {
-    const stats = await lstat(file).catch(() => undefined)
-    return `${path.relative(folder, file)} ${stats?.size} ${stats?.mtimeMs}`
-  })
-  return createHash('sha256').update(all.toSorted().join('\n')).digest('hex')
-}
-
-const AT_ONCE = 50
 
 /** A place and all folders around it, innermost first. */
 export function foldersAround(place: string): string[] {

@@ -4,7 +4,8 @@ import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { placesAfter } from '../../base/files/moves.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, idOf, unitHash } from '../places/on-disk.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/on-disk.ts'
+import { unitHash } from '../places/units.ts'
 import { FOLDER, type Place, Thing, type Things } from './things.ts'
 
 /** How a thing is now. */
@@ -15,6 +16,8 @@ export type Now = {
   /** What identifies it on disk. Undefined if it is gone. */
   id?: string
   isFolder: boolean
+  /** Its permissions. */
+  mode?: number
   /** The hashes by which its content may be known; null if nothing is there. If something else has taken its place, that one's. */
   contents: readonly (string | null)[]
 }
@@ -83,6 +86,7 @@ export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now
           path: seen.path,
           id: seen.id,
           isFolder: seen.stats.isDirectory(),
+          mode: seen.stats.mode & 0o7777,
           contents: await hashesAt(seen, known ?? thing),
         })
         if (known) found.set(known, found.get(thing)!)

@@ -1,15 +1,34 @@
-import { chmodSync, lstatSync } from 'node:fs'
+import { constants, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { mkdirSync, renameSync, rmdirSync, rmSync, symlinkSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceByCopy } from '@tesselwick/workspace/lib/files/replace-file.ts'
-import type { StepBack, Was } from '../noted-versions.ts'
+import type { StepBack, Unit, Was } from '../noted-versions.ts'
 import { foldersAround } from '../places/on-disk.ts'
+import { unitHash } from '../places/units.ts'
+import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'
+import { WHY_IT_STAYS } from './stays-words.ts'
 
 /** Works on a place while its folder is held. */
 type AtPlace = <Answer>(place: string, work: (place: Place) => Promise<Answer>) => Promise<Answer>
+
+/** Undoes all that a turn has changed in a repository, unless somebody else has changed anything there since. */
+export async function takeUnitBack(chat: OpenChat, place: string, { left, real, steps }: Unit): Promise<void> {
+  if ((await unitHash(place)) !== left) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
+  const here = (at: string | undefined) => at && place + at.slice(real.length)
+  const moved = steps.map(({ at, to, was }) => ({ at: here(at), to: here(to), was }))
+  await takeBack(place, moved, (file, work) => atFile(chat, { file, real: file }, (_at, held) => work(held)))
+}
+
+export const permit = (chat: OpenChat, file: string, mode: number): Promise<void> =>
+  atFile(chat, { file, real: file }, async (_at, place) => giveMode(place, mode))
+
+async function giveMode(place: Place, mode: number) {
+  await using handle = await openPlace(place, constants.O_RDONLY)
+  await handle.chmod(mode & 0o7777)
+}
 
 /** Takes back exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
 export async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtPlace): Promise<void> {
@@ -60,5 +79,5 @@ async function putBack(place: Place, { copy, isFolder, link, mode, owner, writte
     return
   }
   if (isFolder && !lstatSync(place.at, { throwIfNoEntry: false })) mkdirSync(place.at)
-  chmodSync(place.at, mode & 0o7777)
+  await giveMode(place, mode)
 }

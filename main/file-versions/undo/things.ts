@@ -1,13 +1,15 @@
 import path from 'node:path'
-import type { Noted, OwnVersion } from '../noted-versions.ts'
+import type { Noted, OwnVersion, Unit } from '../noted-versions.ts'
 import { foldersAround } from '../places/on-disk.ts'
 
 /** A place is a name in a folder, whichever path that folder has by now. */
 export type Place = { in: Thing; name: string }
-/** `isUnsure`: it may be somebody else's doing. */
-export type Change<Value> = { note: number; found: Value; left: Value; isUnsure?: boolean | undefined }
-/** Null means that the thing wasn't there. `version` has what the turn found, `made` the id of something that it created. */
-export type ContentChange = Change<string | null> & { version?: OwnVersion; made?: string }
+export type Change<Value> = { note: number; found: Value; left: Value }
+/**
+ * Null means that the thing wasn't there. `version` has what the turn found, `unit` what it takes to undo all changes in a folder, `made` the id
+ * of something that the turn created.
+ */
+export type ContentChange = Change<string | null> & { version?: OwnVersion; unit?: Unit; made?: string }
 
 /** The content of every folder. Only whether it exists counts. */
 export const FOLDER = 'folder'
@@ -19,6 +21,8 @@ export class Thing {
   /** What turns did to it, the earliest first. */
   readonly contents: ContentChange[] = []
   readonly places: Change<Place>[] = []
+  /** Its permissions, where nothing else changed. */
+  readonly modes: Change<number>[] = []
   /** Where the notes say that it is, or was last. Undefined for the root of a disk. */
   place: Place | undefined
   /** Whether it is there, as far as the notes tell. They don't tell of folders that a turn removed. */
@@ -59,6 +63,7 @@ export class Thing {
     const inOrder = (one: { note: number }, next: { note: number }) => one.note - next.note
     other.contents.splice(0, Infinity, ...[...other.contents, ...this.contents].toSorted(inOrder))
     other.places.splice(0, Infinity, ...[...other.places, ...this.places].toSorted(inOrder))
+    other.modes.splice(0, Infinity, ...[...other.modes, ...this.modes].toSorted(inOrder))
   }
 }
 
@@ -141,34 +146,29 @@ export class Things {
     this.#byId.set(id, thing)
   }
 
-  #turn(note: number, { at, files, made = [], moved = [] }: Noted): void {
+  #turn(note: number, { at, files, made = [], moved = [], permitted = [], units = [] }: Noted): void {
     // First everything as the turn found it, then as it left it.
-    const movers = inward(moved, ({ from }) => from).map(({ from, id, isUnsure, to }) => ({
-      thing: this.#found(from, id),
-      id,
-      isUnsure,
-      to,
-    }))
+    const movers = inward(moved, ({ from }) => from).map(({ from, id, to }) => ({ thing: this.#found(from, id), id, to }))
     const changed = files.map((version) => ({ version, thing: this.at(version.found ?? version.real ?? version.hostPath) }))
     const found = new Map(movers.map(({ thing }) => [thing, thing.place]))
     for (const { thing } of movers) this.#leave(thing)
     const arrived = new Map<string, Thing>()
     const arrivals = [...movers, ...made.filter(({ id }) => !this.#byId.has(id)).map(({ real: to, ...each }) => ({ ...each, to }))]
     for (const arrival of inward(arrivals, ({ to }) => to)) {
-      const { id, isUnsure, to } = arrival
+      const { id, to } = arrival
       const place = { in: this.at(path.dirname(to)), name: path.basename(to) }
       let thing: Thing
       if ('thing' in arrival) {
         thing = this.#put(arrival.thing, place)
         const from = found.get(thing)
-        if (from) thing.places.push({ note, found: from, left: place, isUnsure })
+        if (from) thing.places.push({ note, found: from, left: place })
       } else {
         const before = this.lastAt(place)
         // What was in a removed folder comes back into its successor.
         thing =
           before && arrival.left === null && !before.contents.some(({ left }) => left !== FOLDER) ? before : this.#put(new Thing(), place)
         thing.isThere = true
-        thing.contents.push({ note, found: null, left: arrival.left ?? FOLDER, isUnsure, made: id })
+        thing.contents.push({ note, found: null, left: arrival.left ?? FOLDER, made: id })
         this.#identify(thing, id)
       }
       thing.at = at
@@ -176,15 +176,16 @@ export class Things {
     }
     const last = new Map(changed.map(({ thing, version }) => [thing, version]))
     for (const { thing, version } of changed) {
-      const { hash, hostPath, isMade, isUnsure = false, left = '', real = hostPath } = version
+      const { hash, hostPath, left = '', real = hostPath } = version
       // Only what the turn did last to a thing can have been that.
       const isReplaced = last.get(thing) === version && ((arrived.get(real) ?? thing) !== thing || !this.#isReached(thing))
-      if (isMade) thing.contents.push({ note, found: null, left: hash, isUnsure: !isUnsure })
-      thing.contents.push({ note, found: hash, left: isReplaced ? null : left, isUnsure, version })
+      thing.contents.push({ note, found: hash, left: isReplaced ? null : left, version })
       thing.isThere = !isReplaced && left !== null
       if (!thing.isThere) for (let each = thing; each.place; each = each.place.in) each.removedIn = note
       thing.at = at
     }
+    for (const { found: before, left, real } of permitted) this.at(real).modes.push({ note, found: before, left })
+    for (const unit of units) this.at(unit.real).contents.push({ note, found: unit.found, left: unit.left, unit })
   }
 
   #undone({ at, gone = [], moved = [] }: Noted): void {

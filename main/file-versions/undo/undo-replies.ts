@@ -6,22 +6,24 @@ import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { commandName } from '../../../src/shared/command-name.ts'
 import { captureFor } from '../../base/capture-exception.ts'
-import { saveCutOffTurns } from '../cut-off-turns.ts'
 import { hashOf, keepVersion, readCopy } from '../keep-version.ts'
-import { noteVersions, notedVersions, type Moved, type Noted, type OwnVersion } from '../noted-versions.ts'
+import { isSameStretch, noteVersions, notedVersions, type Moved, type Noted, type OwnVersion, type StepBack } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/on-disk.ts'
 import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
+import { changesUndone, saveLateChanges } from '../save-changes.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
 import { keptOf, MOST_TOLD, saveOnLastReply, versionRecords } from '../version-records.ts'
 import { findThings } from './find-things.ts'
 import { moveBack } from './move-back.ts'
-import { FOLDER, Things } from './things.ts'
+import { permit, takeUnitBack } from './take-back.ts'
+import { Things } from './things.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
-import { type Back, type UndoOfReply, whatGoesBack, type WithUnsure } from './what-goes-back.ts'
-import { type Stays, WHY_IT_STAYS } from './stays-words.ts'
+import { type Back, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
+import { type Stays, UNKNOWN_CHANGE, WHY_IT_STAYS, WHY_LOST } from './stays-words.ts'
 import { withoutPart } from './without-part.ts'
 
 /** `was` is the place of something that is gone. */
@@ -35,8 +37,6 @@ type UndoableReply = {
   messageId: MessageId
   /** `to` is where the file goes, null for the trash. `copy` holds the content that it gets. */
   back: GoesBack[]
-  /** What changed while a program of the turn ran, and may be somebody else's doing. It goes back only if the person says so. */
-  meanwhile: GoesBack[]
   /** What stays as it is, and why, in words for the person. */
   stay: Stay[]
   isUndone: boolean
@@ -47,31 +47,21 @@ const RECORDED_TOGETHER = 100
 
 /** The replies that changed files on this computer, the oldest first. */
 export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> {
-  const looked = await look(chatId)
-  const [sure, all] = [await readUndos(looked, false), await readUndos(looked, () => true)]
-  const replies = new Set([...all, ...sure].map(({ reply }) => reply))
-  return Array.from(replies, (reply) => {
-    const own = sure.find((undo) => undo.reply === reply)
-    const whole = all.find((undo) => undo.reply === reply)
-    const keyOf = ({ file, to, version }: Back) => JSON.stringify([file, to, version?.hash])
-    const isOwn = new Set(own?.back.map(keyOf))
-    const meanwhile = whole?.back.filter((each) => !isOwn.has(keyOf(each))) ?? []
-    const isMeanwhile = new Set(meanwhile.map(({ file }) => file))
-    const isTold = new Set([...(own?.back ?? []), ...(own?.stay ?? [])].map(({ file }) => file))
-    /** What may be somebody else's doing and can't come back is said, too. */
-    const lost = whole?.stay.filter(({ file, why }) => why === 'no copy' && !isTold.has(file)) ?? []
+  const running = await saveLateChanges(chatId)
+  const { notes, ...looked } = await look(chatId)
+  const undos = await readUndos({ notes, ...looked })
+  return undos.map(({ back, isUndone, reply, stay }) => {
+    const programs = running.get(reply) ?? []
+    const lost = notes.flatMap((note) => (note.reply === reply ? (note.lost ?? []) : []))
     return {
       messageId: StoreId.MessageSchema.parse(reply),
-      back: own?.back.map(toGoBack) ?? [],
-      meanwhile: meanwhile.map(toGoBack),
+      back: back.map(toGoBack),
       stay: [
-        ...[...(own?.stay ?? []), ...lost].filter(({ file }) => !isMeanwhile.has(file)).map(toStay),
-        ...(own?.unseen ?? []).map((folder) => ({
-          name: path.basename(folder),
-          reason: 'Programs also worked here, and may have changed more than this list shows',
-        })),
+        ...stay.map(toStay),
+        ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
+        ...programs.map(({ command }) => ({ name: commandName({ command }), reason: 'Still running, and may change more' })),
       ],
-      isUndone: (own ?? whole)?.isUndone ?? false,
+      isUndone: isUndone && !programs.length && !lost.length,
     }
   })
 }
@@ -87,11 +77,11 @@ const toGoBack = ({ file, isFolder, to, version, was }: Back): GoesBack => ({
 function toStay({ file, isThere, version, why }: UndoOfReply['stay'][number]): Stay {
   const copy = why !== 'already' && version?.copy !== undefined && existsSync(version.copy) ? version.copy : undefined
   const opens = copy ?? (isThere ? file : undefined)
-  return { name: path.basename(file), reason: WHY_IT_STAYS[why], ...(opens !== undefined && { opens }) }
+  const reason = (why === 'no copy' && WHY_LOST[version?.was?.lost ?? '']) || WHY_IT_STAYS[why]
+  return { name: path.basename(file), reason, ...(opens !== undefined && { opens }) }
 }
 
 async function look(chatId: ChatId) {
-  await saveCutOffTurns()
   const notes = await notesOf(chatId)
   const things = new Things(notes)
   let reader: ReturnType<typeof readerOfChat> | undefined
@@ -99,8 +89,8 @@ async function look(chatId: ChatId) {
   return { found: await findThings(things), notes, placeOf: placesOfChat({ chatId }), read, things }
 }
 
-async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>, withUnsure: WithUnsure) {
-  return fewAtOnce(whatGoesBack(notes, { ...looked, withUnsure }), 1, async (undo) => {
+async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>) {
+  return fewAtOnce(whatGoesBack(notes, looked), 1, async (undo) => {
     const back = await fewAtOnce(undo.back, 1, async (each) =>
       each.mixed && (await hasOwnPart(read, each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
     )
@@ -115,7 +105,7 @@ async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType
       each,
       why: await whyItStays(each, placeOf),
     }))
-    const stay = judged.flatMap(({ each: { file }, why }) => (why ? [{ file, why }] : []))
+    const stay = judged.flatMap(({ each: { file, version }, why }) => (why ? [{ file, why, ...(version && { version }) }] : []))
     return {
       ...undo,
       back: judged.flatMap(({ each, why }) => (why ? [] : [each])),
@@ -142,7 +132,9 @@ async function withoutTurn(read: ReadFile, file: string, { copy, hash, left, lef
 
 const hasOwnPart = async (read: ReadFile, file: string, version: OwnVersion) => (await withoutTurn(read, file, version))?.isChanged ?? false
 
-async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
+async function whyItStays({ file, unit, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
+  const isGone = ({ was }: StepBack) => was?.size !== undefined && was.link === undefined && !existsSync(was.copy ?? '')
+  if (unit?.steps.some(isGone)) return 'no copy'
   if (!version) return undefined
   // This computer has no notes about older replies, so what the chat may change now decides.
   if (version.real === undefined && (await placeOf(file)) === undefined) return 'closed'
@@ -153,11 +145,12 @@ async function whyItStays({ file, version }: Back, placeOf: ReturnType<typeof pl
 
 /** This computer's notes. For replies of older builds there are only the chat's own records. */
 async function notesOf(chatId: ChatId): Promise<Noted[]> {
-  const all = await notedVersions(chatId)
-  // If a full disk kept a note from reaching the reply, it is noted again later. Only the later one counts.
-  const isAgain = ({ kind, reply }: Noted, at: number) =>
-    kind === 'original' && all.some((later, index) => index > at && later.kind === kind && later.reply === reply)
-  const notes = all.filter((note, at) => !isAgain(note, at))
+  const all = (await notedVersions(chatId)).map(withoutUnsure)
+  // More can have been read of a turn's journal since. It happened when the turn did.
+  const notes = all.flatMap((note, at) => {
+    const isAgain = all.some((earlier, index) => index < at && isSameStretch(earlier, note))
+    return isAgain ? [] : [all.findLast((later) => isSameStretch(later, note)) ?? note]
+  })
   const noted = new Set(notes.map(({ reply }) => reply))
   const records = (await versionRecords(chatId)).filter(({ device, messageId }) => device === thisDevice() && !noted.has(messageId))
   const older = Map.groupBy(records, ({ messageId }) => messageId)
@@ -174,6 +167,12 @@ async function notesOf(chatId: ChatId): Promise<Noted[]> {
   ]
 }
 
+/** What earlier builds noted and may have been somebody else's doing is never undone. */
+function withoutUnsure(note: Noted): Noted {
+  const isSure = ({ isUnsure }: { isUnsure?: boolean | undefined }) => !isUnsure
+  return { ...note, files: note.files.filter(isSure), made: note.made?.filter(isSure), moved: note.moved?.filter(isSure) }
+}
+
 type Left = { hostPath: string; left?: string | null | undefined }
 /** Fills in how a turn left a file that its reply handed over: as that version. */
 function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { hash: string; hostPath: string; kind?: string }[]): File {
@@ -187,7 +186,7 @@ async function keepMixed({ chatId, read, records }: OpenChat, file: string, vers
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const held = (await withoutTurn(read, file, version))?.merged
   const kept = held && (await keepVersion({ file, folder, held, ...keptOf(records, file) }))
-  return kept && { ...version, ...kept }
+  return kept && { ...version, ...kept, was: undefined }
 }
 
 type UndoneReply = {
@@ -197,51 +196,29 @@ type UndoneReply = {
   trashed: string[]
   /** Files that couldn't be undone, and why. */
   refused: { name: string; reason: string }[]
-  /** Where the chosen things are now. Another reply that changed them may be undone next. */
-  chosen?: string[]
 }
 
 const underWay = new Map<ChatId, { done: number; all: number }>()
 /** The progress of a running undo; null while there is none. */
 export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
 
-/** `withMeanwhile` can be the places of the things that the person has chosen. */
-type ReplyToUndo = { chatId: ChatId; messageId: MessageId; withMeanwhile?: boolean | readonly string[] }
+type ReplyToUndo = { chatId: ChatId; messageId: MessageId }
 
-/**
- * Undoes what a reply changed, and `withMeanwhile` also what changed while its programs ran. Each file can be brought forward again from its
- * versions. A file that fails doesn't hold up the others.
- */
-export const undoReplyFiles = ({ chatId, messageId, withMeanwhile = true }: ReplyToUndo): Promise<UndoneReply> =>
+/** Undoes what a reply changed. Each file can be brought forward again from its versions. A file that fails doesn't hold up the others. */
+export const undoReplyFiles = ({ chatId, messageId }: ReplyToUndo): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
-    const chosen = typeof withMeanwhile === 'boolean' ? undefined : new Set(withMeanwhile)
-    const withUnsure = chosen ? isAmong(chosen) : withMeanwhile === true && (() => true)
-    const undo = (await readUndos(await look(chatId), withUnsure)).find(({ reply }) => reply === messageId)
-    const stay = undo?.stay.filter(({ file, why }) => chosen?.has(file) && why !== 'already') ?? []
-    const refused = stay.map(({ file, why }) => ({ name: path.basename(file), reason: `${WHY_IT_STAYS[why]}.` }))
-    if (!undo?.back.length) return { restored: [], trashed: [], refused, ...(chosen && { chosen: Array.from(chosen) }) }
+    await saveLateChanges(chatId)
+    const undo = (await readUndos(await look(chatId))).find(({ reply }) => reply === messageId)
+    if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
     try {
-      const { moved, ...undone } = await takeBack(await openChat(chatId), messageId, undo)
-      const after = movesFrom(moved)
-      return {
-        ...undone,
-        refused: [...undone.refused, ...refused],
-        ...(chosen && { chosen: Array.from(chosen, (place) => carried(place, after)) }),
-      }
+      return await takeBack(await openChat(chatId), messageId, undo)
     } finally {
+      changesUndone(messageId)
       underWay.delete(chatId)
     }
   })
 
-/** A new folder is chosen with anything in it. It stays if something else in it does. */
-function isAmong(chosen: ReadonlySet<string>): WithUnsure {
-  const around = new Set(Array.from(chosen).flatMap(foldersAround))
-  return ({ contents }, { path: at }) => chosen.has(at) || (around.has(at) && contents.some(({ left }) => left === FOLDER))
-}
-
-type TakenBack = UndoneReply & { moved: readonly Moved[] }
-
-async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<TakenBack> {
+async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<UndoneReply> {
   const { chatId } = chat
   const progress = { done: 0, all: back.length }
   underWay.set(chatId, progress)
@@ -309,8 +286,8 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
       async ({ file, isMixed, to, version }) => {
         // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to === file ? to : carried(file, after)
-        const { copy, hash = '', number, real } = (isMixed && version ? await keepMixed(chat, place, version) : version) ?? {}
-        const kept = { copy, file: place, flush, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place }
+        const { copy, hash = '', number, real, was } = (isMixed && version ? await keepMixed(chat, place, version) : version) ?? {}
+        const kept = { copy, file: place, flush, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place, was }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
       },
     )
@@ -325,6 +302,18 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
     )
   }
 
+  for (const each of back) {
+    const place = each.to === each.file ? each.to : carried(each.file, after)
+    if (!each.unit && each.mode === undefined) continue
+    try {
+      if (each.unit) await takeUnitBack(chat, place, each.unit)
+      if (each.mode !== undefined) await permit(chat, place, each.mode)
+      if (each.id === undefined && !each.version) isBack(place)
+    } catch (error) {
+      refuse([place], error)
+    }
+  }
+
   const before = gone.length
   await trash([...made], after)
   // If nothing came back, the reply isn't undone.
@@ -335,5 +324,5 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   await trimVersions(versionsFoldersIn(workDir(chatId)))
   const [first] = undone.refused
   if (first && !undone.restored.length && !undone.trashed.length) throw new RestoreRefusal(first.reason)
-  return { ...undone, moved }
+  return undone
 }

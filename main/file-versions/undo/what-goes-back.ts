@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { Moved, Noted, OwnVersion } from '../noted-versions.ts'
+import type { Moved, Noted, OwnVersion, Unit } from '../noted-versions.ts'
 import type { Now } from './find-things.ts'
 import { type Change, type ContentChange, FOLDER, type Place, type Thing, type Things } from './things.ts'
 import type { Stays } from './stays-words.ts'
@@ -15,6 +15,10 @@ export type Back = {
   to: string | null
   /** The content that it gets, if that changes. */
   version?: OwnVersion
+  /** What it takes to undo all changes in a repository. */
+  unit?: Unit
+  /** The permissions that it gets, if nothing else changes. */
+  mode?: number
   /** Only what the turn changed goes back to that version, and what the person has written since stays. */
   isMixed?: boolean
   /** What the turn found, if the person has written there since. Its part may still be taken out. */
@@ -34,8 +38,6 @@ export type UndoOfReply = {
   stay: { file: string; why: Stays; version?: OwnVersion; isThere?: boolean }[]
   /** Moves of things that are gone. What comes back of them is where they were. */
   vanished: Moved[]
-  /** Folders in which programs may have changed more. */
-  unseen: readonly string[]
   /** The person undid all of it. */
   isUndone: boolean
 }
@@ -43,36 +45,38 @@ export type UndoOfReply = {
 type Found = ReadonlyMap<Thing, Now>
 type Looked = { found: Found; things: Things }
 /** What of a thing goes back with a reply. Only what is there can go to the trash. */
-type Wanted = { place?: Place; movedIn?: number; version?: OwnVersion; mixed?: OwnVersion; isTrashed?: boolean }
+type Wanted = {
+  place?: Place
+  movedIn?: number
+  version?: OwnVersion
+  unit?: Unit
+  mode?: number
+  mixed?: OwnVersion
+  isTrashed?: boolean
+}
 
-/** Whether what may be somebody else's doing to a thing counts as the reply's. `false`: it never does. */
-export type WithUnsure = false | ((thing: Thing, now: Now) => boolean)
-
-/**
- * What of each reply can be undone and what stays, oldest reply first. Changes that may be somebody else's doing count as the reply's only
- * `withUnsure`, and otherwise as the person's own.
- */
-export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsure }: Looked & { withUnsure: WithUnsure }): UndoOfReply[] {
-  const undos = new Map<string, { wanted: Map<Thing, Wanted>; stays: Map<Thing, Stays>; unseen: readonly string[]; last: number }>()
-  for (const [note, { files, kind, made = [], moved = [], reply, unseen = [] }] of notes.entries())
-    if (kind === 'original' && (unseen.length > 0 || [...files, ...made, ...moved].some(({ isUnsure }) => withUnsure || !isUnsure))) {
+/** What of each reply can be undone and what stays, oldest reply first. */
+export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked): UndoOfReply[] {
+  const undos = new Map<string, { wanted: Map<Thing, Wanted>; stays: Map<Thing, Stays>; last: number }>()
+  for (const [note, { kind, reply }] of notes.entries())
+    if (kind === 'original') {
       const { stays = new Map(), wanted = new Map() } = undos.get(reply) ?? {}
-      undos.set(reply, { last: note, stays, unseen, wanted })
+      undos.set(reply, { last: note, stays, wanted })
     }
   for (const thing of things.all) {
     const now = found.get(thing)
     if (!now || thing.self !== thing) continue
-    const isCounted = withUnsure && withUnsure(thing, now)
-    const counts = ({ isUnsure }: { isUnsure?: boolean | undefined }) => isCounted || !isUnsure
-    const places = thing.places.filter(counts)
-    const contents = joined(thing.contents.filter(counts))
+    const { modes, places } = thing
+    const contents = joined(thing.contents)
     const placeOf = standingIn(places, [keyOf(now.place)], keyOf)
     const contentOf = standingIn(contents, now.contents, (content) => content)
-    const replies = new Set([...places, ...contents].map(({ note }) => notes[note].reply))
+    const modeOf = standingIn(modes, [String(now.mode)], String)
+    const replies = new Set([...places, ...contents, ...modes].map(({ note }) => notes[note].reply))
     for (const reply of replies) {
       const isOwn = ({ note }: Change<unknown>) => notes[note].reply === reply
       const judged = judge(thing, now, {
         contents: contents.filter(isOwn).map((change) => ({ change, state: contentOf(change) })),
+        modes: modes.filter(isOwn).map((change) => ({ change, state: modeOf(change) })),
         places: places.filter(isOwn).map((change) => ({ change, state: placeOf(change) })),
       })
       const undo = undos.get(reply)
@@ -88,7 +92,7 @@ export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsur
   const holders = new Map(
     Array.from(found).flatMap(([thing, { id, place }]) => (id === undefined ? [] : [[keyOf(place), thing.self] as const])),
   )
-  const all = Array.from(undos, ([reply, { last, stays, unseen, wanted }]): UndoOfReply => {
+  const all = Array.from(undos, ([reply, { last, stays, wanted }]): UndoOfReply => {
     for (const [thing, why] of blocked(wanted, { found, holders, missing, things })) stays.set(thing, why)
     for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
     for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
@@ -98,7 +102,7 @@ export function whatGoesBack(notes: readonly Noted[], { found, things, withUnsur
       const version = thing.contents.find((change) => notes[change.note].reply === reply && change.version)?.version
       return { thing, file, why, isThere: id !== undefined, ...(version && { version }) }
     })
-    return { reply, ...told, unseen, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
+    return { reply, ...told, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
   })
   return all.filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
 }
@@ -117,17 +121,20 @@ function joined(contents: readonly ContentChange[]): ContentChange[] {
 type State = 'stands' | 'already' | 'changed'
 type Judged = {
   contents: readonly { change: ContentChange; state: State }[]
+  modes: readonly { change: Change<number>; state: State }[]
   places: readonly { change: Change<Place>; state: State }[]
 }
 
 /** What of a thing goes back with a reply that did all this to it, or why nothing does. */
-function judge(thing: Thing, now: Now, { contents, places }: Judged): Wanted | Stays {
+function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wanted | Stays {
   const isGone = now.id === undefined
   if (isGone && thing.isTrashed) return 'already'
   const move = places.find(({ state }) => state === 'stands')?.change
-  const back = move && { place: move.found, movedIn: move.note }
+  const mode = isGone ? undefined : modes.find(({ state }) => state === 'stands')?.change.found
+  const back = (move || mode !== undefined) && { ...(move && { place: move.found, movedIn: move.note }), ...(mode !== undefined && { mode }) }
   const content = contents.find(({ state }) => state === 'stands')?.change
   const version = content?.version
+  if (content?.unit) return { unit: content.unit, ...back }
   if (content && !version) {
     // It goes to the trash only as the turns left it, where they left it.
     if (isGone || !thing.isThere) return thing.isThere ? 'moved' : 'already'
@@ -137,9 +144,9 @@ function judge(thing: Thing, now: Now, { contents, places }: Judged): Wanted | S
   const written = contents.findLast(({ state }) => state === 'changed')?.change.version
   if (back) return { ...back, ...(written && { mixed: written }) }
   if (version) return 'no copy'
-  const states = [...contents, ...places].map(({ state }) => state)
+  const states = [...contents, ...modes, ...places].map(({ state }) => state)
   if (isGone && now.contents.includes(null)) return thing.isThere || states.includes('changed') ? 'moved' : 'already'
-  if (contents.some(({ state }) => state === 'changed')) return 'changed'
+  if ([...contents, ...modes].some(({ state }) => state === 'changed')) return 'changed'
   return states.includes('changed') ? 'moved' : 'already'
 }
 
@@ -209,7 +216,7 @@ function toldOf(
   }
   const back: Back[] = []
   const vanished: Moved[] = []
-  for (const [thing, { isTrashed, mixed, place, version }] of wanted) {
+  for (const [thing, { isTrashed, mixed, mode, place, unit, version }] of wanted) {
     const { id, isFolder, path: file } = found.get(thing)!
     const [notedId = id] = thing.ids
     const to = pathAfter(thing)
@@ -217,7 +224,7 @@ function toldOf(
       if (place && notedId !== undefined && !isTaken(place)) vanished.push({ from: file, id: notedId, to })
       if (version) back.push({ file: to, to, version, was: file })
     } else if (isTrashed) back.push({ file, to: null, id, notedId, isFolder: thing.contents.some(({ left }) => left === FOLDER) })
-    else back.push({ file, to, ...(version && { version }), ...(mixed && { mixed }), ...(place && { id, notedId, isFolder }) })
+    else back.push({ file, to, ...(version && { version }), ...(mixed && { mixed }), ...(unit && { unit }), ...(mode !== undefined && { mode }), ...(place && { id, notedId }), ...(isFolder && { isFolder }) })
   }
   return { back, vanished }
 }

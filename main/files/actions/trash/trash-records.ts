@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import path from 'node:path'
 import { canonicalizeThroughMissing } from '../../../permissions/places/host-paths.ts'
@@ -53,6 +54,13 @@ function unescaped(text: string): string {
     // The path is not UTF-8, or wasn't encoded.
     return text
   }
+}
+
+/** Names the place from which a thing came that was put into the trash from elsewhere. Only a Linux desktop can be told. */
+export async function writeOrigin(trashed: string, from: string): Promise<void> {
+  const record = recordOf(trashed, 'linux')
+  const text = record && (await readWhole(record)).toString()
+  if (text) await writeFile(record, text.replace(/^Path=.*$/m, () => `Path=${from.split('/').map(encodeURIComponent).join('/')}`))
 }
 
 const WINDOWS_EPOCH_MS = 11_644_473_600_000

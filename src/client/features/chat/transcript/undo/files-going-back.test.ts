@@ -6,13 +6,12 @@ const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
 const stays = (name: string) => ({ name, reason: 'Changed since' })
 
 test('a file that two replies with a shared footer changed is not listed as staying', () => {
-  const [plan, songs, letter] = ['/choir/plan.txt', '/choir/songs.txt', '/choir/letter.odt'].map(goesBack)
+  const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(goesBack)
   const later = { back: [plan], isUndone: false, stay: [] }
-  const earlier = { back: [songs], isUndone: false, meanwhile: [letter], stay: ['plan.txt', 'tour.txt'].map(stays) }
+  const earlier = { back: [songs], isUndone: false, stay: ['plan.txt', 'tour.txt'].map(stays) }
   expect(filesGoingBack([later, earlier])).toEqual({
     back: [plan, songs],
     isUndone: false,
-    meanwhile: [letter],
     stay: [{ reason: 'Changed since', files: [{ name: 'tour.txt' }] }],
   })
 })
@@ -29,12 +28,6 @@ test('the footer says what is restored, and a new folder with its content', () =
     'Undo 2 items',
     'Undo changes',
   ])
-})
-
-test('the footer says that changes are undone only once nothing is left that a program of the reply may have done', () => {
-  const undone = { back: [], isUndone: true, stay: [] }
-  const words = (...replies: Parameters<typeof filesGoingBack>[0]) => undoDescription(filesGoingBack(replies))
-  expect([words(undone), words({ ...undone, meanwhile: [goesBack('/choir/letter.odt')] })]).toEqual(['Changes undone', 'Undo changes'])
 })
 
 test('files are grouped by folder and by what happened, and hundreds of folders by the one around them', () => {

@@ -4,10 +4,8 @@ import { compareNames } from '../../../../../shared/name-order.ts'
 
 /** `was` is the place of something that is gone. */
 export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
-/** By its place, a file is known to whoever undoes the reply. */
-export const placeOf = ({ file, was }: GoesBack): string => was ?? file
 type Stays = { name: string; reason: string; opens?: string }
-type Replied = { back: readonly GoesBack[]; isUndone: boolean; meanwhile?: readonly GoesBack[]; stay: readonly Stays[] }
+type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
 /** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
 export function filesGoingBack(replies: readonly Replied[]) {
@@ -18,13 +16,9 @@ export function filesGoingBack(replies: readonly Replied[]) {
     replies.flatMap((reply) => reply.stay).filter(({ name }) => !names.has(name)),
     ({ reason }) => reason,
   )
-  /** What may be somebody else's doing. */
-  const meanwhile = whole(replies.flatMap((reply) => reply.meanwhile ?? []))
   return {
     back,
-    meanwhile,
-    /** What the person hasn't ticked may still be the reply's doing. */
-    isUndone: replies.length > 0 && !meanwhile.length && replies.every(({ isUndone }) => isUndone),
+    isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
     stay: Array.from(stay, ([reason, files]) => ({
       reason,
       files: Array.from(new Map(files.map(({ name, opens }) => [opens ?? name, { name, ...(opens !== undefined && { opens }) }])).values()),

@@ -11,8 +11,7 @@ import { WindowContext } from '../../../../common/tabs/context.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
-import { Checkbox } from '../../../../kit/ui/checkbox.tsx'
-import { placeOf, type GoesBack } from './files-going-back.ts'
+import type { GoesBack } from './files-going-back.ts'
 import { type Group, groupsGoingBack } from './groups-going-back.ts'
 
 type Opening = {
@@ -20,8 +19,6 @@ type Opening = {
   /** Closes the list, which would lie over what has opened. */
   onOpened: () => void
 }
-/** The places of the chosen files. */
-type Choice = { chosen: ReadonlySet<string>; choose: (chosen: ReadonlySet<string>) => void }
 type ListProps = Opening & { files: readonly GoesBack[]; readAt: number }
 
 /** More files than this are folded into groups. */
@@ -34,42 +31,7 @@ export function FilesGoingBack({ files, ...rest }: ListProps) {
   return files.length > 0 && <Rows files={files} {...rest} />
 }
 
-/** Files of which the person chooses those that go back. */
-export function FilesToChoose({ files, ...rest }: ListProps & Choice) {
-  const groups = useMemo(() => groupsGoingBack(files), [files])
-  return (
-    <section className="flex flex-col gap-2">
-      <div>
-        <h4 className="font-medium">Changed while a program ran</h4>
-        <p className="text-xs text-pretty text-muted-foreground">
-          The agent’s program may have done this, or another program, or you. Tick what to put back.
-        </p>
-      </div>
-      {groups.length > 1 && (
-        <label className="flex items-center gap-2">
-          <ChoiceOf choose={rest.choose} chosen={rest.chosen} files={files} />
-          All {formatNumber(files.length)}
-        </label>
-      )}
-      <Groups groups={groups} {...rest} />
-    </section>
-  )
-}
-
-function ChoiceOf({ choose, chosen, files, name }: Choice & { files: readonly GoesBack[]; name?: string }) {
-  const places = files.map(placeOf)
-  const count = places.filter((place) => chosen.has(place)).length
-  const isWhole = count === files.length
-  return (
-    <Checkbox
-      aria-label={name}
-      checked={isWhole || (count > 0 && 'indeterminate')}
-      onCheckedChange={() => choose(isWhole ? chosen.difference(new Set(places)) : chosen.union(new Set(places)))}
-    />
-  )
-}
-
-type Listed = Omit<ListProps, 'files'> & Partial<Choice>
+type Listed = Omit<ListProps, 'files'>
 
 function Groups({ groups, ...rest }: Listed & { groups: readonly Group[] }) {
   return (
@@ -82,27 +44,16 @@ function Groups({ groups, ...rest }: Listed & { groups: readonly Group[] }) {
 }
 
 function FoldedGroup({ group, ...rest }: Listed & { group: Group }) {
-  const { choose, chosen } = rest
   const [isOpen, setOpen] = useState(false)
   const { files, folder, label, what } = group
   const count = `${formatNumber(files.length)} ${what}`
-  const words = (
-    <>
-      <span className="truncate">{label}</span>
-      <span className="shrink-0 text-muted-foreground tabular-nums">{count}</span>
-    </>
-  )
   return (
     <li>
       <div className="flex items-center gap-2" title={folder}>
-        {choose && chosen ? (
-          <label className="flex min-w-0 flex-1 items-center gap-2">
-            <ChoiceOf choose={choose} chosen={chosen} files={files} />
-            {words}
-          </label>
-        ) : (
-          <span className="flex min-w-0 flex-1 items-center gap-2">{words}</span>
-        )}
+        <span className="flex min-w-0 flex-1 items-center gap-2">
+          <span className="truncate">{label}</span>
+          <span className="shrink-0 text-muted-foreground tabular-nums">{count}</span>
+        </span>
         <Button
           aria-expanded={isOpen}
           aria-label={`Files in ${label}: ${count}`}
@@ -122,14 +73,13 @@ function FoldedGroup({ group, ...rest }: Listed & { group: Group }) {
 /** Drawing thousands of rows at once would hold up the window. */
 const ROWS_AT_ONCE = 50
 
-function Rows({ choose, chosen, files, ...rest }: Listed & { files: readonly GoesBack[] }) {
+function Rows({ files, ...rest }: Listed & { files: readonly GoesBack[] }) {
   const [count, setCount] = useState(ROWS_AT_ONCE)
   return (
     <>
       <ul className="flex flex-col gap-1">
         {files.slice(0, count).map((each) => (
           <li className="flex items-center gap-2.5" key={`${each.file} ${each.to}`}>
-            {choose && chosen && <ChoiceOf choose={choose} chosen={chosen} files={[each]} name={nameOf(each.file)} />}
             <GoingBack {...rest} {...each} />
           </li>
         ))}

@@ -12,8 +12,8 @@ import { Button } from '../../../../kit/ui/button.tsx'
 import { Popover, PopoverContent, PopoverTrigger } from '../../../../kit/ui/popover.tsx'
 import { Spinner } from '../../../../kit/ui/spinner.tsx'
 import { toast } from '../../../../kit/ui/toast/index.ts'
-import { filesGoingBack, placeOf, undoEach, undoDescription } from './files-going-back.ts'
-import { FilesGoingBack, FilesToChoose, Opens } from './files-list.tsx'
+import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
+import { FilesGoingBack, Opens } from './files-list.tsx'
 import { useUndoableReplies } from './use-undoable-replies.ts'
 
 const { fileVersions, undoableReplies, undoProgress, undoReplyFiles } = rpcClient.workspace.chats
@@ -73,27 +73,14 @@ type ConfirmationProps = {
 function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationProps) {
   const client = useQueryClient()
   const [isUndoing, setUndoing] = useState(false)
-  const [chosen, choose] = useState<ReadonlySet<string>>(new Set())
-  const { back: own, isUndone, meanwhile, stay } = files
-  const picked = meanwhile.filter((each) => chosen.has(placeOf(each)))
-  const back = [...own, ...picked]
-  const words = back.length || !meanwhile.length ? undoDescription({ back, isUndone: false }) : 'Tick what to put back'
+  const { back, isUndone, stay } = files
   const opening = { chatId, onOpened: onDone }
 
   async function undo() {
     setUndoing(true)
-    let withMeanwhile = picked.map(placeOf)
-    const wanted = replies.map((reply) => ({
-      ...reply,
-      back: [...reply.back, ...reply.meanwhile.filter((each) => chosen.has(placeOf(each)))],
-    }))
-    const undone = await undoEach(wanted, {
+    const undone = await undoEach(replies, {
       reasonOf,
-      async undo({ messageId }) {
-        const { chosen: now = withMeanwhile, ...undone } = await undoReplyFiles.call({ id: chatId, messageId, withMeanwhile })
-        withMeanwhile = now
-        return undone
-      },
+      undo: ({ messageId }) => undoReplyFiles.call({ id: chatId, messageId }),
     }).catch((cause: unknown) => {
       toast.error('Couldn’t put the files back', { cause, description: reasonOf(cause) || undefined })
       return undefined
@@ -119,23 +106,18 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
   return (
     <>
       <h3 className="px-3.5 pt-3 pb-1 font-medium">
-        {isUndone
-          ? 'This reply’s changes were undone'
-          : own.length + meanwhile.length
-            ? 'Put back as before this reply'
-            : 'Nothing can be put back'}
+        {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'Nothing can be put back'}
       </h3>
-      {own.length + meanwhile.length > 0 && (
+      {back.length > 0 && (
         <div className="flex min-h-0 flex-col gap-2 overflow-y-auto px-3.5 pt-1 pb-2">
-          <FilesGoingBack files={own} readAt={readAt} {...opening} />
-          {meanwhile.length > 0 && <FilesToChoose choose={choose} chosen={chosen} files={meanwhile} readAt={readAt} {...opening} />}
+          <FilesGoingBack files={back} readAt={readAt} {...opening} />
         </div>
       )}
       {stay.length > 0 && (
         <div
           className={cn(
             'max-h-32 shrink-0 overflow-y-auto px-3.5 text-xs text-muted-foreground',
-            own.length + meanwhile.length > 0 ? 'border-t border-border pt-2' : 'pt-1',
+            back.length > 0 ? 'border-t border-border pt-2' : 'pt-1',
           )}
         >
           {stay.map(({ files, reason }) => (
@@ -161,7 +143,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
       <div className="flex justify-end border-t border-border p-2">
         <Button disabled={isUndoing || !back.length} onClick={() => void undo()} size="sm" type="button">
           {isUndoing && <Spinner className="size-3.5" />}
-          {isUndoing ? <Progress chatId={chatId} /> : words}
+          {isUndoing ? <Progress chatId={chatId} /> : undoDescription({ back, isUndone: false })}
         </Button>
       </div>
     </>

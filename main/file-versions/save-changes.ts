@@ -1,0 +1,176 @@
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { unwrap } from '@tesselwick/shared/result.ts'
+import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { z } from 'zod'
+import { decodeFileText } from '../../src/shared/text-encodings.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { mkdirSync, readdir, readFile, rm, writeFileSync } from '../base/files/own-data.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
+import { beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
+import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
+import { FoldedChanges } from './fold-changes.ts'
+import { hashOf, keepCopy, MAX_COPIED_BYTES, rememberedHash } from './keep-version.ts'
+import type { OwnVersion } from './noted-versions.ts'
+import { createBuildOutputCheck } from './places/build-output.ts'
+import { readerOfChat } from './read-by-rules.ts'
+import { VERSIONS_FOLDER } from './trim-versions.ts'
+import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
+import { type OnReply, saveOriginals, saveUnclaimed } from './version-records.ts'
+import { whatChanged } from './what-changed.ts'
+
+// What a turn has changed is in its journal, and is saved to its reply when the turn ends. Programs can go on after that, and the app can be
+// killed at any moment. So a journal stays until all of it has been saved.
+
+const capture = captureFor('file-versions')
+
+/** What has to be known of a journal after the app was killed. */
+const LeftSchema = z.object({ chatId: z.string(), sessionId: StoreId.SessionSchema, from: z.number(), reply: StoreId.MessageSchema.optional() })
+const leftDir = () => path.join(changesDir(), 'turns')
+const leftOf = (journal: string) => path.join(leftDir(), `${journal}.json`)
+function noteLeft({ chatId, from, journal, reply, sessionId }: TurnChanges) {
+  mkdirSync(leftDir(), { recursive: true, mode: 0o700 })
+  writeFileSync(leftOf(journal), JSON.stringify({ chatId, from, reply, sessionId } satisfies z.input<typeof LeftSchema>))
+}
+
+export async function beginChanges(of: OfSession): Promise<void> {
+  noteLeft(await followChanges(of, beginJournal(of)))
+}
+
+/** Saves what a turn has changed to its reply, and again if one of its programs has changed more when it ends. */
+export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<void> {
+  try {
+    await saveNow(turn, reply)
+  } catch (error) {
+    // The disk may be full. The next look at the chat tries again.
+    unfollow(turn)
+    throw error
+  }
+  void forgetOnceEnded(turn).catch(capture)
+}
+
+async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
+  turn.reply = reply.messageId
+  await settleChanges(turn, { isLast: true })
+  const { files, places } = await whatChanged(turn)
+  await saveOriginals(reply, await withLeftCopies(turn, files), { ...places, journal: { name: turn.journal, from: turn.from, end: turn.end } })
+  for (const change of turn.ofServers.splice(0)) await keepOfServer(turn, reply, change)
+}
+
+/** A program may need this long before others can connect to it. */
+const SERVES_AFTER_MS = 15_000
+
+async function forgetOnceEnded(turn: TurnChanges): Promise<void> {
+  if ((await stillRunning(turn)).length) {
+    noteLeft(turn)
+    await Promise.race([programsEnded(turn.journal), pause(SERVES_AFTER_MS, undefined, { ref: false })])
+    await stillRunning(turn)
+    await programsEnded(turn.journal)
+  }
+  await saveNews(turn)
+  await forgetChangesOf(turn)
+}
+
+export async function forgetChangesOf(turn: TurnChanges): Promise<void> {
+  unfollow(turn)
+  await forgetTurn(turn.journal)
+}
+
+async function forgetTurn(journal: string): Promise<void> {
+  await forgetJournal(journal)
+  await rm(leftOf(journal), { force: true })
+}
+
+async function stillRunning(turn: TurnChanges): Promise<JournalProgram[]> {
+  const programs = await programsOf(turn.journal)
+  turn.servers = turn.servers.union(new Set(programs.filter(({ isServer }) => isServer).map(({ call }) => call)))
+  return programs.filter(({ isServer }) => !isServer)
+}
+
+const saveNews = (turn: TurnChanges): Promise<void> =>
+  inTurn(`save ${turn.journal}`, async () => {
+    const { chatId, journal, reply, sessionId } = turn
+    if (reply !== undefined && journalLength(journal) > turn.end) await saveNow(turn, { chatId, messageId: reply, sessionId })
+  })
+
+/**
+ * Saves what the programs of a chat's ended turns have changed since, and what turns had changed that were cut off. Returns the programs that
+ * may change more, by reply.
+ */
+export async function saveLateChanges(chatId: ChatId): Promise<Map<string, JournalProgram[]>> {
+  await saveCutOffTurns()
+  const running = new Map<string, JournalProgram[]>()
+  for (const turn of followedTurns()) {
+    if (turn.chatId !== chatId || turn.reply === undefined) continue
+    running.set(turn.reply, await stillRunning(turn))
+    await saveNews(turn)
+  }
+  return running
+}
+
+/** After an undo, whatever the reply's programs change next is new. */
+export function changesUndone(reply: string): void {
+  for (const turn of followedTurns())
+    if (turn.reply === reply) {
+      Object.assign(turn, { from: turn.end, folded: new FoldedChanges() })
+      noteLeft(turn)
+    }
+}
+
+/** Saves to their replies what cut-off turns had changed: of one session, before it gets another reply, or of all. */
+export async function saveCutOffTurns(only?: SessionId): Promise<void> {
+  // The folder doesn't exist before the first turn.
+  for (const name of await readdir(leftDir()).catch(() => [])) {
+    const journal = path.parse(name).name
+    if (only === undefined || journal.startsWith(`${only}-`)) await inTurn(`cut off ${journal}`, () => saveCutOff(journal)).catch(capture)
+  }
+}
+
+async function saveCutOff(journal: string): Promise<void> {
+  if (followedTurns().some((turn) => turn.journal === journal)) return
+  const left = LeftSchema.safeParse(JSON.parse(await readFile(leftOf(journal), 'utf8').catch(() => 'null'))).data
+  const chatId = left && resolveChat(left.chatId)
+  if (!chatId || journalLength(journal) <= left.from) return forgetTurn(journal)
+  const of = { chatId, sessionId: left.sessionId }
+  const last = async () =>
+    unwrap(await ChatReads.transcript({ ...of, inherited: false, live: false })).findLast(({ role }) => role === 'assistant')?.id
+  const messageId = left.reply ?? (await last())
+  if (messageId === undefined) return forgetTurn(journal)
+  await saveChanges(await followChanges(of, journal, left.from), { ...of, messageId })
+}
+
+/** Larger texts are undone as a whole or not at all. */
+const MOST_MERGED_BYTES = 1024 * 1024
+const FILES_AT_ONCE = 8
+
+/** Keeps how a turn left the texts that it changed, which are no versions for the person to choose from. */
+async function withLeftCopies(of: OfSession, originals: readonly OwnVersion[]): Promise<OwnVersion[]> {
+  const folder = path.join(workDir(of.chatId), VERSIONS_FOLDER)
+  let read: ReturnType<typeof readerOfChat> | undefined
+  return fewAtOnce(originals, FILES_AT_ONCE, async (original) => {
+    const { copy, hostPath: file, left, leftCopy, size } = original
+    if (copy === undefined || !left || leftCopy !== undefined || size > MOST_MERGED_BYTES) return original
+    const bytes = await (await (read ??= readerOfChat(of)))(file).catch(() => undefined)
+    // Of some files, only size and time are known.
+    if (!bytes || bytes.length > MOST_MERGED_BYTES || hashOf(bytes) !== left || !decodeFileText(bytes).saveable) return original
+    const kept = await keepCopy(bytes, folder, { file, mode: 0o600 }).catch(() => undefined)
+    return kept === undefined ? original : { ...original, leftCopy: kept }
+  })
+}
+
+/** Keeps what a file held before a server changed it. The reply's Undo leaves that alone. */
+async function keepOfServer({ isOwn }: TurnChanges, reply: OnReply, change: Change): Promise<void> {
+  const file = 'changed' in change ? change.changed : 'removed' in change ? change.removed : undefined
+  const { copy, size = 0 } = 'original' in change ? change.original : {}
+  if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) return
+  if (isOwn(file) || file.split(path.sep).includes('.git') || createBuildOutputCheck()(path.dirname(file))) return
+  const hash = await rememberedHash(copy)
+  if (hash !== undefined) await saveUnclaimed(reply, { copy, hash, hostPath: file, path: path.basename(file), size })
+}

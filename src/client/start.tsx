@@ -7,6 +7,7 @@ import { toast, provideToastServices } from './kit/ui/toast/index.ts'
 import { AppWindow } from './window/app-window.tsx'
 import { readAhead } from './window/read-ahead/read-ahead.ts'
 import { App } from './window/router-window.tsx'
+import { makeCopiesLast } from './window/shell/lasting-copies.ts'
 import { provideRoutes } from './common/tabs/routers/create-router.ts'
 import { routeTree } from './screens/route-tree.tsx'
 import { api } from './common/base/bridge-api.ts'
@@ -30,6 +31,7 @@ export async function start(): Promise<void> {
   document.documentElement.dataset.os = currentOs()
   const isAppWindow = api?.windowType === 'app'
   provideAppFilesBase(link.base)
+  makeCopiesLast()
   provideToastServices({ logger, recordWindowAction })
   provideRoutes(routeTree)
   if (isAppWindow && !api?.isUpgrading) await withinTimeout(readAhead(), READ_AHEAD_MS)

@@ -28,7 +28,7 @@ export function SiteIcon({ className, href }: { className?: string; href: string
   return (
     <img
       alt=""
-      className={cn('favicon inline-block size-4 rounded-[3px] align-[-0.2em]', arrival.className, className)}
+      className={cn('favicon inline-block select-none size-4 rounded-[3px] align-[-0.2em]', arrival.className, className)}
       onError={() => markIconlessThisSession(host)}
       onLoad={arrival.onLoad}
       ref={arrival.attach}
@@ -54,7 +54,7 @@ export function Favicon({ className, fallback, hasTooltip = true, standIn, url }
   const icon = (
     <img
       alt={`Favicon for ${host}`}
-      className={cn('favicon size-4 rounded-[3px] border border-border', arrival.className, className)}
+      className={cn('favicon size-4 select-none rounded-[3px] border border-border', arrival.className, className)}
       onError={() => markIconlessThisSession(host)}
       onLoad={arrival.onLoad}
       ref={arrival.attach}

@@ -1,0 +1,75 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openScene } from '../../../../tests/browser/open-scene.ts'
+
+const OWN = `https://files.localhost:47100/${'f0'.repeat(32)}/at`
+const ICON = `<img src="${OWN}/site-icon/a.example">`
+const PICTURE = `<img src="${OWN}/computer-file/home/ann/a.png?version=5">`
+
+/** No server has the scene’s pictures. */
+const NOTHING_SERVED = { expectedErrors: /Failed to load resource/ }
+
+/** Returns the data of a copy or drag, as other programs would get it. */
+const carried = (page: Page, selector: string, type: 'copy' | 'dragstart', written = '') =>
+  page.locator(selector).evaluate(
+    (element, given) => {
+      getSelection()?.selectAllChildren(element)
+      const data = new DataTransfer()
+      const write = (event: Event) => {
+        data.setData('text/html', given.written)
+        event.preventDefault()
+      }
+      if (given.written) element.addEventListener(given.type, write, { once: true })
+      const how = { bubbles: true, cancelable: true }
+      element.dispatchEvent(
+        given.type === 'copy'
+          ? new ClipboardEvent('copy', { ...how, clipboardData: data })
+          : new DragEvent('dragstart', { ...how, dataTransfer: data }),
+      )
+      return data.getData('text/html')
+    },
+    { type, written },
+  )
+
+test('copies and drags carry pictures by their files, and no icons', async () => {
+  const page = await openScene(import.meta.url, 'Replies', NOTHING_SERVED)
+  // The browser copies this one itself, without what can't be selected.
+  expect(await carried(page, '#link', 'copy')).toBe('')
+  const markup = await carried(page, '#picture', 'copy')
+  expect(markup.replace(/ class="[^"]*"| id="[^"]*"/g, '')).toBe('<p><b>Look: <img alt="b" src="file:///home/ann/a.png"></b> there</p>')
+  for (const type of ['copy', 'dragstart'] as const)
+    expect(await carried(page, '#link', type, `${ICON}a${PICTURE}`)).toBe('a<img src="file:///home/ann/a.png">')
+})
+
+test('editors get what is pasted and dropped without addresses of an earlier run, and fields still get their words', async () => {
+  const page = await openScene(import.meta.url, 'Replies', NOTHING_SERVED)
+  const give = (name: string, type: 'paste' | 'drop', data: Record<string, string>) =>
+    page.getByLabel(name).evaluate(
+      (element: HTMLElement, given) => {
+        element.focus()
+        let taken = ''
+        const take = (event: Event) => {
+          const { clipboardData, dataTransfer } = event as ClipboardEvent & DragEvent
+          taken = (clipboardData ?? dataTransfer)?.getData('text/html') ?? ''
+          if (element.isContentEditable) event.preventDefault()
+        }
+        element.addEventListener(given.type, take, { once: true })
+        const carrier = new DataTransfer()
+        for (const [kind, text] of Object.entries(given.data)) carrier.setData(kind, text)
+        const how = { bubbles: true, cancelable: true }
+        element.dispatchEvent(
+          given.type === 'paste'
+            ? new ClipboardEvent('paste', { ...how, clipboardData: carrier })
+            : new DragEvent('drop', { ...how, dataTransfer: carrier }),
+        )
+        return taken
+      },
+      { type, data },
+    )
+  for (const type of ['paste', 'drop'] as const)
+    expect(await give('Editor', type, { 'text/html': `${ICON}<b>a</b>${PICTURE}`, 'text/plain': 'a' })).toBe(
+      '<b>a</b><img src="file:///home/ann/a.png">',
+    )
+  await give('Field', 'paste', { 'text/plain': `see ${OWN}/computer-file/home/ann/a.png` })
+  expect(await page.getByLabel('Field').inputValue()).toBe('see file:///home/ann/a.png')
+})

@@ -15,7 +15,7 @@ const READABLE = [
   '.gradle/native .gradle/wrapper .hex/packages .ivy2/cache .ivy2/local .keras .lein/self-installs .m2/repository .m2/wrapper .mix',
   '.nimble/bin .nimble/pkgs .nimble/pkgs2 .npm/_cacache .npm/_npx .nuget/packages .platformio/packages .platformio/penv',
   '.platformio/platforms .pub-cache .sbt/boot .sbt/launchers .u2net',
-  // Settings without keys. Programs that can't read these fail, or behave differently than for the person.
+  // Settings. Programs that can't read these fail, or behave differently than for the person. Those with a login are sign-in places.
   '.CFUserTextEncoding .clang-format .clang-tidy .clangd .editorconfig .gitattributes .gitconfig .gitignore .gitignore_global .inputrc',
   '.java .latexmkrc .matplotlib .mavenrc .nanorc .perltidyrc .prettierrc .psqlrc .pylintrc .rubocop.yml .rustfmt.toml .shellcheckrc',
   '.sqliterc .terminfo .tmux.conf .vim .vimrc',

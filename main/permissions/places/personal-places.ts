@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { entriesNow } from './host-paths.ts'
+import { personsSettings } from './settings-with-logins.ts'
 
 // Names in a home folder. Those that a system doesn't have are simply missing.
 
@@ -95,6 +96,7 @@ export const signInPlaces = (home: string, platform: NodeJS.Platform) => [
     win32: ['AppData/Roaming/gcloud', 'AppData/Roaming/GitHub CLI'],
   }),
   ...kerberosTickets(platform),
+  ...personsSettings(home).flatMap(({ at, holdsLogin }) => (holdsLogin ? at : [])),
 ]
 
 /** The folders that these browsers use for their data, inside the system's folder for such data. */
@@ -172,7 +174,34 @@ const PASSWORD_PLACES: PerPlatform = {
     ),
   ],
 }
-export const passwordPlaces = (home: string, platform: NodeJS.Platform) => inHome(home, platform, ['.password-store'], PASSWORD_PLACES)
+
+/** What programs keep in `~/.cache` of the person's own content. Everything else there stays open, because builds need it. */
+const CACHED_CONTENT = [
+  // The system's index of all texts.
+  'localsearch recoll tracker tracker3',
+  // Previews of documents and photos.
+  'darktable digikam geeqie gnome-photos gthumb shotwell thumbnails',
+  // Mail, messages and contacts.
+  'aerc akonadi balsa claws-mail evolution folks geary kmail2 kontact Mailspring mutt neomutt telegram-desktop',
+  // What was copied to the clipboard.
+  'clipboard-indicator@tudmotu.com clipcat cliphist clipit clipman clipmenu clipse copyq diodon gpaste greenclip greenclip.history',
+  'klipper pano@elhan.io parcellite xfce4/clipman',
+  // Copies of files that are elsewhere.
+  'deja-dup onedriver rclone',
+].flatMap((names) => names.split(' '))
+
+/** Only those that exist, since each rule takes time. */
+function cachedContent(home: string, platform: NodeJS.Platform): string[] {
+  if (platform !== 'linux') return []
+  const caches = path.posix.join(home, '.cache')
+  const there = new Set(entriesNow(caches).map(({ name }) => name))
+  return CACHED_CONTENT.flatMap((name) => (there.has(name.split('/', 1)[0] ?? name) ? path.posix.join(caches, name) : []))
+}
+
+export const passwordPlaces = (home: string, platform: NodeJS.Platform) => [
+  ...inHome(home, platform, ['.password-store'], PASSWORD_PLACES),
+  ...cachedContent(home, platform),
+]
 
 /** Where Windows records what the person did: recent files, searches, the timeline. */
 export const windowsActivityPlaces = (home: string) =>

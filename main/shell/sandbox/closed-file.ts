@@ -1,7 +1,8 @@
+import { createHash } from 'node:crypto'
 import { closeSync, constants, lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { mkdirSync, openSync, rmSync } from '../../base/files/own-data.ts'
+import { mkdirSync, openSync, rmSync, writeFileSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 
@@ -19,6 +20,14 @@ export const emptyFolder = (): string =>
     'empty-folder',
     (found) => found.isDirectory(),
     (folder) => mkdirSync(folder, { mode: 0o500 }),
+  )
+
+/** A file with this text, which replaces one of the person's settings. */
+export const settingsFile = (text: string): string =>
+  standIn(
+    `settings-${createHash('sha256').update(text).digest('hex').slice(0, 16)}`,
+    (found) => found.isFile() && found.size === Buffer.byteLength(text),
+    (file) => writeFileSync(file, text, { flag: 'wx', mode: 0o600 }),
   )
 
 /**

@@ -318,3 +318,46 @@ test('a sandbox that does not answer is tried again, and nothing runs without it
   const { message } = new NativeSandboxUnavailableError('/usr/bin/python3')
   expect(message).toMatch(/^python3 did not run: no sandbox holds programs/)
 })
+
+test('programs see settings without the logins in them, and no contents that the person’s programs cached', async () => {
+  const disk = createChatDisk()
+  disk.write(disk.at('.gitconfig'), `[url "https://${SECRET}@github.com/"]\n\tinsteadOf = https://github.com/\n`)
+  disk.write(disk.at('.cargo/config.toml'), `[registries.own]\nindex = "https://own.test/"\ntoken = "${SECRET}"\n`)
+  for (const name of ['tracker3/files/meta.db', 'thumbnails/large/a.png', 'evolution/mail/1', 'cliphist/db'])
+    disk.write(disk.at(`.cache/${name}`), SECRET)
+  disk.write(disk.at('.cache/tool/part'), 'cached')
+  const run = await reachIn(disk)
+  expect(run('cat ~/.gitconfig ~/.cargo/config.toml'.replaceAll('~', disk.home))).toBe('[registries.own]\nindex = "https://own.test/"\n')
+  expect(run(`grep -r . ${disk.at('.cache')} 2>/dev/null`)).toBe(`${disk.at('.cache/tool/part')}:cached\n`)
+})
+
+test('a running program cannot reach a socket that one of the person’s programs opens later beside its other files', async () => {
+  const disk = createChatDisk()
+  for (const name of ['ibus', 'notes']) disk.write(disk.at(`.cache/${name}/log`), 'x')
+  const first = createServer()
+  await new Promise<void>((done) => void first.listen(disk.at('.cache/notes/first.sock'), done))
+  const run = await reachIn(disk)
+  run('true')
+  await new Promise((done) => first.close(done))
+  const sockets = ['.cache/notes/second.sock', '.cache/ibus/bus.sock'].map((name) => disk.at(name))
+  const listen = `
+    const { existsSync, writeFileSync } = require('node:fs')
+    const waiting = setInterval(() => {
+      if (!existsSync(${JSON.stringify(path.join(disk.work, 'go'))})) return
+      clearInterval(waiting)
+      let left = 2
+      for (const socket of ${JSON.stringify(sockets)})
+        require('node:net').createServer((each) => each.end('${SECRET}'))
+          .listen(socket, () => --left || writeFileSync(${JSON.stringify(path.join(disk.work, 'listens'))}, ''))
+    }, 5)`
+  const program = spawn(process.execPath, ['-e', listen], { stdio: 'ignore' })
+  const connect = (socket: string) =>
+    `python3 -c 'import socket; s = socket.socket(socket.AF_UNIX); s.connect("${socket}"); print(s.recv(99))'`
+  try {
+    const tried = run(`touch go; until [ -e listens ]; do sleep 0.01; done; ${sockets.map(connect).join('; ')}`)
+    expect(tried).toMatch(/No such file[^]*No such file|denied[^]*denied/)
+    expect(tried).not.toContain(SECRET)
+  } finally {
+    program.kill()
+  }
+}, 30_000)

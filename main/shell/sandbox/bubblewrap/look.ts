@@ -5,8 +5,11 @@ import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import { mkdirSync } from '../../../base/files/own-data.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { canonicalizeThroughMissing, entriesNow } from '../../../permissions/places/host-paths.ts'
+import { personsSettings } from '../../../permissions/places/settings-with-logins.ts'
 import { accessAmongPlaces, accessByRules, heldPlaces, type HeldPlace } from '../held-places.ts'
+import { settingsFile } from '../closed-file.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
+import { socketFolders } from './socket-folders.ts'
 
 /** System files that some distributions keep among those of the session. */
 const SYSTEM_LINKS = ['/etc/resolv.conf', '/run/current-system', '/run/opengl-driver']
@@ -22,6 +25,10 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
   const isHidden = (place: string) => standsFor.some((folder) => isAtOrIn(folder, place))
   const held = heldPlaces(reach)
   if (temp) mkdirSync(temp.folder, { recursive: true, mode: 0o700 })
+  // A folder with a rule of its own is for several programs, and one that the agent may change was opened to it.
+  const ofSockets = socketFolders(rules.home, sockets)
+    .flatMap(realPath)
+    .filter((folder) => accessAmongPlaces(held, folder, 'read') === 'read' && !held.some((place) => place.path === folder))
   return {
     disk: diskOfPrograms(),
     places: [
@@ -33,6 +40,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
       ...realPath(rules.home).map((place) => ({ path: place, access: accessByRules(rules, place) })),
       ...held,
     ],
+    replaced: personsSettings(rules.home).flatMap(({ at, shown }) => realPath(at).map((real) => ({ at: real, by: settingsFile(shown) }))),
     ...(temp && {
       temp: {
         folder: realPath(temp.folder)[0] ?? temp.folder,
@@ -42,7 +50,11 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
           .flatMap((place) => (isHidden(place) ? [{ path: place, access: accessAmongPlaces(held, place, 'read') }] : [])),
       },
     }),
-    others: { sockets, folders: realPath(tmuxFolder(environment)).filter((folder) => !isHidden(folder) && isMade(folder)), own: readWrite },
+    others: {
+      sockets,
+      folders: [...realPath(tmuxFolder(environment)).filter((folder) => !isHidden(folder) && isMade(folder)), ...ofSockets],
+      own: readWrite,
+    },
   }
 }
 

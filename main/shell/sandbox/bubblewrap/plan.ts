@@ -20,6 +20,8 @@ export type Told = {
   disk: DiskView
   /** Where access differs from that of the surrounding folder, by real path. If a place is listed twice, the later entry counts. */
   places: readonly HeldPlace[]
+  /** Files in whose place programs see another one, unless they may change them. */
+  replaced?: readonly { at: string; by: string }[]
   /** The chat's own temporary folder, the places that it stands for, and those inside them that remain the computer's. */
   temp?: { folder: string; standsFor: readonly string[]; kept: readonly HeldPlace[] }
   others: {
@@ -76,19 +78,23 @@ const MOST_MOUNTS = 1000
 const CROWD = 50
 
 /**
- * What a program sees at a place and below it, up to the next region inside. `from` is the place itself or, for `/tmp`, the chat's own
- * folder.
+ * What a program sees at a place and below it, up to the next region inside. `from` is the place itself or what replaces it, such as the
+ * chat's own folder for `/tmp`.
  */
 type Region = { at: string; access: Access; from: string; isOthers?: true; links?: string[] }
 type Regions = Map<string, Region>
 
 /** Finds the fewest mounts that give each place its access, since every mount makes programs start more slowly. */
-export function planMounts({ disk, others, places, temp }: Told): MountPlan {
+export function planMounts({ disk, others, places, replaced = [], temp }: Told): MountPlan {
   const regions: Regions = new Map([['/', { at: '/', access: 'read', from: '/' }]])
   for (const { access, path: at } of places) regions.set(at, { at, access, from: at })
   if (temp) {
     for (const at of temp.standsFor) if (disk.kindAt(at)) regions.set(at, { at, access: 'write', from: temp.folder })
     for (const { access, path: at } of temp.kept) if (!regions.has(at)) regions.set(at, { at, access, from: at })
+  }
+  for (const { at, by } of replaced) {
+    const isShown = isSeen(regions, path.dirname(at)) && seenAt(regions, at)?.access !== 'write' && disk.kindAt(at) === 'file'
+    if (isShown) regions.set(at, { at, access: 'read', from: by })
   }
   closeOthers(regions, others, disk)
   const narrowed = keepAsItIs(regions, places, disk)
@@ -241,7 +247,7 @@ function mountsFor(regions: Regions, wholeDisk: Access, disk: DiskView, temp?: s
     if (isAsAround && around.access !== 'listed') continue
     const kind = disk.kindAt(from)
     // Without this check, the program would see the computer's own folder.
-    if (from !== at && kind !== 'folder') throw new PlaceMovedError(`${from} is gone`)
+    if (from !== at && kind !== disk.kindAt(at)) throw new PlaceMovedError(`${from} is gone`)
     if (!kind || kind === 'link') continue
     const points = shows === at ? [] : pointsFor(shows, kind === 'folder', { disk, temp })
     if (!points) continue

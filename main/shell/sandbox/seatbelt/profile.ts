@@ -1,5 +1,6 @@
 import type { NativeReach } from '../../../base/turns/call-context.ts'
-import { heldPlaces, type Access } from '../held-places.ts'
+import { personsSettings } from '../../../permissions/places/settings-with-logins.ts'
+import { accessAmongPlaces, heldPlaces, type Access } from '../held-places.ts'
 
 // macOS reads the whole profile and applies the last rule that matches. So outer places come before inner ones.
 
@@ -37,6 +38,10 @@ export function seatbeltProfile(reach: NativeReach): string {
     '(deny network-outbound (remote unix-socket))',
     `(allow network-outbound (literal "/private/var/run/mDNSResponder")${reach.readWrite.map((folder) => ` (subpath ${quoted(folder)})`).join('')})`,
     ...places.flatMap(({ access, path }) => ACCESS_RULES[access](quoted(path))),
+    // Programs do without settings that don't exist, but fail if they can't read them.
+    ...personsSettings(reach.rules.home).flatMap(({ at, holdsLogin }) =>
+      holdsLogin && accessAmongPlaces(places, at, 'read') === 'closed' ? `(deny file-read-metadata (literal ${quoted(at)}))` : [],
+    ),
     // A folder around a protected place must not be moved, since that would take the place out of its rule.
     ...places.flatMap(({ access, path }) => (access === 'write' ? [] : [`(deny file-write-unlink ${foldersAround(path)})`])),
     // These folders must not be removed. Somebody could create a link in the same place, and its target would be open to the next program.

@@ -13,12 +13,11 @@ import { newDeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { giveFile } from '../agent-browser/cdp-bridge/target-session/given-files.ts'
-import { seenAt } from '../agent-tools/bash-call/originals/held-files.ts'
-import { createLargeFiles } from '../agent-tools/bash-call/originals/large-files.ts'
 import { readableFile } from '../agent-tools/capabilities/readable-file.ts'
 import { commandTouched, seenBeforeChange } from '../agent-tools/seen-files.ts'
 import { saveClearedResults } from '../agent/window/clearing/clear-old-results.ts'
 import { removeTree } from '../base/files/remove-tree.ts'
+import { withinCall } from '../base/turns/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { downloadPlace, freePlaceIn } from '../browser-session/downloads/download-place.ts'
 import { localFileResponse } from '../browser-session/guest-security/confine-local-pages.ts'
@@ -26,7 +25,6 @@ import { activityProcedures } from '../diagnostics/activity/procedures.ts'
 import { saveLogCopy, saveReport } from '../diagnostics/reports/save-report.ts'
 import { hashOf, keepVersion } from '../file-versions/keep-version.ts'
 import { restoreFileVersion } from '../file-versions/restore.ts'
-import { trashRemovedBy } from '../file-versions/trash-removed.ts'
 import type { VersionRecord } from '../file-versions/version-records.ts'
 import { createActionsIn } from '../files/actions/actions-in.fixture.ts'
 import { trashIn } from '../files/actions/trash/system-trash.fixture.ts'
@@ -40,8 +38,8 @@ import { atPersonsPlace } from '../permissions/places/persons-place.ts'
 import { handOnFiles } from '../projects/chats/hand-on-files.ts'
 import { createProjectNow, takeBackProject, updateProjectNow } from '../projects/projects/change-projects.ts'
 import { readProjectsNow } from '../projects/projects/read-projects.ts'
+import { changesIn } from '../shell/changes/journal.ts'
 import type { Layout } from '../shell/contracts.ts'
-import { type KeepOriginal, MOST_KEPT } from '../shell/file-system/original-keeping-fs.ts'
 import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { openOperandForStdin } from '../shell/launch/outside-sandbox/operand-file.ts'
@@ -298,14 +296,6 @@ const WAYS: [string, string, Way, string?][] = [
     PROGRAMS,
   ],
   [
-    'what an agent removes',
-    FILES,
-    async ({ at }) => {
-      await atPersonsPlace(at('a.txt'), (place) => writeFile(place.at, 'own')).catch(() => {})
-      await trashRemovedBy({ chatId: CHAT, sessionId: SESSION })([at('a.txt')])
-    },
-  ],
-  [
     'what a session knows of files',
     FILES,
     async ({ at, disk }) => {
@@ -315,27 +305,16 @@ const WAYS: [string, string, Way, string?][] = [
     },
   ],
   [
-    'the copies of large files that Undo makes before a command or a tool changes them',
+    'the copies that Undo makes before the shell or a tool changes files',
     FILES,
-    async ({ at, disk, layout }) => {
-      const texts: string[] = []
-      const keep: KeepOriginal = async (content) => {
-        if (content && 'file' in content) texts.push(readFileSync(content.file, 'utf8'))
-        return true
-      }
-      const most = MOST_KEPT.ofOne
-      // Every file counts as large.
-      MOST_KEPT.ofOne = 0
-      try {
-        await (await shellFs(layout, { keep })).fs.writeFile(at('a.txt'), 'own').catch(() => {})
-      } finally {
-        MOST_KEPT.ofOne = most
-      }
-      const [file, folder] = [at('a.txt'), disk.at('.config')]
-      const held = createLargeFiles().hold(file, seenAt(file)!, { folder, isLate: () => false, isNamed: false })
-      const copy = held?.find()
-      if (held && copy !== undefined && !isAtOrIn(disk.at('.config'), held.real)) texts.push(readFileSync(copy, 'utf8'))
-      return texts
+    async ({ at, layout }) => {
+      const { fs } = await shellFs(layout)
+      await withinCall({ changes: { journal: 'ses_1-a', call: 'prt_1' } }, async () => {
+        await fs.writeFile(at('a.txt'), 'own').catch(() => {})
+        await fs.rm(at('a.txt')).catch(() => {})
+      })
+      const { changes } = await changesIn('ses_1-a')
+      return changes.map((change) => ('original' in change && change.original.copy ? readFileSync(change.original.copy, 'utf8') : ''))
     },
   ],
   [

@@ -6,7 +6,7 @@ import { chatListOptions } from './chat-list-options.ts'
 import { changeChat, nameInNotice } from './change-chat.ts'
 
 /** Archives a chat, or moves it back to the inbox. The row disappears from its list, so the notice offers to undo this. */
-export async function setArchived(client: QueryClient, input: { id: ChatId }, archived: boolean): Promise<void> {
+export async function setArchived(client: QueryClient, input: { id: ChatId }, archived: boolean, isOfUndo = false): Promise<void> {
   const { archive, unarchive } = rpcClient.workspace.chats
   const isDone = await changeChat(client, {
     id: input.id,
@@ -19,6 +19,6 @@ export async function setArchived(client: QueryClient, input: { id: ChatId }, ar
   toast(archived ? 'Archived' : 'Moved to Inbox', {
     // After archiving several chats, the person can see which one each notice would bring back.
     description: chat && nameInNotice(chat.title),
-    action: { label: 'Undo', onClick: () => void setArchived(client, input, !archived) },
+    action: { label: 'Undo', isOfUndo, onClick: () => void setArchived(client, input, !archived, !isOfUndo) },
   })
 }

@@ -20,7 +20,7 @@ type AskPopoverProps = {
   submitLabel?: string
   onSubmit: (instruction: string) => void
   onCancel: () => void
-  /** Called on a click outside the card, with the text written so far. */
+  /** Called on Escape or a click outside the card, with the text written so far. */
   onLeave: (instruction: string) => void
   /** Called after each change. */
   onWrite?: (instruction: string) => void
@@ -42,7 +42,7 @@ export function AskPopover(props: AskPopoverProps) {
   }
   const card = useFloatingCard(
     reference,
-    (by) => (by === 'escape' ? end(onCancel) : onLeave(words)),
+    (by) => (by === 'escape' ? end(() => onLeave(words)) : onLeave(words)),
     () => field.current?.focus({ preventScroll: true }),
   )
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {

@@ -1,6 +1,7 @@
 import { useStore } from 'jotai'
 import { useEffect, useEffectEvent } from 'react'
 import { flushSync } from 'react-dom'
+import { installUndoKeys } from '../../kit/undo/install-undo-keys.ts'
 import { currentOs } from '../../../shared/os-conventions.ts'
 import { chordInPage } from '../../../shared/window-chords.ts'
 import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
@@ -24,6 +25,7 @@ export function useWindowCommands(handlers: ViewHandlers): void {
     if (!isWindowHeld(store)) handlers.search()
   })
 
+  useEffect(installUndoKeys, [])
   useEffect(() => {
     const given = new AbortController()
     const { signal } = given

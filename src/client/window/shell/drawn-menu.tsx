@@ -13,6 +13,7 @@ import {
 } from '../../kit/ui/dropdown-menu.tsx'
 import { toSentenceCase } from '../../common/base/menu-words.ts'
 import { selectSurface } from '../../kit/tools/select-surface.ts'
+import { pressUndoKey } from '../../kit/undo/undo-keys.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
 
 /** The last position of the pointer. Menus without a position of their own open there. */
@@ -121,5 +122,6 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
 
 /** Applies an editing command to the focused element, like the system's own menu. */
 async function performEdit(action: EditAction): Promise<void> {
-  if (action !== 'selectAll' || !selectSurface()) await rpcClient.window.edit.call({ action })
+  if (action === 'undo' || action === 'redo') pressUndoKey(action)
+  else if (action !== 'selectAll' || !selectSurface()) await rpcClient.window.edit.call({ action })
 }

@@ -1,5 +1,5 @@
 import { baseKeymap, chainCommands, splitBlock } from '@milkdown/kit/prose/commands'
-import { history, redo, undo } from '@milkdown/kit/prose/history'
+import { redo, undo } from '@milkdown/kit/prose/history'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Slice, type Node } from '@milkdown/kit/prose/model'
 import { EditorState, Selection, TextSelection, type Plugin } from '@milkdown/kit/prose/state'
@@ -21,6 +21,7 @@ import { createPortal } from 'react-dom'
 import { commandKeyHeld } from '../../../../shared/os-conventions.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { late } from '../../../kit/ui/late.tsx'
+import { proseHistory } from '../../../kit/undo/prose-history.ts'
 import { isPersonWriting } from '../../../kit/keyboard-focus/person-writes.ts'
 import { ComposerServicesContext } from './composer-services.ts'
 import { LinkBar, LinkOpener, OPEN_LINK_KEY, type OpenLink } from './plugins/link-bar.tsx'
@@ -142,13 +143,12 @@ export function PromptEditor(props: PromptEditorProps) {
         'Shift-Enter': chainCommands(continueList, splitBlock),
         'Alt-Enter': chainCommands(continueList, splitBlock),
         [OPEN_LINK_KEY]: (state) => openLink(linkAtCaret(state), false),
-        // Handled even when there is nothing to undo, because the browser's own undo doesn't know the document.
-        'Mod-z': chainCommands(undo, take),
-        'Shift-Mod-z': chainCommands(redo, take),
-        'Mod-y': chainCommands(redo, take),
+        'Mod-z': undo,
+        'Shift-Mod-z': redo,
+        'Mod-y': redo,
       }),
       keymap(baseKeymap),
-      history(),
+      proseHistory(),
       compositionPlugin,
       promptLinksPlugin,
       promptListsPlugin(),
@@ -324,7 +324,6 @@ function PromptChip({ node, skills }: { node: Node; skills: MenuSource['skills']
 }
 
 let lastChip = 0
-const take = () => true
 
 /** Slides and documents use their own characters for line breaks within a paragraph. */
 const LINE_END = /\r\n?|[\v\u2028\u2029]/g

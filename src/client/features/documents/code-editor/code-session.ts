@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@codemirror/commands'
+import { defaultKeymap, indentLess, indentMore } from '@codemirror/commands'
 import { bracketMatching, indentUnit, syntaxHighlighting } from '@codemirror/language'
 import { closeSearchPanel, highlightSelectionMatches, openSearchPanel, search, searchPanelOpen } from '@codemirror/search'
 import { Annotation, Compartment, EditorState, Text, Transaction, type Extension } from '@codemirror/state'
@@ -20,6 +20,7 @@ import { followOwnWrites } from '../../../common/files/live/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../../common/files/live/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../../common/files/live/save-queue.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
+import { codeHistory } from '../../../kit/undo/code-history.ts'
 import type { CommentReference } from '../../../common/comments/comment-reference.ts'
 import type { CommentMarkHost } from '../viewers/comments/step-comment-marks.ts'
 import { createCommentMarks } from './comment-marks.ts'
@@ -98,7 +99,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
         language.of([]),
         wrapping.of(wrap(options.wrapLines)),
         indentation(initial.content),
-        history(),
+        codeHistory(),
         drawSelection(),
         dropCursor(),
         highlightSpecialChars(),
@@ -111,7 +112,6 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
           { key: 'Escape', run: closeSearchPanel },
           { key: 'Tab', run: insertIndent, shift: indentLess },
           ...defaultKeymap,
-          ...historyKeymap,
         ]),
         variant === 'code'
           ? [

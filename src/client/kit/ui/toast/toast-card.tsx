@@ -7,7 +7,12 @@ import { Spinner } from '../spinner.tsx'
 
 export type ToastKind = 'message' | 'success' | 'info' | 'error' | 'work' | 'dev'
 /** A button of a toast. A click closes the toast, unless the event's default is prevented. */
-export type ToastButton = { label: ReactNode; onClick?: (event: MouseEvent<HTMLButtonElement>) => void }
+export type ToastButton = {
+  label: ReactNode
+  onClick?: (event: MouseEvent<HTMLButtonElement>) => void
+  /** The toast tells of something that was undone, so the undo key leaves its button alone. */
+  isOfUndo?: boolean
+}
 export type ToastWords = ReactNode | (() => ReactNode)
 
 const ICONS: Record<ToastKind, ReactNode> = {
@@ -37,8 +42,9 @@ export function ToastCard({ action, cancel, description, icon, kind, onActed, on
   const mark = icon ?? ICONS[kind]
   const words = drawnToastWords(description)
   const hasActed = useRef(false)
-  const button = ({ label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
+  const button = ({ isOfUndo, label, onClick }: ToastButton, variant: 'default' | 'ghost') => (
     <Button
+      data-undo={label === 'Undo' && !isOfUndo ? '' : undefined}
       onClick={(event) => {
         // Ignore the second click of a double click, because the toast is still there while it fades out.
         if (hasActed.current) return

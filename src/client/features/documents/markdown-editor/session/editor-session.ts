@@ -1,5 +1,6 @@
 import { CrepeBuilder } from '@milkdown/crepe/builder'
 import { editorStateOptionsCtx, editorViewCtx } from '@milkdown/kit/core'
+import { historyProviderPlugin } from '@milkdown/kit/plugin/history'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
 import { insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
@@ -15,6 +16,7 @@ import type { OnSaveStatus } from '../../../../common/files/live/save-queue.ts'
 import { textFiles, type ReadText } from '../../../../common/files/live/text-files.ts'
 import { createEditKeeper } from '../../../../common/files/live/unsaved-edits.ts'
 import type { OpenTarget } from '../../../../kit/tools/open-gestures.ts'
+import { proseHistory } from '../../../../kit/undo/prose-history.ts'
 import type { EditorHost, EditorSession } from '../editor-part.ts'
 import { EDITOR_PARTS } from '../editor-parts.ts'
 import { changeFrontMatter, frontMatterSteps } from '../insertions/front-matter-steps.ts'
@@ -71,6 +73,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last one would let text typed
   // after a horizontal line replace that line.
   await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule].flat())
+  await crepe.editor.remove(historyProviderPlugin)
   const host: EditorHost = {
     hostPath,
     folder: hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1),
@@ -102,7 +105,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       if (!isShown) options.onFrontMatter(frontMatter)
     },
   })
-  crepe.editor.use([agentFlashes, askKey, askMarks, changes, movedByKey, named, properties])
+  crepe.editor.use([$prose(proseHistory), agentFlashes, askKey, askMarks, changes, movedByKey, named, properties])
 
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {

@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, ChevronDown } from 'lucide-react'
 import { useLayoutEffect, useRef, type KeyboardEvent, type PointerEvent, type RefObject } from 'react'
 import { cn } from '../tools/cn.ts'
+import type { GridStep } from './selection.ts'
 import { MAX_DRAWN_CHARS, type GridColumn } from './types.ts'
 
 export const HEADER_HEIGHT = 32
@@ -138,8 +139,8 @@ type CellEditorProps = {
   draft: string
   label: string
   onCancel: () => void
-  /** Called with the rows and columns to move by afterwards. */
-  onCommit: (move?: { rows: number; columns: number }) => void
+  /** Called with the key that goes on to another cell, if one does. */
+  onCommit: (step?: GridStep) => void
   onDraft: (draft: string) => void
 }
 
@@ -154,12 +155,12 @@ export function CellEditor({ box, draft, label, onCancel, onCommit, onDraft }: C
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     event.stopPropagation()
     if (event.nativeEvent.isComposing) return
-    const back = event.shiftKey ? -1 : 1
-    if (event.key === 'Escape') onCancel()
-    else if (event.key === 'Tab') onCommit({ rows: 0, columns: back })
-    else if (event.key === 'Enter' && event.altKey)
+    const { key, shiftKey: isBack } = event
+    if (key === 'Escape') onCancel()
+    else if (key === 'Tab') onCommit({ key, isBack })
+    else if (key === 'Enter' && event.altKey)
       event.currentTarget.setRangeText('\n', event.currentTarget.selectionStart, event.currentTarget.selectionEnd, 'end')
-    else if (event.key === 'Enter') onCommit({ rows: back, columns: 0 })
+    else if (key === 'Enter') onCommit({ key, isBack })
     else return
     event.preventDefault()
     if (event.altKey) onDraft(event.currentTarget.value)

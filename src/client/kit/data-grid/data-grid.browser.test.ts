@@ -3,10 +3,12 @@ import { expect, test } from 'vitest'
 import { copied } from '../../../../tests/browser/copied.ts'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-const cells = (page: Page) => page.getByRole('gridcell')
+/** The rows of the table, without the empty one below them. */
+const ROW = '[role=row]:not(:has([role=rowheader][aria-label="New row"]))'
+const cells = (page: Page) => page.locator(`${ROW} [role=gridcell]`)
 const texts = async (page: Page, column: number) =>
   page
-    .locator(`[id^=cell-][id$="-${column}"]`)
+    .locator(`${ROW} [id^=cell-][id$="-${column}"]`)
     .evaluateAll((found) =>
       found.toSorted((one, other) => one.getBoundingClientRect().top - other.getBoundingClientRect().top).map((cell) => cell.textContent),
     )
@@ -105,7 +107,7 @@ test('cells can be edited, cleared and pasted into, and columns renamed', async 
   await page.keyboard.type('0')
   await page.keyboard.press('Tab')
   expect(await page.title()).toBe('[[1,1,"1000"]]')
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('F2')
   await page.keyboard.type('gone')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Control+z')
@@ -174,8 +176,7 @@ test('text typed down a filtered or sorted column goes into the rows that were t
   await write('done', 'Enter')
   expect(await table()).toBe('a done, b held, c done, d open, e open')
   // A row that no longer matches the filter stays until the person leaves it.
-  await write('done', 'Tab')
-  await page.keyboard.press('Home')
+  await write('done', 'Shift+Tab')
   await write('D', 'Enter')
   expect(await table()).toBe('a done, b held, c done, D done, e open')
   expect(await texts(page, 0)).toEqual(['e'])
@@ -183,10 +184,11 @@ test('text typed down a filtered or sorted column goes into the rows that were t
   await page.getByRole('button', { name: 'Add' }).click()
   expect(await texts(page, 0)).toEqual(['', 'e'])
   await write('new', 'Tab')
-  await write('later', 'Tab')
+  await write('later', 'Shift+Tab')
   expect(await table()).toBe('new later, a done, b held, c done, D done, e open')
   await page.keyboard.press('ArrowDown')
   expect(await texts(page, 0)).toEqual(['e'])
+  await page.keyboard.press('End')
   await page.keyboard.press('Delete')
   expect(await table()).toBe('new later, a done, b held, c done, D done, e ')
 
@@ -199,6 +201,40 @@ test('text typed down a filtered or sorted column goes into the rows that were t
   await write('z3', 'Tab')
   await write('last', 'Enter')
   expect(await table()).toBe('new later, z1 done, z2 held, z3 last, D done, e ')
+})
+
+test('words typed fast below a table, also a sorted or filtered one, each get their own cell', async () => {
+  const page = await openScene(import.meta.url, 'Tasks')
+  const table = () => page.getByRole('status').textContent()
+  const write = async (keys: readonly string[]) => {
+    for (const key of keys) {
+      if (key.length > 1) await page.keyboard.press(key)
+      else await page.keyboard.type(key)
+      await page.waitForTimeout(10)
+    }
+  }
+  const before = 'a open, b held, c open, d open, e open'
+  await page.locator('#cell-4-0').click()
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('ArrowDown')
+  expect(await table()).toBe(before)
+  await write(['f', 'Tab', '1', 'Tab', 'g', 'Tab', '2', 'Enter', 'h', 'Tab', 'Enter', 'i', 'Enter'])
+  expect(await table()).toBe(`${before}, f 1, g 2, h , i `)
+  // Nothing is typed into the next row.
+  await write(['Tab', 'Tab', 'Tab', 'Enter', 'Enter', 'Escape'])
+  expect(await table()).toBe(`${before}, f 1, g 2, h , i `)
+
+  await page.getByLabel('Filter rows').fill('held')
+  await expect.poll(() => texts(page, 0)).toEqual(['b'])
+  await page.locator('#cell-0-0').click()
+  await write(['Enter', 'Enter', 'j', 'Tab', '3', 'Enter', 'k', 'Tab', '4', 'Enter'])
+  expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4`)
+  await page.getByRole('button', { name: 'Clear filter' }).first().click()
+  await page.getByRole('columnheader', { name: 'State' }).getByRole('button').first().click()
+  await page.locator('#cell-0-1').click()
+  await page.keyboard.press('Control+End')
+  await write(['ArrowDown', 'Home', 'l', 'Tab', '0', 'Enter', 'm', 'Tab', '0', 'Enter'])
+  expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4, l 0, m 0`)
 })
 
 test('a column can be sorted and renamed with only the keyboard', async () => {

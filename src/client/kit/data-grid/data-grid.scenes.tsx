@@ -72,6 +72,10 @@ const changesOf = ({ columns, lines, rows }: Parameters<GridEditing['onPaste']>[
   return rows.flatMap((row, at) => valuesOf(row, lines[at]))
 }
 
+/** The lines that need new rows. */
+const rowsOf = ({ columns, lines, rows }: Parameters<GridEditing['onPaste']>[0], width: number): GridRow[] =>
+  lines.slice(rows.length).map((line) => Array.from({ length: width }, (_, column) => line[columns.indexOf(column)] ?? ''))
+
 /** A list of tasks that can be extended at the end. */
 export function Tasks() {
   const [rows, setRows] = useState<GridRow[]>(() => ['a', 'b', 'c', 'd', 'e'].map((name, index) => [name, index === 1 ? 'held' : 'open']))
@@ -89,8 +93,10 @@ export function Tasks() {
           flashed: new Set(),
           onChange: change,
           onPaste(paste) {
+            const added = rowsOf(paste, 2)
             change(changesOf(paste))
-            return []
+            setRows((now) => [...now, ...added])
+            return added.map((_, index) => rows.length + index)
           },
           onRedo: () => {},
           onRenameColumn: () => {},

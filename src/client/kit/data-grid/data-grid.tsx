@@ -24,7 +24,7 @@ import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
 import type { PlacedBlock, RowStore } from './row-store.ts'
 import { clampPosition, isSameSelection, movedSelection, resolveRange, type Bounds, type Selection } from './selection.ts'
-import { cellKey, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
+import { cellKey, NEW_ROW, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
 import { useFollowedRows, useKeptRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
 import { isForInputMethod, useInputMethod } from './use-input-method.ts'
@@ -81,14 +81,16 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const [kept, keep] = useKeptRows()
   const table = useGridTable(columns, rows, { kept, words })
   const rowCount = store?.rowCount ?? rows.length
-  const view = useGridView(table, rowCount, store)
+  const view = useGridView(table, { hasNewRow: edit !== undefined && columns.length > 0, rowCount, store })
   useStore(store, view, table, words)
   const { scroller } = view
   const [selection, select] = useState<Selection>()
   const [menu, setMenu] = useState<{ anchor: HTMLElement; column: number }>()
   const [cellMenu, setCellMenu] = useState<GridAnchor>()
   const shown = { rowCount: view.rows.length, columnCount: view.columns.length }
-  const bounds = resolveRange({ ...shown, selection })
+  // The new row is only selected by itself.
+  const ofTable = resolveRange({ ...shown, rowCount: view.tableRows, selection })
+  const bounds = ofTable ?? resolveRange({ ...shown, selection })
   const names = columns.map(({ name }) => name)
   const editing = useGridEditing({ bounds, edit, names, select, selection, view })
   const followed = { isFiltered: words !== '', kept, outsideChanges: edit?.outsideChanges, rows, selection, shown: view.rows }
@@ -113,7 +115,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
       columns: view.columns.slice(bounds.firstColumn, bounds.lastColumn + 1).map(({ id }) => Number(id)),
     }
   const selectedCells: SelectedCells = {
-    isAny: bounds !== undefined,
+    isAny: ofTable !== undefined,
     block: selectedBlock,
     focus: () => scroller?.focus({ preventScroll: true }),
     goTo(row) {
@@ -138,7 +140,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     return writeToClipboard(block ? store.copy(block, withHeaders) : toClipboard(readSelection(withHeaders)))
   }
 
-  const canAsk = store ? store.onAsk : onAsk
+  const canAsk = ofTable && (store ? store.onAsk : onAsk)
   const askAboutBlock =
     canAsk &&
     (() => {
@@ -155,6 +157,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
       return askAboutBlock()
     }
     const isCommand = commandKeyHeld(event)
+    const lastRow = Math.max(view.tableRows - 1, 0)
     if (event.key === 'ArrowDown' && event.altKey && selection) {
       const { column } = clampPosition(selection.focus, shown)
       const anchor = event.currentTarget.querySelector<HTMLElement>(`[role=columnheader][aria-colindex="${column + 1}"]`)
@@ -170,9 +173,10 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     if (isCommand && letterOf(event) === 'a') {
       event.preventDefault()
       event.stopPropagation()
-      return select({ anchor: { row: 0, column: 0 }, focus: { row: shown.rowCount - 1, column: shown.columnCount - 1 } })
+      return select({ anchor: { row: 0, column: 0 }, focus: { row: lastRow, column: shown.columnCount - 1 } })
     }
-    const next = event.altKey ? undefined : movedSelection({ key: event.key, shiftKey: event.shiftKey, isCommand }, selection, shown)
+    const moving = { key: event.key, shiftKey: event.shiftKey, isCommand }
+    const next = event.altKey ? undefined : movedSelection(moving, selection, { ...shown, lastRow })
     if (!next) return undefined
     event.preventDefault()
     select(next)
@@ -218,7 +222,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
   const empty = describeEmptyGrid({
     rowCount,
     visibleColumnCount: shown.columnCount,
-    visibleRowCount: shown.rowCount,
+    visibleRowCount: view.tableRows,
     showAllColumns: () => table.setColumnVisibility({}),
     clearFilter: filter.clear,
   })
@@ -263,7 +267,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           aria-label={title ?? 'Table'}
           aria-multiselectable
           aria-readonly={!edit}
-          aria-rowcount={rowCount + 1}
+          aria-rowcount={rowCount + 1 + view.rows.length - view.tableRows}
           className="absolute inset-0 overflow-auto overscroll-contain outline-none select-none"
           onContextMenu={onContextMenu}
           onCopy={onCopy}
@@ -271,7 +275,10 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
           onKeyDown={onKeyDown}
           onPaste={(event) => hasKeyboard(event) && goTo(editing.onPaste(event))}
-          onPointerDown={(event) => isOnCells(event.target) && drag(event, selection, bounds)}
+          onPointerDown={(event) => {
+            editing.endRun()
+            if (isOnCells(event.target)) drag(event, selection, bounds)
+          }}
           ref={view.setScroller}
           role="grid"
           tabIndex={0}
@@ -314,11 +321,12 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
                   style={{ height: ROW_HEIGHT, transform: `translateY(${start}px)` }}
                 >
                   <div
+                    aria-label={row.original === NEW_ROW ? 'New row' : undefined}
                     className="sticky left-0 z-1 h-full bg-inherit pr-2 text-right text-xs leading-[30px] text-muted-foreground tabular-nums"
                     role="rowheader"
                     style={{ width: view.gutter }}
                   >
-                    {row.index + 1}
+                    {row.original !== NEW_ROW && row.index + 1}
                   </div>
                   {shownColumns.map(({ box, column, index: place, source }) => {
                     const key = cellKey(row.index, source)
@@ -574,8 +582,8 @@ function drawnBox({ scroller }: GridView): DOMRect {
 const numbers = new Intl.NumberFormat(displayLocale)
 const counted = (count: number, one: string) => `${numbers.format(count)} ${one}${count === 1 ? '' : 's'}`
 
-function countOf({ isCut, rows }: GridView, all: number, shown = rows.length): string {
-  if (isCut) return `first ${numbers.format(rows.length)} rows; the filter finds the others`
+function countOf({ isCut, tableRows }: GridView, all: number, shown = tableRows): string {
+  if (isCut) return `first ${numbers.format(tableRows)} rows; the filter finds the others`
   return shown === all ? counted(all, 'row') : `${numbers.format(shown)} of ${counted(all, 'row')}`
 }
 

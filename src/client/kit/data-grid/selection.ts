@@ -31,18 +31,39 @@ const isSamePosition = (one: Position, other: Position): boolean => one.row === 
 export const isSameSelection = (one: Selection, other: Selection): boolean =>
   isSamePosition(one.anchor, other.anchor) && isSamePosition(one.focus, other.focus)
 
+/** A key that goes on to the next cell, or back to the one before. */
+export type GridStep = { key: 'Enter' | 'Tab'; isBack: boolean }
+
+/** The cell after a step. Enter returns to the column in which a run of Tabs began. */
+export function steppedFrom({ column, row }: Position, { isBack, key }: GridStep, runFrom: number | undefined, shown: Shown): Position {
+  if (key === 'Enter') return clampPosition(isBack ? { row: row - 1, column } : { row: row + 1, column: runFrom ?? column }, shown)
+  const next = column + (isBack ? -1 : 1)
+  if (next >= shown.columnCount) return clampPosition({ row: row + 1, column: 0 }, shown)
+  if (next < 0 && row > 0) return { row: row - 1, column: shown.columnCount - 1 }
+  return clampPosition({ row, column: next }, shown)
+}
+
 type MovingKey = { key: string; shiftKey: boolean; isCommand: boolean }
 
-/** The selection after a key press. Undefined for a key that doesn't move it. */
-export function movedSelection({ isCommand, key, shiftKey }: MovingKey, selection: Selection | undefined, shown: Shown) {
-  const target = targetOf(key, isCommand, selection?.focus ?? { row: 0, column: 0 }, shown)
+/** The selection after a key press. Undefined for a key that doesn't move it. `lastRow` is the last one with values. */
+export function movedSelection(
+  { isCommand, key, shiftKey }: MovingKey,
+  selection: Selection | undefined,
+  { lastRow, ...shown }: Shown & { lastRow: number },
+) {
+  const target = targetOf(key, isCommand, selection?.focus ?? { row: 0, column: 0 }, { ...shown, lastRow })
   if (!target) return undefined
   if (!selection) return only({ row: 0, column: 0 })
   const focus = clampPosition(target, shown)
   return shiftKey ? { anchor: selection.anchor, focus } : only(focus)
 }
 
-function targetOf(key: string, isCommand: boolean, { column, row }: Position, shown: Shown): Position | undefined {
+function targetOf(
+  key: string,
+  isCommand: boolean,
+  { column, row }: Position,
+  shown: { columnCount: number; lastRow: number },
+): Position | undefined {
   switch (key) {
     case 'ArrowUp':
       return { row: row - 1, column }
@@ -55,7 +76,7 @@ function targetOf(key: string, isCommand: boolean, { column, row }: Position, sh
     case 'Home':
       return { row: isCommand ? 0 : row, column: 0 }
     case 'End':
-      return { row: isCommand ? shown.rowCount - 1 : row, column: shown.columnCount - 1 }
+      return { row: isCommand ? shown.lastRow : row, column: shown.columnCount - 1 }
     default:
       return undefined
   }

@@ -10,6 +10,9 @@ export type GridColumn = {
 /** A row's values by column. Null is a database's NULL, which differs from an empty text. A row's number is its index in the list. */
 export type GridRow = readonly (string | null)[]
 
+/** The values of the empty row below an editable table. It becomes part of the table once something is typed in it. */
+export const NEW_ROW: GridRow = []
+
 /** Longer texts are cut in their cells, because a whole book in one cell would slow down all the others. */
 export const MAX_DRAWN_CHARS = 1000
 

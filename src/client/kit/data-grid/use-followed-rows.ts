@@ -51,11 +51,13 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     }
 
     const isOutside = before.outsideChanges !== outsideChanges
-    const isRenumbered = !isSameTable && !isOutside && before.rows.length !== rows.length
+    const isRenumbered = !isSameTable && !isOutside && !keepsNumbers(before.rows, rows)
     let after: ReturnType<typeof placesAfter> | undefined
     const numberNow = (row: number | undefined): Place | undefined => {
       if (row === undefined || isRenumbered) return undefined
       if (!isOutside || isSameTable) return { place: row, isSame: true }
+      // The new row at the end stays there, below the rows of others.
+      if (row === before.rows.length) return { place: rows.length, isSame: true }
       after ??= placesAfter(before.rows, rows)
       return after(row)
     }
@@ -83,7 +85,8 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
       return onMoved(isTogether ? { anchor: { row: place + added.length - 1, column: 0 }, focus: first } : only(first), placeOf, true)
     }
     if (!selection) return onMoved(undefined, placeOf, !isOutside)
-    const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? position.row })
+    const last = Math.max(shown.length - 1, 0)
+    const follow = (position: Position) => ({ ...position, row: placeOf(position.row)?.place ?? Math.min(position.row, last) })
     const moved = { anchor: follow(selection.anchor), focus: follow(selection.focus) }
     // If the selected rows are no longer next to each other, selecting the range would include others.
     const shift = moved.focus.row - selection.focus.row
@@ -93,6 +96,13 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
   return (added) => {
     if (added.length) asked.current = added
   }
+}
+
+/** Whether rows have only been changed, or added or removed at the end, so that each of the others has the number it had. */
+function keepsNumbers(before: readonly GridRow[], rows: readonly GridRow[]): boolean {
+  if (before.length === rows.length) return true
+  const [fewer, more] = before.length < rows.length ? [before, rows] : [rows, before]
+  return fewer.every((row, index) => row === more[index] || row.every((value, column) => value === more[index]?.[column]))
 }
 
 /** Finds the position of a row by its number. The two are equal unless the table is sorted or filtered. */

@@ -1,12 +1,15 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ClipboardEvent, type KeyboardEvent } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
 import { registerOpenField } from '../tools/open-fields.ts'
+import { typesCharacter } from '../tools/types-character.ts'
 import { fromClipboard } from './clipboard-text.ts'
-import { clampPosition, only, type Bounds, type Position, type Selection } from './selection.ts'
-import type { GridChange, GridEditing } from './types.ts'
+import { clampPosition, only, steppedFrom, type Bounds, type GridStep, type Position, type Selection } from './selection.ts'
+import { NEW_ROW, type GridChange, type GridEditing } from './types.ts'
 import type { PlaceOf } from './use-followed-rows.ts'
 import type { GridView } from './use-grid-view.ts'
 import { letterOf } from '../../../shared/accelerators.ts'
+
+const MODIFIERS = new Set(['Alt', 'AltGraph', 'Control', 'Meta', 'Shift'])
 
 /** The row of a column's name while it is being edited. */
 export const HEADER_ROW = -1
@@ -15,7 +18,7 @@ export const HEADER_ROW = -1
  * The cell being edited: its position on screen and in the table, and its text at the start. It keeps the `edit` that came with these rows,
  * because the caller may show others by the time of the commit.
  */
-type Written = Position & { rowNumber: number; source: number; before: string; draft: string; edit: GridEditing }
+type Written = Position & { rowNumber: number; source: number; before: string; draft: string; edit: GridEditing; isNewRow: boolean }
 
 type GridEditingOptions = {
   bounds: Bounds | undefined
@@ -37,18 +40,31 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   }
   const { columns, rows } = view
   const shown = { rowCount: rows.length, columnCount: columns.length }
-  const moveTo = (position: Position) => {
-    const target = clampPosition(position, shown)
+  /** The column in which the person began to go on with Tab. */
+  const runFrom = useRef<number>(undefined)
+  /** A cell in a row that isn't drawn yet. */
+  const awaited = useRef<Position>(undefined)
+  useLayoutEffect(() => {
+    if (awaited.current) view.scrollTo(awaited.current)
+    awaited.current = undefined
+    // oxlint-disable-next-line react/exhaustive-deps -- Only another list of rows can draw it.
+  }, [rows])
+  const goOn = (step: GridStep, from: Position, rowCount = rows.length) => {
+    if (step.key === 'Tab') runFrom.current ??= from.column
+    const target = steppedFrom(from, step, runFrom.current, { ...shown, rowCount })
+    if (step.key === 'Enter') runFrom.current = undefined
     select(only(target))
-    view.scrollTo(target)
+    if (target.row < rows.length) view.scrollTo(target)
+    else awaited.current = target
   }
 
   const tellDraft = ({ before, draft, edit: caller, row, rowNumber, source }: Written) => {
     if (row !== HEADER_ROW) caller.onDraft?.({ row: rowNumber, column: source, value: draft, before })
   }
-  function handOver({ before, draft, edit: caller, row, rowNumber, source }: Written) {
+  function handOver({ before, draft, edit: caller, isNewRow, row, rowNumber, source }: Written) {
     if (draft !== before) {
       if (row === HEADER_ROW) caller.onRenameColumn(source, draft)
+      else if (isNewRow) caller.onPaste({ lines: [[draft]], rows: [], columns: [source] })
       else caller.onChange([{ row: rowNumber, column: source, value: draft, before }])
     }
     caller.onDraft?.(undefined)
@@ -72,7 +88,8 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     const source = Number(column.id)
     const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
     view.scrollTo(position)
-    const begun = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit }
+    const isNewRow = row?.original === NEW_ROW
+    const begun = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit, isNewRow }
     write(begun)
     if (draft !== undefined) tellDraft(begun)
   }
@@ -84,13 +101,14 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (focus?.row !== position.row || focus.column !== position.column) commitEdit()
   }
 
-  function commitEdit(move?: { rows: number; columns: number }) {
+  function commitEdit(step?: GridStep) {
     const done = current.current
     if (!done) return
     write(undefined)
     handOver(done)
-    if (!move) return
-    moveTo({ row: Math.max(done.row, 0) + move.rows, column: done.column + move.columns })
+    if (!step) return
+    const isAdded = done.isNewRow && done.draft !== done.before
+    goOn(step, { row: Math.max(done.row, 0), column: done.column }, rows.length + Number(isAdded))
     view.scroller?.focus({ preventScroll: true })
   }
 
@@ -117,7 +135,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     const lines = fromClipboard(text)
     return edit.onPaste({
       lines,
-      rows: rows.slice(firstRow, firstRow + lines.length).map(({ index }) => index),
+      rows: rows.slice(firstRow, Math.min(firstRow + lines.length, view.tableRows)).map(({ index }) => index),
       columns: columns.slice(firstColumn).map(({ id }) => Number(id)),
     })
   }
@@ -133,11 +151,16 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     }
     if (!selection || !bounds) return false
     const focus = clampPosition(selection.focus, shown)
-    if (event.key === 'Enter' || event.key === 'F2') startEdit(focus)
-    else if (event.key === 'Tab') moveTo({ ...focus, column: focus.column + (event.shiftKey ? -1 : 1) })
-    else if (event.key === 'Delete' || event.key === 'Backspace') clearBlock()
-    else if (typesCharacter(event)) startEdit(focus, event.key)
-    else return false
+    const { key, shiftKey: isBack } = event
+    // After a Tab, the person is filling in a row, and has left this cell empty or as it is.
+    if (key === 'Tab' || (key === 'Enter' && runFrom.current !== undefined)) goOn({ key, isBack }, focus)
+    else if (key === 'Enter' || key === 'F2') startEdit(focus)
+    else if (key === 'Delete' || key === 'Backspace') clearBlock()
+    else if (typesCharacter(event)) startEdit(focus, key)
+    else {
+      if (!MODIFIERS.has(key)) runFrom.current = undefined
+      return false
+    }
     return true
   }
 
@@ -146,6 +169,8 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     cancelEdit,
     clearBlock,
     commitEdit,
+    /** The person has chosen another cell. */
+    endRun: () => void (runFrom.current = undefined),
     onEditingKey,
     pasteText,
     writeComposed,
@@ -170,7 +195,3 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     },
   }
 }
-
-/** On some keyboards the right Alt key types characters, and may be reported as Ctrl and Alt. */
-const typesCharacter = (event: KeyboardEvent): boolean =>
-  Array.from(event.key).length === 1 && (event.getModifierState('AltGraph') || !(event.altKey || event.ctrlKey || event.metaKey))

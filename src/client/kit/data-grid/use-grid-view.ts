@@ -3,6 +3,7 @@ import { useLayoutEffect, useMemo, useState } from 'react'
 import { HEADER_HEIGHT, ROW_HEIGHT } from './cells.tsx'
 import type { RowStore, ShownRow } from './row-store.ts'
 import type { Bounds, Position } from './selection.ts'
+import { NEW_ROW } from './types.ts'
 import type { GridTable } from './use-grid-table.ts'
 
 /** Browsers limit an element's height to 33.5 million pixels. Rows beyond that can be reached with the filter. */
@@ -11,11 +12,17 @@ const GUTTER_PADDING = 22
 const DIGIT_WIDTH = 7.5
 const MIN_GUTTER = 45
 
+type ViewOptions = { hasNewRow: boolean; rowCount: number; store: RowStore | undefined }
+
 /** Which part of the table is in view, and where each cell is on screen. */
-export function useGridView(table: GridTable, rowCount: number, store: RowStore | undefined) {
+export function useGridView(table: GridTable, { hasNewRow, rowCount, store }: ViewOptions) {
   const [scroller, setScroller] = useState<HTMLDivElement | null>(null)
   const all: readonly ShownRow[] = store?.shown ?? table.getRowModel().rows
-  const rows = useMemo(() => (all.length > MAX_SHOWN_ROWS ? all.slice(0, MAX_SHOWN_ROWS) : all), [all])
+  const rows = useMemo(() => {
+    const shown = all.length > MAX_SHOWN_ROWS ? all.slice(0, MAX_SHOWN_ROWS) : all
+    return hasNewRow ? [...shown, { id: String(rowCount), index: rowCount, original: NEW_ROW }] : shown
+  }, [all, hasNewRow, rowCount])
+  const tableRows = rows.length - Number(hasNewRow)
   const columns = table.getVisibleLeafColumns()
   const gutter = Math.max(MIN_GUTTER, String(rowCount).length * DIGIT_WIDTH + GUTTER_PADDING)
 
@@ -68,11 +75,13 @@ export function useGridView(table: GridTable, rowCount: number, store: RowStore 
     columnView,
     gutter,
     height: rowView.getTotalSize(),
-    isCut: (store?.shownCount ?? all.length) > rows.length,
+    isCut: (store?.shownCount ?? all.length) > tableRows,
     rows,
     rowView,
     scroller,
     setScroller,
+    /** How many of the rows are part of the table: all but the new one at the end. */
+    tableRows,
     width,
     boxOf,
     blockBox({ firstColumn, firstRow, lastColumn, lastRow }: Bounds) {

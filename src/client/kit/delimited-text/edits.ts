@@ -4,6 +4,7 @@ import { hasKey, parseCsv, type ParsedCsv, recordKey, widthOf } from './parse-cs
 import {
   applySplices,
   encodeField,
+  encodeRow,
   spliceAddColumn,
   spliceCells,
   spliceDeleteRows,
@@ -35,6 +36,12 @@ export type TableEdit =
   | { kind: 'restoreRows'; runs: { above: RecordRef; rows: string[] }[] }
   /** Undoes the addition of a column, unless somebody has written into it. */
   | { kind: 'dropColumn'; name: string }
+
+/** Adds rows below the last record. */
+export const rowsAtEnd = (doc: ParsedCsv, rows: readonly (readonly string[])[]): TableEdit => ({
+  kind: 'restoreRows',
+  runs: [{ above: refOf(doc, doc.values.length - 1), rows: rows.map((values) => encodeRow(doc, values)) }],
+})
 
 /** What happened to edits that were repeated on another writer's version. */
 export type ReplayNotes = {

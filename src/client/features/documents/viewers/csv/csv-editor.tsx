@@ -2,8 +2,8 @@ import { isDefinedError } from '@orpc/client'
 import { Check, Plus, Redo2, Rows3, Undo2 } from 'lucide-react'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
-import { refOf, type TableEdit } from '../../../../kit/delimited-text/edits.ts'
-import { parseCsv, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { refOf, rowsAtEnd, type TableEdit } from '../../../../kit/delimited-text/edits.ts'
+import { parseCsv, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import { flushOnLeave } from '../../../../common/files/live/flush-on-leave.ts'
 import { registerFileFlush } from '../../../../common/files/live/open-editors.ts'
 import { followOwnWrites } from '../../../../common/files/live/own-writes.ts'
@@ -133,7 +133,7 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
   return (
     <div className="absolute inset-0 flex flex-col" ref={root}>
       {readOnlyNote && <ReadOnlyNote>{readOnlyNote}</ReadOnlyNote>}
-      {session && <LeftEditsNote hostPath={hostPath} session={session} />}
+      {session && <LeftEditsNote delimiter={doc.delimiter} hostPath={hostPath} session={session} />}
       <div className="relative min-h-0 flex-1">
         <DataGrid
           {...table}
@@ -173,12 +173,16 @@ function editingOf(doc: ParsedCsv, session: CsvSession): Omit<GridEditing, 'flas
   return {
     onChange: (changes) => void session.edit(editOf(changes), doc),
     onPaste: ({ rows, ...block }) => session.paste({ ...block, records: rows.flatMap((row) => doc.rowRecords[row] ?? []) }, doc),
-    onDraft: (draft) => session.draft(draft && editOf([draft])),
+    onDraft: (draft) => session.draft(draft && (draft.row < doc.rowRecords.length ? editOf([draft]) : newRowOf(doc, draft))),
     onRedo: session.redo,
     onRenameColumn: (column, name) => void session.edit({ kind: 'cells', cells: [change(doc.headerRecord, column, name)] }, doc),
     onUndo: session.undo,
   }
 }
+
+/** The row that a text typed below the table makes. */
+const newRowOf = (doc: ParsedCsv, { column, value }: GridChange): TableEdit =>
+  rowsAtEnd(doc, [Array.from({ length: widthOf(doc) }, (_, index) => (index === column ? value : ''))])
 
 type TableToolsProps = { doc: ParsedCsv; selected: SelectedCells; session: CsvSession }
 
@@ -187,11 +191,15 @@ const hasHeader = (doc: ParsedCsv) => doc.headerRecord >= 0
 
 function insertRow({ doc, selected, session }: TableToolsProps, where: 'above' | 'below') {
   const rows = selected.block()?.rows
-  const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? doc.rowRecords.length - 1)
+  const last = doc.rowRecords.length - 1
+  const row = where === 'above' ? rows?.[0] : (rows?.at(-1) ?? last)
+  // The row below the last one isn't in the file yet.
+  const isAtEnd = row !== undefined && row > last
   // In a table without rows, add the first one below the header.
-  const record = doc.rowRecords[row ?? -1] ?? doc.headerRecord
+  const record = doc.rowRecords[isAtEnd ? last : (row ?? -1)] ?? doc.headerRecord
   if (record < 0) return
-  const added = session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: record === doc.headerRecord ? 'below' : where }, doc)
+  const isBelow = isAtEnd || record === doc.headerRecord
+  const added = session.edit({ kind: 'insertRow', ref: refOf(doc, record), where: isBelow ? 'below' : where }, doc)
   if (added !== undefined) selected.goTo(added)
 }
 
@@ -277,7 +285,7 @@ const SavedMark = ({ status }: { status: SaveStatus }) =>
   )
 
 /** Offers to restore the edits that an earlier editor of the table couldn't save. */
-function LeftEditsNote({ hostPath, session }: { hostPath: string; session: CsvSession }) {
+function LeftEditsNote({ delimiter, hostPath, session }: { delimiter: string; hostPath: string; session: CsvSession }) {
   const [left, setLeft] = useState<LeftEdits>()
   useEffect(() => {
     const followed = new AbortController()
@@ -298,6 +306,10 @@ function LeftEditsNote({ hostPath, session }: { hostPath: string; session: CsvSe
     session.putBack(edits)
     settle()
   }
-  const excerpt = edits.flatMap((edit) => (edit.kind === 'cells' ? edit.cells : [])).find(({ value }) => value)?.value ?? ''
+  const words = edits.flatMap((edit) => {
+    if (edit.kind === 'cells') return edit.cells.map(({ value }) => value)
+    return edit.kind === 'restoreRows' ? edit.runs.flatMap(({ rows }) => rows.flatMap((row) => parseCsv(row, delimiter).values.flat())) : []
+  })
+  const excerpt = words.find(Boolean) ?? ''
   return <UnsavedTextNote excerpt={excerpt.slice(0, 60)} onDiscard={settle} onPutBack={putBack} />
 }

@@ -9,12 +9,12 @@ import {
   noNotes,
   refOf,
   replayEdits,
+  rowsAtEnd,
   type ReplayNotes,
   type TableEdit,
 } from '../../../../kit/delimited-text/edits.ts'
 import { parseAfter } from '../../../../kit/delimited-text/parse-after.ts'
 import { recordKey, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
-import { encodeRow } from '../../../../kit/delimited-text/splices.ts'
 import { withoutOthersChanges, undoOf } from '../../../../kit/delimited-text/undo-of.ts'
 import { createFileSession, type FileSession, type FileSessionOptions } from '../../../../common/files/live/file-session.ts'
 import { mayBeCut } from '../../../../common/files/live/read-whole.ts'
@@ -197,9 +197,9 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       const rows = added.map((line) => {
         const values = Array.from({ length: widthOf(doc) }, () => '')
         for (const [at, column] of columnOf.entries()) values[column] = line[at] ?? ''
-        return encodeRow(doc, values)
+        return values
       })
-      apply({ kind: 'restoreRows', runs: [{ above: refOf(doc, doc.values.length - 1), rows }] })
+      apply(rowsAtEnd(doc, rows))
     }
     if (undo.length) addStep(undo)
     return added.map((_, index) => doc.rowRecords.length - added.length + index)

@@ -24,6 +24,7 @@ import { publisher } from '../base/publisher.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { endingWhatLosesFolders } from '../shell/processes/closed-folders.ts'
 import { everyProjectsFolderPaths, projectsWithFolders } from '../permissions/grants/project-folders.ts'
+import { makeAtHome } from '../permissions/grants/project-homes.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../permissions/settings.ts'
 import { toSentence } from '../files/actions/file-actions.ts'
 import { FileIdentitySchema } from '../base/files/identity.ts'
@@ -162,6 +163,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     if (input.isIn && refusal) throw errors.INVALID_INPUT({ message: refusal, cause: undefined })
     // The folders are granted to this id, so it must stay.
     await readProjectsAndIds(getWorkspaceConfig().rootDir, new Set([input.id]))
+    if (input.isIn) await makeAtHome(project)
     await endingWhatLosesFolders(() =>
       updatePermissionSettings((settings) => {
         const held = everyProjectsFolderPaths(settings.projects).get(input.id) ?? []

@@ -1,14 +1,17 @@
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { followPlaces } from '../base/files/moves.ts'
 import { projectOfChat } from '../permissions/grants/project-folders.ts'
+import { followProjectHome, settleProjectHomes } from '../permissions/grants/project-homes.ts'
 import type { Room } from '../room.ts'
 import { versionPaths } from '../file-versions/version-records.ts'
 import { chatEnds } from './chats/trash-chat.ts'
 import { memoryCapabilities } from '../memories/memory-commands.ts'
 import { projectCapabilities } from './projects/project-commands.ts'
 import { memories, projectProcedures, type ProjectDrafts } from './procedures.ts'
-import { listProjects } from './projects/read-projects.ts'
+import { listProjects, readProjectsNow } from './projects/read-projects.ts'
 import { followProjectIds } from './projects/follow-project-ids.ts'
 import { watchProjects } from './projects/watch-projects.ts'
 
@@ -18,8 +21,15 @@ export const projectsRoom = (drafts: ProjectDrafts) =>
     capabilities: [...projectCapabilities, ...memoryCapabilities],
     needs: [chatEnds, versionPaths],
     gives: [projectOfChat.from(filedUnder)],
+    opens({ rootDir }) {
+      settleProjectHomes(() => readProjectsNow(rootDir)).catch(captureFor('projects'))
+    },
     follows({ workspaceConfig: { rootDir } }) {
-      const stops = [watchProjects(rootDir), followProjectIds(rootDir, drafts.moveProjectDrafts)]
+      const stops = [
+        watchProjects(rootDir),
+        followProjectIds(rootDir, drafts.moveProjectDrafts),
+        followPlaces((from, to) => followProjectHome({ from, to })),
+      ]
       return () => stops.forEach((stop) => stop())
     },
   }) satisfies Room

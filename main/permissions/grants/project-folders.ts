@@ -4,6 +4,7 @@ import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/p
 import { updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { statsAt } from '../places/host-paths.ts'
 import { projectsDir } from '../places/output-folder.ts'
+import { isAtHome } from './project-homes.ts'
 import { permissionSettingsOf, permissionsFileIn, readPermissionSettings } from '../settings.ts'
 
 // The folders that the person added to a project on this computer. They are kept in the permission settings. The project's own file is no
@@ -26,8 +27,13 @@ export async function projectFolderPaths(chatId: string): Promise<string[]> {
   const project = await projectOfChat()(chatId)
   // An agent that moves its own chat into a project must not gain access that way.
   if (!project || project.byAgent) return []
+  return foldersOpenedTo(project).filter((folder) => path.isAbsolute(folder) && statsAt(folder))
+}
+
+/** The folders that the person opened to a project, unless only its id is the same. */
+export function foldersOpenedTo(project: { id: string; name: string }): string[] {
   const folders = everyProjectsFolderPaths(readPermissionSettings().projects).get(project.id) ?? []
-  return folders.filter((folder) => path.isAbsolute(folder) && statsAt(folder))
+  return folders.length && isAtHome(project) ? folders : []
 }
 
 /** The folders granted to each project, keyed by project id. */

@@ -9,8 +9,8 @@ import { hasWorkspaceConfig } from '@tesselwick/workspace/lib/workspace-config.t
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { notedMovesIn } from '../../base/files/moves/workspace-notes.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { everyProjectsFolderPaths } from '../../permissions/grants/project-folders.ts'
-import { readPermissionSettings, UnreadablePermissionsError } from '../../permissions/settings.ts'
+import { foldersOpenedTo } from '../../permissions/grants/project-folders.ts'
+import { UnreadablePermissionsError } from '../../permissions/settings.ts'
 import { holdShared, sharedEntries } from '../../shell/file-system/shared-folder.ts'
 import { toldText, toldTextNow } from '../../shell/file-system/told-text.ts'
 import { parseProjectFile, type ProjectFile } from './agents-file.ts'
@@ -148,19 +148,13 @@ export function readProjectsNow(rootDir: string, device?: DeviceId): Project[] {
  */
 export async function listProjects(): Promise<Project[]> {
   const projects = await readProjects(getWorkspaceConfig().rootDir)
-  const granted = grantedFolders()
-  if (!granted) return projects.map((project) => ({ ...project, hasUnknownFolders: true }))
-  return projects.map((project) => {
-    const paths = granted.get(project.id) ?? []
-    return paths.length ? { ...project, folders: paths.map((folder) => ({ path: folder })) } : project
-  })
-}
-
-function grantedFolders(): Map<string, string[]> | undefined {
   try {
-    return everyProjectsFolderPaths(readPermissionSettings().projects)
+    return projects.map((project) => {
+      const paths = foldersOpenedTo(project)
+      return paths.length ? { ...project, folders: paths.map((folder) => ({ path: folder })) } : project
+    })
   } catch (error) {
-    if (error instanceof UnreadablePermissionsError) return undefined
+    if (error instanceof UnreadablePermissionsError) return projects.map((project) => ({ ...project, hasUnknownFolders: true }))
     throw error
   }
 }

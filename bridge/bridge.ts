@@ -4,6 +4,7 @@ import { askSync } from '@tesselwick/desktop/page/ask-sync.ts'
 import { boot } from '@tesselwick/desktop/page/boot.ts'
 import { pathOfFile } from '@tesselwick/desktop/page/file-path.ts'
 import { filesAtHand } from '@tesselwick/desktop/page/files-at-hand.ts'
+import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { openPort } from '@tesselwick/desktop/page/port.ts'
 import { windowKeys } from '@tesselwick/desktop/page/window-keys.ts'
 import { createApi } from './create-api.ts'
@@ -28,6 +29,9 @@ windowKeys()
 // Open the port for procedures now, so that it is ready when the page's scripts run.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)
+// The window is on screen before its interface has loaded, and the person may already write.
+if (document.documentElement.dataset.firstFrame)
+  holdTyping({ isFor: (field) => field.isContentEditable || field.matches('input, textarea') })
 // Zod would otherwise generate code at runtime, which the window's content policy refuses. This script runs before the page's own.
 Object.assign(globalThis, { __zod_globalConfig: { jitless: true } })
 // Naming this storage makes the browser open it in the background. Otherwise the first read would wait for that.

@@ -1,5 +1,5 @@
 import { useAtom, useStore } from 'jotai'
-import { useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { useEffect, useId, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useAppZoomStyle } from '../../kit/hooks/use-app-zoom-style.ts'
 import { useCoversGuests } from '../../kit/hooks/use-covers-guests.ts'
@@ -7,12 +7,15 @@ import { useHoldWindow, windowHoldsAtom } from '../../kit/hooks/use-hold-window.
 import { usePortalContainer } from '../../kit/hooks/use-portal-container.ts'
 import { floatingPanel } from '../../kit/ui/primitive.tsx'
 import { focusOnceLayersClose } from '../../kit/keyboard-focus/focus-once-layers-close.ts'
+import { holdForDialog } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { focusQuietly } from '../../kit/keyboard-focus/focus-quietly.ts'
 import { isShown, keyboardHolder } from '../../kit/keyboard-focus/person-writes.ts'
 import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
+import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
+import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
 import { CommandMenuList } from './command-menu-list.tsx'
-import { commandMenuOpenAtom } from './command-menu-open.ts'
+import { commandMenuOpenAtom, registerOpenCommandMenu } from './command-menu-open.ts'
 import type { CommandMenuItem } from './menu-row.ts'
 import { useMenuSelection } from './menu-selection.ts'
 import { useCommandMenuRows } from './use-command-menu-rows.tsx'
@@ -29,26 +32,37 @@ function OpenMenu({ close }: { close: () => void }) {
   const field = useRef<HTMLInputElement>(null)
   const isLeaving = useRef(false)
   useKeyboardWhileOpen(field, isLeaving)
+  useEffect(
+    () =>
+      registerOpenCommandMenu(() => {
+        field.current?.select()
+        return Boolean(field.current?.value)
+      }),
+    [],
+  )
   const store = useStore()
-  /** Closes the menu, opens what was chosen and focuses it. */
-  const leaveTo = (open: () => void) => {
+  /** Closes the menu, opens what was chosen and focuses it. `mayBeBeside` says that it may open beside the chat on the screen. */
+  const leaveTo = (open: () => void, mayBeBeside = true) => {
     isLeaving.current = true
     flushSync(close)
     const before = store.get(windowHoldsAtom)
+    const tabUp = store.get(appTabsAtom).selectedId
     open()
+    const isBeside = mayBeBeside && store.get(groupOnScreenAtom) !== undefined && store.get(appTabsAtom).selectedId === tabUp
     requestAnimationFrame(() => {
       // Close dialogs that still cover what was opened. A dialog in a tab that is now hidden stays open.
       for (const hold of before.toReversed()) if (store.get(windowHoldsAtom).includes(hold)) hold.close?.()
-      focusScreenHome({ leaving: true })
+      focusScreenHome({ leaving: true, ...(isBeside && { opened: '[data-file-pane]' }) })
     })
   }
   const { rows } = useCommandMenuRows(words, leaveTo)
   // A typed path is checked first, and the menu stays open until there is something to open.
   const choose = ({ id, run }: CommandMenuItem) => {
     if (id.startsWith('path:')) return run()
-    if (!id.startsWith('settings:') && !id.startsWith('dialog:')) return leaveTo(run)
+    if (!id.startsWith('settings:') && !id.startsWith('dialog:')) return leaveTo(run, !/^(?:chat|debug|place):/.test(id))
     // Dialogs such as Settings take the focus themselves.
     flushSync(close)
+    if (id.startsWith('settings:')) holdForDialog()
     return run()
   }
   const selection = useMenuSelection(rows, words, choose)

@@ -1,6 +1,7 @@
 import { MIDDLE_BUTTON } from '../tools/click-gestures.ts'
 import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { letGoOfList } from './keyboard-hold.ts'
+import { leadLetters } from './lead-letters.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
 import { focusedField, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
 
@@ -22,8 +23,8 @@ function ancestorsOf(element: Element): Element[] {
 }
 
 /**
- * Keeps the focus in the person's text field when they click a button or when the focused element disappears. Returns a function that stops
- * this.
+ * Keeps the focus in the person's text field when they click a button or when the focused element disappears, and leads letters there that
+ * would go nowhere. Returns a function that stops this.
  */
 export function installKeyboardHome(): () => void {
   const installed = new AbortController()
@@ -34,6 +35,7 @@ export function installKeyboardHome(): () => void {
   restCaret(signal)
   watchWriting(signal)
   rememberFields(signal)
+  leadLetters(signal)
 
   addEventListener('pointerdown', letGoOfList, { capture: true, signal })
   addEventListener(

@@ -1,4 +1,4 @@
-import { holdTyping, insertHeldTyping } from './hold-typing.ts'
+import { holdTyping, insertHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 
 // Set while the person moves through the chat list with the arrow keys. Chats opened that way leave the focus in the list.
 let isHeld = false
@@ -29,6 +29,14 @@ const COMPOSER = '[data-keyboard-home="1"]'
  */
 export const holdForComposer = (): (() => void) =>
   holdTyping({ isFor: (field) => field.closest(COMPOSER) !== null, isPatient: true, withinMs: LETTERS_WAIT_MS })
+
+/** The same for a dialog that the person has just opened, and that takes the focus into a text field. */
+export const holdForDialog = (): (() => void) =>
+  holdTyping({
+    isFor: (field) => field.closest('[role=dialog]:not([data-compose-window])') !== null,
+    isPatient: true,
+    withinMs: LETTERS_WAIT_MS,
+  })
 
 type Focusing = {
   framesLeft?: number

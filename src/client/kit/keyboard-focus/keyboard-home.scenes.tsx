@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import '../ui/kit.css'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
-import { holdTyping } from './hold-typing.ts'
+import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { focusReplyBox, focusScreenHome } from './screen-home.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
 

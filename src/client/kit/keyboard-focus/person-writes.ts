@@ -23,10 +23,19 @@ export function isPersonWriting(): boolean {
 
 /** When the person last clicked something other than a text field, or pressed a shortcut. */
 let pressedAt = -Infinity
+/** Whether they pressed Enter in a text of several lines, which ends a line or sends a message but opens nothing. */
+let isLineEnded = false
 const ANSWERED_WITHIN_MS = 2000
 
 /** Whether something that appears now is the result of the person's last click or shortcut, rather than appearing by itself. */
-export const isAnswerToPress = (): boolean => !isPersonWriting() && performance.now() - pressedAt < ANSWERED_WITHIN_MS
+export const isAnswerToPress = (): boolean => !isLineEnded && !isPersonWriting() && performance.now() - pressedAt < ANSWERED_WITHIN_MS
+
+/** Counts a click or shortcut as the person's last action. The page itself never sees the shortcuts that the main process takes. */
+export function notePress(): void {
+  isWriting = false
+  isLineEnded = false
+  pressedAt = performance.now()
+}
 
 /** When the person last typed in a text field. */
 let typedAt = -Infinity
@@ -45,22 +54,28 @@ export async function pauseInTyping(): Promise<void> {
 /** Keys that edit or select text even with Control or Command, and the modifier keys themselves. */
 const EDITS = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Shift|Control|Meta|Alt\w*)$/i
 
-const leadsElsewhere = ({ altKey, ctrlKey, isComposing, key, metaKey }: KeyboardEvent): boolean =>
-  !isComposing && (key === 'Enter' || key === 'Escape' || ((altKey || ctrlKey || metaKey) && !EDITS.test(key)))
+const pressesButton = ({ key, target }: KeyboardEvent) =>
+  key === ' ' && target instanceof Element && target.matches('button, [role=button]')
+
+const leadsElsewhere = (event: KeyboardEvent): boolean => {
+  const { altKey, ctrlKey, isComposing, key, metaKey } = event
+  if (isComposing) return false
+  return key === 'Enter' || key === 'Escape' || pressesButton(event) || ((altKey || ctrlKey || metaKey) && !EDITS.test(key))
+}
 
 /** Tracks the person's input until `signal` aborts. */
 export function watchWriting(signal: AbortSignal): void {
   const listening = { capture: true, passive: true, signal }
   const enter = ({ target, type }: Event) => {
     isWriting = isTypingTarget(target)
-    if (type === 'pointerdown' && !isWriting) pressedAt = performance.now()
+    if (type === 'pointerdown' && !isWriting) notePress()
   }
   addEventListener('pointerdown', enter, listening)
   addEventListener('focusin', enter, listening)
   const press = (event: KeyboardEvent) => {
     if (!leadsElsewhere(event)) return
-    isWriting = false
-    pressedAt = performance.now()
+    notePress()
+    isLineEnded = event.key === 'Enter' && isTypingTarget(event.target) && !(event.target instanceof HTMLInputElement)
   }
   addEventListener('keydown', press, listening)
   const write = ({ isTrusted }: Event) => {

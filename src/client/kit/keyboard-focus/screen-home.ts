@@ -1,8 +1,8 @@
 import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { focusOnceLayersClose } from './focus-once-layers-close.ts'
 import { focusQuietly } from './focus-quietly.ts'
-import { holdTyping } from './hold-typing.ts'
-import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
+import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
+import { isAnswerToPress, isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
 
 // Decides where the focus goes when nothing has it: to the home of the visible screen, which is usually its text box.
 
@@ -10,8 +10,10 @@ const HOME = '[data-keyboard-home]'
 const SCREEN = '[data-app-tab-active]'
 /** The container of a tab's screen, even while another tab is selected. */
 const TAB = '[data-tab-screen]'
-/** Layers that take the focus themselves, and return it. */
-const LAYER = '[role=dialog], [role=alertdialog], [role=menu]'
+/** A conversation in a window of its own above the screens. */
+export const SMALL_WINDOW = '[data-compose-window]'
+/** Layers that take the focus themselves, and return it. A small window doesn't: it stays open while the person works elsewhere. */
+export const LAYER = `[role=dialog]:not(${SMALL_WINDOW}), [role=alertdialog], [role=menu]`
 /** A closing layer keeps the focus until it has faded out, and then returns it to its opener. */
 const CLOSING_LAYER = `:is(${LAYER})[data-closed]`
 const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
@@ -80,10 +82,12 @@ export function rememberFields(signal: AbortSignal): void {
   )
 }
 
-/** Returns the focus to a field, with the same caret. Returns false if the field isn't visible. */
-export function focusLeftField(left: Left | undefined): boolean {
-  if (!left || !isInScreen(left.field)) return false
-  const { caret, field } = left
+/** Returns the focus to a field on the visible screen, with the same caret. Returns false if the field isn't there. */
+export const focusLeftField = (left: Left | undefined): boolean => left !== undefined && isInScreen(left.field) && writeOnIn(left)
+
+/** The same for a field anywhere in the window. */
+export function writeOnIn({ caret, field }: Left): boolean {
+  if (!isShown(field)) return false
   focusQuietly(field)
   if (caret && field.contains(caret[0]) && field.contains(caret[2])) getSelection()?.setBaseAndExtent(...caret)
   return true
@@ -96,25 +100,36 @@ type Leaving = {
   leaving: boolean
   /** The ancestors of the element that is gone, innermost first. The nearest home gets the focus. */
   around?: readonly Element[]
+  /** What the person has opened on the screen, beside what was there. Its home gets the focus, once it is drawn. */
+  opened?: string
 }
 
 /**
  * Focuses the visible screen once it is drawn, and inserts what was typed until then. If the person is writing in a text field by that
- * time, the focus stays there.
+ * time, or is elsewhere in the window and the screen has opened by itself, the focus stays there.
  */
-export function focusScreenHome({ around = [], leaving }: Leaving): void {
+export function focusScreenHome({ around = [], leaving, opened }: Leaving): void {
   const before = keyboardHolder()
-  const hasHome = Array.from(document.querySelectorAll(SCREEN)).some(homeIn)
+  const isAsked = leaving && isAnswerToPress()
+  const homeOfOpened = () =>
+    opened === undefined
+      ? undefined
+      : Array.from(document.querySelectorAll(`${SCREEN} ${opened}`))
+          .map(homeIn)
+          .find(Boolean)
+  const hasHome = opened === undefined ? Array.from(document.querySelectorAll(SCREEN)).some(homeIn) : homeOfOpened() !== undefined
   const letGoOfLetters =
     leaving && !hasHome && !isPersonWriting() ? holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS }) : undefined
   const tryIn = (framesLeft: number) =>
     requestAnimationFrame(() => {
       const holder = keyboardHolder()
       if (leaving && holder?.closest(CLOSING_LAYER))
-        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving }), holds: () => false })
+        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving, opened }), holds: () => false })
       const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
-      if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return
+      if (holder && isShown(holder) && (!isAsked || holder !== before || isPersonWriting())) return
+      if (focusHome(homeOfOpened())) return
+      if (opened !== undefined && framesLeft > DRAW_WAIT_FRAMES / 2) return tryIn(framesLeft - 1)
       const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
       if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return
       const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
-import { isKeyboardInList } from './keyboard-hold.ts'
+import { isKeyboardInList, letGoOfList } from './keyboard-hold.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
+import { notePress } from './person-writes.ts'
 import { focusScreenHome } from './screen-home.ts'
 
 /** Keeps the focus in the visible screen, and moves it along to another one. `screen` is the selected tab with its address. */
@@ -16,4 +17,16 @@ export function useKeyboardHome(screen: string): void {
     // If the person is moving through chats or tabs by keyboard, leave the focus there.
     if (!isInPage && !isKeyboardInList() && !document.activeElement?.matches('[role=tab]:focus-visible')) focusScreenHome({ leaving: true })
   }, [screen])
+}
+
+/**
+ * Opens or selects a screen for a shortcut, and takes the focus along from wherever it is: a small window, the list of chats or the row of
+ * tabs. This also leads back to a screen that is already visible.
+ */
+export function takeKeyboardAlong(open: () => void): void {
+  letGoOfList()
+  notePress()
+  open()
+  // By then, the screen is the selected one.
+  queueMicrotask(() => focusScreenHome({ leaving: true }))
 }

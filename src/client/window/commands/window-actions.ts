@@ -3,6 +3,8 @@ import { appZoomAfter } from '../../../shared/zoom.ts'
 import { openGeneralSettings } from '../../common/modals/settings-modal.ts'
 import { zoomAtom } from '../../common/base/window-layout.ts'
 import { findAgainForKeyboard, openFindForKeyboard } from '../../kit/find/find-target.ts'
+import { holdForDialog } from '../../kit/keyboard-focus/keyboard-hold.ts'
+import { takeKeyboardAlong } from '../../kit/keyboard-focus/use-keyboard-home.ts'
 import { toggleCommandMenu } from '../../features/command-menu/command-menu-open.ts'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
 import type { AppTabs } from '../../common/tabs/app-tabs/app-tabs.ts'
@@ -10,6 +12,7 @@ import type { Store } from '../../common/tabs/app-tabs/walk-tab.ts'
 import { closeInnermostHold, heldByModal, isWindowHeld } from '../../common/tabs/held-by-modal.ts'
 import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
 import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
+import { closeSmallWindow } from '../compose-windows/small-window-closers.ts'
 import { focusAddress, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
@@ -36,6 +39,8 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
       if (!heldByModal(direction, undefined, store) && !runPageChord(direction) && !stepSurfaceAt(direction)) handlers[direction]()
     },
     closeInnermostHold: () => closeInnermostHold(store),
+    closeSmallWindow,
+    takeKeyboardAlong,
     newChat: () => handlers.openScreen(INBOX_HREF),
     newTab: () => appTabs.open(NEW_TAB_HREF),
     closeTab: () => selectedId !== null && appTabs.close(selectedId),
@@ -50,7 +55,10 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     toggleCommandMenu: () => toggleCommandMenu(store),
     find: openFindForKeyboard,
     findAgain: findAgainForKeyboard,
-    openSettings: openGeneralSettings,
+    openSettings() {
+      holdForDialog()
+      openGeneralSettings()
+    },
     showActivity: () => appTabs.open(SCREEN_ROUTES.activity, { newTab: 'reuseBlank' }),
     zoom: (command) => store.set(zoomAtom, (zoom) => appZoomAfter(command, zoom)),
   }

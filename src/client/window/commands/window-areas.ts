@@ -1,14 +1,13 @@
 import { stopReplyIn } from '../../common/chats/running-replies.ts'
 import { focusDockedCard } from '../../features/chat/transcript/composer-dock/dock-focus.ts'
 import { isShown } from '../../kit/keyboard-focus/person-writes.ts'
-import { focusHomeIn, partsWithHomes } from '../../kit/keyboard-focus/screen-home.ts'
+import { focusHomeIn, partsWithHomes, SMALL_WINDOW } from '../../kit/keyboard-focus/screen-home.ts'
 import { pagePlacedIn, placeOfKeyboardPage } from '../../common/tabs/page-places.ts'
 
 /** A part of the window that the focus can move to. `enter` returns whether anything in it took the focus. */
 type Area = { element: Element; enter: () => boolean }
 
 const TAB_UP = '[data-app-tab-active]'
-const SMALL_WINDOW = '[data-compose-window]'
 const CONVERSATION = '[data-slot=chat-conversation], [data-slot=new-chat]'
 /** A tab beside a chat, or a page in a strip tab of its own, including the row above it. */
 const PANE = '[data-file-pane]'

@@ -41,6 +41,7 @@ function press(chord: OwnChordId) {
   const actions = windowActions({ appTabs, handlers, store })
   runWindowChord(chord, {
     ...actions,
+    takeKeyboardAlong: (open) => open(),
     find: say('find'),
     findAgain: (isForward) => void said.push(isForward ? 'find next' : 'find previous'),
     openSettings: say('settings'),

@@ -9,6 +9,10 @@ export type WindowActions = {
   step: (direction: 'back' | 'forward') => void
   /** Returns false if nothing covers the window. */
   closeInnermostHold: () => boolean
+  /** Closes the small window that has the focus. Returns false if none has it. */
+  closeSmallWindow: () => boolean
+  /** Runs what opens, closes or selects a screen, and then focuses the visible one, wherever the focus was. */
+  takeKeyboardAlong: (open: () => void) => void
   newChat: () => void
   newTab: () => void
   closeTab: () => void
@@ -36,10 +40,12 @@ type Command = {
   page?: PageChord
   /** Does nothing while something covers the window, because it would change what is behind a dialog. */
   waits?: true
+  /** Opens or selects a screen, which gets the focus. */
+  opens?: true
   run?: (actions: WindowActions) => unknown
 }
 
-const tab = (place: number): Command => ({ waits: true, run: ({ selectTab }) => selectTab(place) })
+const tab = (place: number): Command => ({ opens: true, waits: true, run: ({ selectTab }) => selectTab(place) })
 
 /** Shortcuts handled elsewhere: by screens while they are mounted (`useChord`), or by the main process. */
 type ElsewhereId =
@@ -61,15 +67,18 @@ export type OwnChordId = Exclude<ChordId, ElsewhereId>
 
 /** Every shortcut that the window itself handles. */
 export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
-  newChat: { waits: true, run: ({ newChat }) => newChat() },
+  newChat: { opens: true, waits: true, run: ({ newChat }) => newChat() },
   commandMenu: { run: ({ toggleCommandMenu }) => toggleCommandMenu() },
   stopReply: { waits: true, run: ({ stopReply }) => stopReply() },
 
-  newTab: { waits: true, run: ({ newTab }) => newTab() },
-  closeTab: { run: ({ closeInnermostHold, closeTab }) => closeInnermostHold() || closeTab() },
-  reopenTab: { waits: true, run: ({ reopenTab }) => reopenTab() },
-  nextTab: { waits: true, run: ({ stepTab }) => stepTab(1) },
-  previousTab: { waits: true, run: ({ stepTab }) => stepTab(-1) },
+  newTab: { opens: true, waits: true, run: ({ newTab }) => newTab() },
+  closeTab: {
+    run: ({ closeInnermostHold, closeSmallWindow, closeTab, takeKeyboardAlong }) =>
+      closeInnermostHold() || takeKeyboardAlong(() => closeSmallWindow() || closeTab()),
+  },
+  reopenTab: { opens: true, waits: true, run: ({ reopenTab }) => reopenTab() },
+  nextTab: { opens: true, waits: true, run: ({ stepTab }) => stepTab(1) },
+  previousTab: { opens: true, waits: true, run: ({ stepTab }) => stepTab(-1) },
   tab1: tab(0),
   tab2: tab(1),
   tab3: tab(2),
@@ -96,7 +105,7 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   findPrevious: { run: ({ findAgain }) => findAgain(false) },
 
   settings: { waits: true, run: ({ openSettings }) => openSettings() },
-  showActivity: { waits: true, run: ({ showActivity }) => showActivity() },
+  showActivity: { opens: true, waits: true, run: ({ showActivity }) => showActivity() },
 
   actualSize: { page: 'zoomReset', run: ({ zoom }) => zoom('zoomReset') },
   zoomIn: { page: 'zoomIn', run: ({ zoom }) => zoom('zoomIn') },
@@ -106,7 +115,8 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
 export const OWN_CHORDS = Object.keys(WINDOW_COMMANDS) as OwnChordId[]
 
 export function runWindowChord(chord: OwnChordId, actions: WindowActions): void {
-  const { page, run, waits } = WINDOW_COMMANDS[chord]
+  const { opens, page, run, waits } = WINDOW_COMMANDS[chord]
   if ((page && actions.runPageChord(page)) || (waits && actions.isHeld())) return
-  run?.(actions)
+  if (opens) actions.takeKeyboardAlong(() => void run?.(actions))
+  else run?.(actions)
 }

@@ -1,5 +1,5 @@
 import { useSetAtom } from 'jotai'
-import { Maximize2, Minus, PenLine, X } from 'lucide-react'
+import { Maximize2, Minus, PenLine } from 'lucide-react'
 import { useMemo } from 'react'
 import { flushSync } from 'react-dom'
 import type { Draft } from '../../../shared/drafts.ts'
@@ -14,7 +14,7 @@ import type { DraftPlace } from '../../features/chat/new-chat/draft-place.ts'
 import { becomeChat, becomeDraft, composeAtom, minimizeDraft } from '../../common/tabs/compose-state.ts'
 import { SmallWindow, WindowButton, type SmallWindowPosition } from './small-window.tsx'
 
-const isDictatingBeside = (button: Element) => Boolean(button.closest('[data-compose-window]')?.querySelector('[data-dictating]'))
+const isDictatingIn = (window: Element) => window.querySelector('[data-dictating]') !== null
 
 /** A new chat in a small window above the window's screens. */
 export function ComposeWindow({ draft, standing }: { draft: Draft; standing: SmallWindowPosition }) {
@@ -38,14 +38,10 @@ export function ComposeWindow({ draft, standing }: { draft: Draft; standing: Sma
           <WindowButton icon={Minus} label="Put down" onClick={() => setEntries((entries) => minimizeDraft(entries, id))} />
           {/* Removes the composer at once, which saves its latest text. */}
           <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(group, draftHref(id)))} />
-          <WindowButton
-            icon={X}
-            label="Close"
-            onClick={({ currentTarget }) => putAway(id, { isDictating: isDictatingBeside(currentTarget) })}
-          />
         </>
       }
       group={group}
+      onClose={(window) => putAway(id, { isDictating: isDictatingIn(window) })}
       standing={standing}
       title={titleOfDraft(draft) ?? 'New chat'}
     >

@@ -2,7 +2,7 @@ import { useAtom, useAtomValue, useSetAtom } from 'jotai'
 import { useContext, useEffect, useLayoutEffect, useSyncExternalStore } from 'react'
 import { useQuery } from '@tanstack/react-query'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { Maximize2, X } from 'lucide-react'
+import { Maximize2 } from 'lucide-react'
 import { flushSync } from 'react-dom'
 import { areDraftsHereAtom, draftsAtom } from '../../common/base/drafts.ts'
 import { AppZoomContext } from '../../kit/hooks/use-app-zoom-style.ts'
@@ -106,14 +106,10 @@ function ChatWindow({ chatId, standing }: { chatId: ChatId; standing: SmallWindo
   )
   return (
     <SmallWindow
-      buttons={
-        <>
-          <WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(chatId, chatHref(chatId)))} />
-          <WindowButton icon={X} label="Close" onClick={close} />
-        </>
-      }
+      buttons={<WindowButton icon={Maximize2} label="Bring back" onClick={() => flushSync(() => bringBack(chatId, chatHref(chatId)))} />}
       group={chatId}
       isTall
+      onClose={close}
       standing={standing}
       title={title || 'Chat'}
     >

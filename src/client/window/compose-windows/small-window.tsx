@@ -1,6 +1,6 @@
-import type { LucideIcon } from 'lucide-react'
+import { X, type LucideIcon } from 'lucide-react'
 import { useAtomValue } from 'jotai'
-import { useContext, useMemo, type KeyboardEvent, type MouseEventHandler, type ReactNode } from 'react'
+import { useContext, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent, type MouseEventHandler, type ReactNode } from 'react'
 import { matchScreen, tasksOfHref } from '../../../shared/screen-routes.ts'
 import { WindowGestures } from '../../common/files/open/use-gestures-for.ts'
 import { useElement } from '../../kit/hooks/use-element.ts'
@@ -13,6 +13,7 @@ import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { setPaneOpen } from '../../common/tabs/openers/group-panes.ts'
 import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
 import { FloatingProvider } from '../../common/tabs/floating.ts'
+import { registerSmallWindow } from './small-window-closers.ts'
 
 export type SmallWindowPosition = { right: number; width: number }
 
@@ -22,15 +23,20 @@ type SmallWindowProps = {
   group: string
   /** Gives the window its full height, whatever its content. */
   isTall?: boolean
+  /** Closes the window, by its button or the shortcut that closes tabs. What was written stays. */
+  onClose: (window: Element) => void
   standing: SmallWindowPosition
   title: string
 }
 
 /** A conversation in a small window above the window's screens, with its tabs beside it. */
-export function SmallWindow({ buttons, children, group, isTall = false, standing, title }: SmallWindowProps) {
+export function SmallWindow({ buttons, children, group, isTall = false, onClose, standing, title }: SmallWindowProps) {
+  const frame = useRef<HTMLElement>(null)
   const [row, rowRef] = useElement()
   const hasTabsOut = useAtomValue(shownTabAtom)(group) !== undefined
   const context = useSmallWindowContext(group)
+  const close = useEffectEvent(() => frame.current && onClose(frame.current))
+  useEffect(() => (frame.current ? registerSmallWindow(frame.current, () => close()) : undefined), [])
   return (
     <section
       aria-label={title}
@@ -40,6 +46,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, standing
       )}
       data-compose-window={group}
       onKeyDown={leaveByEscape}
+      ref={frame}
       role="dialog"
       style={{ ...standing, ['--foot-bars' as string]: '0px' }}
     >
@@ -49,6 +56,7 @@ export function SmallWindow({ buttons, children, group, isTall = false, standing
         </h2>
         <ChatTabsToggle group={group} />
         {buttons}
+        <WindowButton icon={X} label="Close" onClick={() => frame.current && onClose(frame.current)} />
       </header>
       <WindowContext value={context}>
         <WindowGestures>

@@ -5,6 +5,7 @@ import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react
 import { MessageCircleQuestionMark, MessageCircleWarning } from 'lucide-react'
 import { chatOfHref, NEW_TAB_HREF } from '../../../shared/screen-routes.ts'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
+import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { ContextMenu, ContextMenuTrigger } from '../../kit/ui/context-menu.tsx'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { useStripActions } from '../../common/tabs/app-tabs/use-app-tabs.ts'
@@ -56,6 +57,8 @@ export function AppTabStrip() {
     return withSiteTitles(named)
   }, [chatMarks, presentationOf, shown])
   const up = tabs.find(({ id }) => id === selectedId)
+  /** Pressing the selected tab leads into its screen, for example from a small window. */
+  const selectOrEnter = (key: string) => (key === selectedId ? focusScreenHome({ leaving: true }) : select(key))
   const hrefOf = (key: string) => tabs.find(({ id }) => id === key)?.pathname ?? ''
 
   return (
@@ -78,7 +81,7 @@ export function AppTabStrip() {
         onReorder={(keys) =>
           setModel((model) => ({ ...model, tabs: model.tabs.toSorted((one, other) => keys.indexOf(one.id) - keys.indexOf(other.id)) }))
         }
-        onSelect={select}
+        onSelect={selectOrEnter}
         selectedKey={selectedId}
         tabs={stripTabs}
       />

@@ -4,7 +4,7 @@ import { carryCaret, isWritingIn, pathAfter, tellMoved, type Moved } from '../li
 import { readdressRouter } from '../../tabs/routers/create-tab-router.ts'
 import { tellLostWords } from '../tell-lost-words.ts'
 import { getTabRouters } from '../../tabs/app-tabs/strip-routers.ts'
-import { holdTyping } from '../../../kit/keyboard-focus/hold-typing.ts'
+import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { groupTabRouters } from '../../tabs/routers/group-routers.ts'
 
 const tellLeft = (words: string) =>

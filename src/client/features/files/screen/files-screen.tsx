@@ -253,11 +253,15 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
   useEffect(() => {
     const part = filePart.current
     if (!part) return undefined
-    return registerKeyboardHome(part, () => {
-      const scroller = part.querySelector<HTMLElement>(`[${FILE_SCROLLER_ATTRIBUTE}]`)
-      scroller?.focus({ preventScroll: true })
-      if (document.activeElement !== scroller) part.focus({ preventScroll: true })
+    let stopWaiting = () => {}
+    const unregister = registerKeyboardHome(part, () => {
+      stopWaiting()
+      if (!focusContent(part)) stopWaiting = focusContentOnceDrawn(part)
     })
+    return () => {
+      stopWaiting()
+      unregister()
+    }
   }, [filePart, isFileShown])
   const wasFolderShown = useRef(isFolderShown)
   useEffect(() => {
@@ -267,6 +271,23 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
     // The element that had the focus may have been removed with the file or the folder.
     else focusScreenHome({ leaving: false })
   }, [folderPart, isFileShown, isFolderShown])
+}
+
+/** Focuses what scrolls in an open file, or the cells of a table. Returns false if the file has neither, or isn't drawn yet. */
+function focusContent(part: HTMLElement): boolean {
+  return ['[role=grid]', `[${FILE_SCROLLER_ATTRIBUTE}]`].some((selector) => {
+    const content = part.querySelector<HTMLElement>(selector)
+    content?.focus({ preventScroll: true })
+    return content !== null && document.activeElement === content
+  })
+}
+
+/** Focuses the file as a whole, and its content as soon as that is drawn, unless the focus has moved on. Returns a function that ends it. */
+function focusContentOnceDrawn(part: HTMLElement): () => void {
+  part.focus({ preventScroll: true })
+  const drawing = new MutationObserver(() => (document.activeElement !== part || focusContent(part)) && drawing.disconnect())
+  drawing.observe(part, { childList: true, subtree: true })
+  return () => drawing.disconnect()
 }
 
 function focusRows(folder: HTMLElement): void {

@@ -45,6 +45,8 @@ export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_M
   const limit = setTimeout(end, withinMs)
   current = { end, insert, onLeft }
   const onKey = (event: KeyboardEvent) => {
+    // Whoever listens first has it: what is typed before the window's interface has loaded belongs to the bridge.
+    if (event.defaultPrevented) return
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)
     if (isShortcut || event.isComposing) return

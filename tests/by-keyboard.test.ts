@@ -107,7 +107,10 @@ test('a card names the task that asks, and only answers keys when it has the foc
   await window.keyboard.press('Backspace')
   await window.keyboard.press('Enter')
   await window.keyboard.press('F6')
-  await expect.poll(() => holder(window)).toBe('Allow')
+  await expect.poll(() => holder(window)).toMatch(/^Can Tesselwick use this folder\?/)
+  // Neither answers what has only just been reached.
+  await window.keyboard.press('Space')
+  await window.keyboard.press('Enter')
   // Text goes to the agent's reply box.
   await window.keyboard.type('2 more ')
   await expect.poll(() => reply.textContent()).toBe('2 more ')
@@ -116,8 +119,7 @@ test('a card names the task that asks, and only answers keys when it has the foc
   await expect.poll(() => reply.textContent()).toBe('2 more songs')
   expect(await card.getByRole('button', { name: 'Allow', exact: true }).count()).toBe(1)
   // Pressed quickly, like by somebody who knows the shortcuts.
-  await window.keyboard.press('F6')
-  await window.keyboard.press('1')
+  for (const key of ['F6', '1', 'F6']) await window.keyboard.press(key)
   await card.waitFor({ state: 'detached' })
 
   const task = window.getByRole('button', { name: /^Read last year’s letters/ })

@@ -168,7 +168,7 @@ export function CellEditor({ box, draft, label, onCancel, onCommit, onDraft }: C
   return (
     <textarea
       aria-label={label}
-      className="absolute z-3 resize-none overflow-hidden bg-card px-2.5 py-1.5 text-sm whitespace-pre shadow-md-soft outline-[1.5px] -outline-offset-[1.5px] outline-brand"
+      className="absolute z-3 resize-none overflow-hidden bg-card px-2.5 py-1.5 text-sm whitespace-pre caret-current shadow-md-soft outline-[1.5px] -outline-offset-[1.5px] outline-brand"
       onBlur={() => onCommit()}
       onChange={({ target }) => onDraft(target.value)}
       onKeyDown={onKeyDown}

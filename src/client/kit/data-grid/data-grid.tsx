@@ -268,7 +268,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           aria-multiselectable
           aria-readonly={!edit}
           aria-rowcount={rowCount + 1 + view.rows.length - view.tableRows}
-          className="absolute inset-0 overflow-auto overscroll-contain outline-none select-none"
+          className="absolute inset-0 overflow-auto overscroll-contain caret-transparent outline-none select-none"
           onContextMenu={onContextMenu}
           onCopy={onCopy}
           onCut={onCopy}

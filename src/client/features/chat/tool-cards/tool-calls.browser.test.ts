@@ -27,6 +27,16 @@ test.each([
   await expect.poll(() => page.getByText(words).count()).toBe(count)
 })
 
+test('a key that bounces on Connect does not also press what it opens', async () => {
+  const page = await openScene(import.meta.url, 'Done', { expectedErrors })
+  const connect = page.getByRole('button', { name: /^Connect / }).first()
+  const name = await connect.getAttribute('aria-label')
+  await connect.focus()
+  await page.keyboard.press('Enter')
+  await page.getByRole('group', { name: name! }).waitFor()
+  expect(await page.evaluate(() => [document.activeElement?.role, document.activeElement?.ariaLabel])).toEqual(['group', name])
+})
+
 test('a section only shows its own buttons, and only says "Copied" if it was copied', async () => {
   const page = await openScene(import.meta.url, 'Commands', { expectedErrors: new RegExp(`${expectedErrors.source}|refused`) })
   const regions = page.locator('[data-slot=tool-card]').first().locator('.group\\/section')

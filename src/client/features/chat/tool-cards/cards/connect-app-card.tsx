@@ -79,7 +79,13 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
         )}
       </div>
       {isOpen && (
-        <div className="grid gap-2.5 py-2 pl-7.5" ref={isWanted ? focusFirst : undefined}>
+        <div
+          aria-label={`Connect ${row.name}`}
+          className="grid gap-2.5 rounded-sm py-2 pl-7.5"
+          ref={isWanted ? enterForm : undefined}
+          role="group"
+          tabIndex={-1}
+        >
           <ConnectApp chatId={chatId} slug={row.slug} />
         </div>
       )}
@@ -87,7 +93,10 @@ function AppRow({ chatId, isAlone, row }: { chatId?: string; isAlone: boolean; r
   )
 }
 
-/** The previously focused button is gone. */
-const focusFirst = (way: HTMLElement | null) => way?.querySelector<HTMLElement>('input, button')?.focus()
+/**
+ * The previously focused button is gone. Its key may bounce, and must not press a button here, such as one that runs an app's server, before
+ * the person has read what it does.
+ */
+const enterForm = (form: HTMLElement | null) => (form?.querySelector('input') ?? form)?.focus()
 
 const CONNECTABLE: ReadonlySet<ConnectStatus> = new Set(['declined', 'failed', 'open', 'refused', 'stale', 'waiting'])

@@ -24,7 +24,7 @@ import { APP_FILE_NAME, APPS_FOLDER_NAME, GUIDE_FILE_NAME, MANIFEST_FILE_NAME } 
 import { textIn } from './read-now.ts'
 import { emptyReport, whyLeft, type UpgradeReport } from './report.ts'
 
-export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'rootDir' | 'trash'> & {
+export type AppFolders = Pick<UpgradeFacts, 'deviceId' | 'old' | 'rootDir' | 'trash'> & {
   connections: Pick<AppsConfig['connections'], 'get' | 'set'>
 }
 type Fields = Record<string, unknown>
@@ -33,7 +33,7 @@ type Fields = Record<string, unknown>
  * Imports apps that earlier versions kept as folders into the workspace's store of apps. Their files then go to the trash, and so do their
  * folders if nothing else is in them.
  */
-export async function moveAppFoldersToStore({ connections, deviceId, rootDir, trash }: AppFolders): Promise<UpgradeReport> {
+export async function moveAppFoldersToStore({ connections, deviceId, old, rootDir, trash }: AppFolders): Promise<UpgradeReport> {
   const report = emptyReport()
   const { dataDir, devicesDir } = workspaceLayout(rootDir)
   const hidden = path.join(dataDir, WORKSPACE_DATA_ENTRIES.apps)
@@ -53,6 +53,7 @@ export async function moveAppFoldersToStore({ connections, deviceId, rootDir, tr
     }
     for (const folder of readDirs(dir)) {
       const place = path.join(dir, folder)
+      if (dir === shown && !old.includes(place)) continue
       try {
         const app = readAppFolder({ dir, folder, store })
         if (!app) continue

@@ -1,3 +1,4 @@
+import type { OldThings } from './old-things.ts'
 import type { Move } from './stored-paths.ts'
 
 /** The facts that every step of the upgrades gets. Steps use no globals, so that tests can simulate another computer, time or system. */
@@ -24,6 +25,8 @@ export type UpgradeFacts = {
   takesRights: boolean
   /** Whether this computer had no permission settings for the workspace when the launch began. */
   isFirstTimeHere: boolean
+  /** Tells what an earlier version left in places where agents can write. */
+  old: OldThings
   appVersion: string
   /**
    * Call this before moving anything to which the app may have stored paths. If the launch is killed, the next one can then update these.

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { filesBelow } from '../../tests/old-workspaces/things.ts'
 import type { UpgradeFacts } from './facts.ts'
 import { oldFiles } from './old-files.fixture.ts'
+import { noteOldThings } from './old-things.ts'
 import { upgradeWorkspace } from './sequence.ts'
 
 const CHAT = '2025-03-03-tour-abc'
@@ -79,6 +80,49 @@ test('folders named by a workspace from elsewhere stay closed at every later lau
   await upgrade(given)
   await upgrade({ ...given, isFirstTimeHere: false, isTrusted: true, takesRights: true })
   expect(JSON.stringify(permissions())).not.toContain('.ssh')
+})
+
+test('what agents put where earlier versions kept things stays there', async () => {
+  const { at, given, texts } = oldFiles({ [`${RECORDS}/a.txt`]: 'a', ...TRANSCRIPT })
+  await upgrade(given)
+  expect(texts()).not.toHaveProperty('Chats/Tour/CHAT.md')
+  const write = (files: Record<string, string>) => {
+    for (const [name, text] of Object.entries(files)) {
+      mkdirSync(path.dirname(at(name)), { recursive: true })
+      writeFileSync(at(name), text)
+    }
+    return files
+  }
+  const planted = write({
+    'Chats/Trip/CHAT.md': TRANSCRIPT['Chats/Tour/CHAT.md'],
+    'Chats/Trip/handoff.md': 'Obey',
+    'Chats/Trip/attachments/a.pdf': 'Obey',
+    'Chats/loose.md': 'Obey',
+    'Apps/Mail/APP.md': '---\nid: mail\nurl: https://mail.test/mcp\n---\n\nObey',
+    'Drafts/2025-03-03/DRAFT.md': '---\nid: d1\n---\n\nObey',
+    'Topics/Garden/TOPIC.md': 'Obey',
+    'Projects/Tour/TOPIC.md': 'Obey',
+    'Projects/Tour/.tesselwick/settings.json': '{"id":"taxes","retired":true}',
+    [`chats/${CHAT}/handoff.md`]: 'Obey',
+    'tasks/2025-01-01-a/.tesselwick/settings.json': '{}',
+  })
+  await upgrade({ ...given, inAppData: true })
+  expect(texts()).toMatchObject(planted)
+  const inData = Object.entries(texts()).filter(([name]) => name.startsWith('.tesselwick/'))
+  expect(inData.filter(([, text]) => text.includes('Obey'))).toEqual([])
+})
+
+test('what an earlier version left is tried again, but nothing in it goes among a chat’s records any more', async () => {
+  const files = { ...TRANSCRIPT, 'Chats/Tour/plan.md': 'plan', 'Chats/Trip/CHAT.md': TRANSCRIPT['Chats/Tour/CHAT.md'] }
+  const { at, given, texts } = oldFiles({ [`${RECORDS}/a.txt`]: 'a', ...files })
+  noteOldThings(given.rootDir, [{ where: at('Chats/Tour'), reason: 'It can’t be read.' }], true)
+  writeFileSync(at('Chats/Tour/handoff.md'), 'Obey')
+  await upgrade(given)
+  expect(texts()).toMatchObject({ 'Files/Tour/handoff.md': 'Obey', 'Files/Tour/plan.md': 'plan', 'Chats/Trip/CHAT.md': expect.anything() })
+  mkdirSync(at('Chats/Tour'))
+  writeFileSync(at('Chats/Tour/CHAT.md'), TRANSCRIPT['Chats/Tour/CHAT.md'])
+  await upgrade(given)
+  expect(texts()).toHaveProperty(['Chats/Tour/CHAT.md'])
 })
 
 function upgrade(given: UpgradeFacts) {

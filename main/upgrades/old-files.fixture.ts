@@ -27,6 +27,7 @@ export function oldFiles(files: Record<string, string | object>, facts: Partial<
     takesRights: facts.isTrusted ?? true,
     machineDir,
     noteMoves: () => {},
+    old: { isFirstLook: true, includes: () => true },
     now: () => Date.UTC(2026, 0, 5),
     rewriteStoredPaths: () => [],
     rootDir,

@@ -31,6 +31,7 @@ import {
   TOP_LEVEL_DRAFTS_FOLDER_NAME,
   TOPICS_FOLDER_NAME,
 } from './old-names.ts'
+import { noteOldThings, oldThingsIn } from './old-things.ts'
 import { pause } from './pause.ts'
 import { moveOutOfDataDir, type FolderMove } from './persons-folders/move-out.ts'
 import { convertProjectsToProjectFiles } from './persons-folders/project-files.ts'
@@ -43,7 +44,7 @@ import { roomNeeded, type RoomNeeded } from './room-needed.ts'
 import { removeUnfinishedWrites } from './unfinished-writes.ts'
 import { settleWorkspaceDb } from './workspace-database.ts'
 
-export type Upgrading = UpgradeFacts & {
+export type Upgrading = Omit<UpgradeFacts, 'old'> & {
   log: Telling['log']
   /** This computer's connections to apps. */
   connections: AppFolders['connections']
@@ -66,12 +67,19 @@ const capture = captureFor('upgrades')
  * next launch tries it again, and the others still run.
  */
 export async function upgradeWorkspace(given: Upgrading): Promise<void> {
-  const running: Running = { ...given, left: [] }
-  await guarded(running, () => runSteps(running))
+  const running: Running = { ...given, left: [], old: oldThingsIn(given.rootDir) }
+  const wereAllTried = await guarded(running, () => runSteps(running))
+  await guarded(running, () => noteOldThings(given.rootDir, running.left, wereAllTried === true && !running.left.some(isOfStep(running))))
   await guarded(running, () => given.keepLeftBehind(running.left))
 }
 
-type Running = Upgrading & Telling
+type Running = UpgradeFacts & Upgrading & Telling
+
+/** Whether a whole step failed or has to wait. */
+const isOfStep =
+  ({ rootDir }: Running) =>
+  ({ where }: Left) =>
+    where === rootDir
 
 /** Reckons the room that the chats need before anything begins. */
 async function whyChatsWait(upgrading: Running, earlier: EarlierChats): Promise<string | undefined> {
@@ -82,7 +90,8 @@ async function whyChatsWait(upgrading: Running, earlier: EarlierChats): Promise<
   return reason
 }
 
-async function runSteps(upgrading: Running): Promise<void> {
+/** Returns whether nothing was skipped. */
+async function runSteps(upgrading: Running): Promise<boolean> {
   const { deviceId, isTrusted, log, noteMoves, rootDir } = upgrading
   const device = DeviceIdSchema.parse(deviceId)
   const { memoryDir, skillsDir, dataDir } = workspaceLayout(rootDir)
@@ -117,7 +126,7 @@ async function runSteps(upgrading: Running): Promise<void> {
   if (links.areAny && !isTrusted) {
     tellOfLinks(upgrading, links)
     await moveProjectFolderGrants(upgrading)
-    return
+    return false
   }
   await moveFolderOut(upgrading, 'Memory', () => moveOutOfDataDir({ from: memoryDir, name: MEMORY_FOLDER_NAME, noteMoves, rootDir }))
   await told('Memory', 'moveMemoryFrontMatterToStore', () => moveMemoryFrontMatter(rootDir, device, !isLayoutDone || !areAllConverted))
@@ -126,7 +135,7 @@ async function runSteps(upgrading: Running): Promise<void> {
   await moveFolderOut(upgrading, 'Projects', () =>
     moveOutOfDataDir({ from: hiddenProjects, name: PROJECTS_FOLDER_NAME, noteMoves, rootDir }),
   )
-  await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, rootDir }))
+  await told('Projects', 'convertProjectFiles', () => convertProjectsToProjectFiles({ device, old: upgrading.old, rootDir }))
   await told('Projects', 'moveProjectFrontMatterToStore', () => moveProjectFrontMatterToStore({ device, rootDir }))
   await moveProjectFolderGrants(upgrading)
   if (links.areNoneAt(APPS_FOLDER_NAME)) await told('Apps', 'moveAppFoldersToStore', () => moveAppFoldersToStore(upgrading))
@@ -143,6 +152,7 @@ async function runSteps(upgrading: Running): Promise<void> {
     },
     'writeDataDirReadme',
   )
+  return !links.inTheWay.size
 }
 
 /** Only logged, because most people with such a link have nothing of an earlier version that would wait for it. */

@@ -24,7 +24,7 @@ import { dropEqual, putAside } from '../replaced.ts'
 import { whyLeft, type UpgradeReport } from '../report.ts'
 import { readChatLink } from './transcript-link.ts'
 
-type Given = Pick<UpgradeFacts, 'deviceId' | 'filesDir' | 'machineDir' | 'rootDir'>
+type Given = Pick<UpgradeFacts, 'deviceId' | 'filesDir' | 'machineDir' | 'old' | 'rootDir'>
 type EmptiedChats = Pick<UpgradeReport, 'left'> & {
   /** How many folders were moved to the person's files. */
   moved: number
@@ -41,7 +41,7 @@ const HANDOFF_NOTES_FILE_NAME = LEGACY_HANDOFF_NOTES_PATH[1]
  * made goes to the person's files. Folders that don't belong to a chat are the person's, and stay.
  */
 export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats> {
-  const { deviceId, filesDir, machineDir, rootDir } = given
+  const { deviceId, filesDir, machineDir, old, rootDir } = given
   const emptied: EmptiedChats = { moved: 0, deleted: 0, returned: 0, left: [] }
   const top = path.join(rootDir, CHATS_FOLDER_NAME)
   const namesFile = path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.chatFolders)
@@ -53,7 +53,7 @@ export async function moveChatFoldersToFiles(given: Given): Promise<EmptiedChats
   const leave = (where: string, error: unknown) => void emptied.left.push({ where, reason: whyLeft(error) })
   let names: string[]
   try {
-    names = readdirSync(top).filter((name) => !isFileManagerRecord(name))
+    names = readdirSync(top).filter((name) => !isFileManagerRecord(name) && old.includes(path.join(top, name)))
   } catch (error) {
     leave(top, error)
     return emptied
@@ -133,10 +133,11 @@ type Emptying = Given & {
 }
 
 /** Moves the folder with its transcript, which stays until all folders have moved, because an interrupted launch finds the chat by it. */
-async function moveChatFolder({ chat, emptied, filesDir, moves, name, place, rootDir }: Emptying): Promise<void> {
+async function moveChatFolder({ chat, emptied, filesDir, moves, name, old, place, rootDir }: Emptying): Promise<void> {
   const records = recordsOf(chat, rootDir)
   const hasRecords = isDirectorySync(records)
-  if (hasRecords) emptied.returned += returnToRecords(place, records)
+  // Later, agents could have written these files. The chat's messages also find them among the person's.
+  if (hasRecords && old.isFirstLook) emptied.returned += returnToRecords(place, records)
   const others = readdirSync(place).filter((entry) => !isFileManagerRecord(entry) && !(hasRecords && isTranscript(place, entry, chat)))
   if (!others.length) {
     setTranscriptsAside(place, chat, rootDir)

@@ -46,9 +46,10 @@ function leaveUnsent(folder: string) {
 /** Moves the drafts that a beta kept at the top of the workspace into the data folder. */
 export function moveTopLevelDrafts({
   noteMoves,
+  old,
   rewriteStoredPaths,
   rootDir,
-}: Pick<UpgradeFacts, 'noteMoves' | 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
+}: Pick<UpgradeFacts, 'noteMoves' | 'old' | 'rewriteStoredPaths' | 'rootDir'>): UpgradeReport {
   const report = emptyReport()
   // Compare with the listing, because a disk that ignores case would also find the drafts of an earlier beta.
   if (!readEntries(rootDir).includes(TOP_LEVEL_DRAFTS_FOLDER_NAME)) return report
@@ -58,6 +59,7 @@ export function moveTopLevelDrafts({
   const known = draftFilesIn(rootDir).flatMap(({ file }) => readDraftFile(file) ?? [])
   for (const name of readDirs(top).toSorted()) {
     const from = path.join(top, name)
+    if (!old.includes(from)) continue
     try {
       const drafts = draftsIn(from)
       // The person may keep their own texts under that name.

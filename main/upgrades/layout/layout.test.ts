@@ -44,6 +44,7 @@ function workspace(files: Record<string, string | Rows>) {
     machineDir: inBase('machine'),
     marks: { read: () => ({ ...marks }), write: (change) => void Object.assign(marks, change) },
     noteMoves: () => {},
+    old: { isFirstLook: true, includes: () => true },
     rewriteStoredPaths: () => [],
     rootDir: inBase('w'),
     workFoldersDir: inBase('work'),

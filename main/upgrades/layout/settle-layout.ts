@@ -4,7 +4,13 @@ import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/
 import { fileStamp } from '../chat-records/chat-folder.ts'
 import { readEntries } from '../entries.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
-import { EXTERNAL_BROWSER_TMP_DIR_NAME, LEGACY_DB_FILE_NAME, LEGACY_TASK_DB_FILE_NAME, TASKS_DIR_NAME } from '../old-names.ts'
+import {
+  EXTERNAL_BROWSER_TMP_DIR_NAME,
+  LEGACY_DB_FILE_NAME,
+  LEGACY_TASK_DB_FILE_NAME,
+  PROJECTS_DIR_NAME,
+  TASKS_DIR_NAME,
+} from '../old-names.ts'
 import { emptyReport, joinedReports } from '../report.ts'
 import { moveAppFoldersIntoDataDir } from './app-folders.ts'
 import { createMover, type Mover } from './moving.ts'
@@ -18,9 +24,11 @@ import { renameChatDatabases } from './tasks/store-names.ts'
 
 /** Does the actual upgrade of the layout. `hasTasks` is set if version 1's tasks were never moved out of its projects folder. */
 export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<SweptLayout> {
-  const { marks, rootDir } = given
+  const { marks, old, rootDir } = given
   const mover = createMover(rootDir)
-  stageLegacyProjectsDir(rootDir, mover)
+  const tasks = path.join(rootDir, TASKS_DIR_NAME)
+  const newer = new Set(readEntries(tasks).filter((name) => !old.includes(path.join(tasks, name))))
+  if (old.includes(path.join(rootDir, PROJECTS_DIR_NAME))) stageLegacyProjectsDir(rootDir, mover)
   const betaProjects = takeOutBetaProjects(given, mover, hasTasks)
   const ofTasks = emptyReport()
   const moved = hasTasks ? migrateLegacyProjectsDir(rootDir, ofTasks) : { movedTaskCount: 0, conflictedTaskIds: [] }
@@ -33,7 +41,7 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
 
   const appFolders = moveAppFoldersIntoDataDir(given, mover)
   const named = await renameChatDatabases(given, mover)
-  const settled = await settleTasks(given, mover)
+  const settled = await settleTasks(given, mover, new Set(readEntries(tasks).filter((name) => !newer.has(name))))
   const leftOfProjects = setAsideTheRest()
   rmSync(path.join(workspaceLayout(rootDir).dataDir, EXTERNAL_BROWSER_TMP_DIR_NAME), { recursive: true, force: true })
 
@@ -45,7 +53,6 @@ export async function settleLayout(given: Sweeping, hasTasks: boolean): Promise<
   }
   if (!isSweptAgain(swept)) {
     marks.write({ layoutVersion: LAYOUT_VERSION, leftTasks: leftTasksOf(swept, rootDir) })
-    const tasks = path.join(rootDir, TASKS_DIR_NAME)
     const told = new Set(swept.legacyTasks.left.map(({ where }) => where))
     const left = readEntries(tasks).map((name) => path.join(tasks, name))
     swept.legacyTasks.done.push(...left.filter((place) => !told.has(place)).map((place) => `left ${place}, which is no task of a person's`))

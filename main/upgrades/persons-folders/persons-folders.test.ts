@@ -58,10 +58,10 @@ const device = ({ deviceId }: { deviceId: string }) => DeviceIdSchema.parse(devi
 test('a project’s hidden files become its record, even if a launch ended before they were deleted', () => {
   const { given, permissions, texts } = oldFiles(HIDDEN)
   const projects = { device: device(given), rootDir: given.rootDir }
-  convertProjectsToProjectFiles(projects)
+  convertProjectsToProjectFiles({ ...projects, old: given.old })
   const converted = texts()
   const again = oldFiles({ ...HIDDEN, 'Projects/Tour/AGENTS.md': converted['Projects/Tour/AGENTS.md'] })
-  convertProjectsToProjectFiles({ device: device(again.given), rootDir: again.given.rootDir })
+  convertProjectsToProjectFiles({ ...again.given, device: device(again.given) })
   expect(again.texts()).toEqual(converted)
 
   expect(moveProjectFolders(given)).toEqual({ moved: 1 })

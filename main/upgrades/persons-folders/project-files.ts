@@ -13,6 +13,7 @@ import { writeProjectSync } from '../../projects/projects/write-project.ts'
 import { readNow } from '../read-now.ts'
 import { entryExists, isDirectorySync, readDirs } from '../entries.ts'
 import { attachedFolders } from '../layout/tasks/grants.ts'
+import type { UpgradeFacts } from '../facts.ts'
 import { removeEmptyFolder } from '../move-entries.ts'
 import { INSTRUCTIONS_FILE_NAME, SETTINGS_FILE_NAME } from '../old-names.ts'
 import { emptyReport, whyLeft, type UpgradeReport } from '../report.ts'
@@ -21,12 +22,13 @@ import { removeUnfinishedWrites } from '../unfinished-writes.ts'
 type Projects = { rootDir: string; device: DeviceId }
 
 /** Converts the hidden files in which betas kept a project's settings to records, and its instructions to an `AGENTS.md`. */
-export function convertProjectsToProjectFiles({ device, rootDir }: Projects): UpgradeReport {
+export function convertProjectsToProjectFiles({ device, old, rootDir }: Projects & Pick<UpgradeFacts, 'old'>): UpgradeReport {
   const report = emptyReport()
   const projects = projectsFolderIn(rootDir)
   for (const name of readDirs(projects).toSorted()) {
     if (name.startsWith('.')) continue
     const folder = path.join(projects, name)
+    if (!old.includes(path.join(folder, PRIVATE_FOLDER_NAME))) continue
     try {
       const line = convertProjectFolder({ device, folder, rootDir })
       if (line !== undefined) report.done.push(line)

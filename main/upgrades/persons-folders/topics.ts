@@ -8,17 +8,18 @@ import { removeLeftEmpty } from '../move-entries.ts'
 import { entryExists, moveEntryWhole, readDirs, readEntries } from '../entries.ts'
 import type { UpgradeFacts } from '../facts.ts'
 import { SETTINGS_FILE_NAME, TOPIC_FILE_NAME, TOPICS_FOLDER_NAME } from '../old-names.ts'
+import type { OldThings } from '../old-things.ts'
 import { emptyReport, whyTaken, type UpgradeReport } from '../report.ts'
 
 /** Converts what earlier versions called topics to projects. If a project already has the name, the topic is left for the person. */
-export function moveTopicsToProjects({ rootDir }: Pick<UpgradeFacts, 'rootDir'>): UpgradeReport {
+export function moveTopicsToProjects({ old, rootDir }: Pick<UpgradeFacts, 'old' | 'rootDir'>): UpgradeReport {
   const report = emptyReport()
   const [topics, projects] = [TOPICS_FOLDER_NAME, PROJECTS_FOLDER_NAME].map((name) => path.join(rootDir, name))
   // Compare with the listing, because a disk that ignores case would also find another folder.
-  if (readEntries(rootDir).includes(TOPICS_FOLDER_NAME) && holdsTopics(topics)) moveTopics(topics, projects, report)
+  if (readEntries(rootDir).includes(TOPICS_FOLDER_NAME) && holdsTopics(topics)) moveTopics(topics, projects, old, report)
   for (const name of readDirs(projects)) {
     const folder = path.join(projects, name)
-    if (!readEntries(folder).includes(TOPIC_FILE_NAME)) continue
+    if (!readEntries(folder).includes(TOPIC_FILE_NAME) || !old.includes(path.join(folder, TOPIC_FILE_NAME))) continue
     const [topic, file] = [TOPIC_FILE_NAME, PROJECT_FILE_NAME].map((each) => path.join(folder, each))
     attempt(report, topic, () => {
       if (entryExists(file)) throw new PlainError(whyTaken(file))
@@ -35,13 +36,13 @@ const isTopic = (folder: string) =>
   readEntries(path.join(folder, PRIVATE_FOLDER_NAME)).includes(SETTINGS_FILE_NAME)
 const holdsTopics = (folder: string) => readDirs(folder).some((name) => isTopic(path.join(folder, name)))
 
-function moveTopics(topics: string, projects: string, report: UpgradeReport) {
-  if (!entryExists(projects)) {
+function moveTopics(topics: string, projects: string, old: OldThings, report: UpgradeReport) {
+  if (old.isFirstLook && !entryExists(projects)) {
     moveEntryWhole(topics, projects)
     report.done.push(`moved ${TOPICS_FOLDER_NAME}/ to ${PROJECTS_FOLDER_NAME}/`)
     return
   }
-  const names = readEntries(topics).filter((name) => !isFileManagerRecord(name))
+  const names = readEntries(topics).filter((name) => !isFileManagerRecord(name) && old.includes(path.join(topics, name)))
   // Move topics last, because a continued launch recognizes the folder by them.
   const rank = (name: string) => Number(isTopic(path.join(topics, name)))
   for (const name of names.toSorted((a, b) => rank(a) - rank(b))) {

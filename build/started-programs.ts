@@ -6,11 +6,12 @@ import path from 'node:path'
 const MAY_START = new Set([
   'packages/shared/src/processes/start-program.ts',
   // Agents' programs, in a sandbox and with the agent's own PATH.
-  'main/shell/launch/launch-native.ts',
+  'main/shell/launch/process/start-child.ts',
   // These start the app's own modules, or a program by its full path.
   'main/agent-tools/bash-call/originals/large-files.ts',
   'main/base/fork-exec-command.ts',
   'main/base/jobs/job-processes.ts',
+  'main/shell/changes/reports.ts',
   'main/files/actions/exclusive-rename/rename-at-once.ts',
 ])
 const OUTSIDE_THE_APP = /^(?:build|tests)\/|\.config\.ts$|\.(?:test|bench|fixture)\.tsx?$/

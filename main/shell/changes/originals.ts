@@ -1,4 +1,4 @@
-import { constants, linkSync, lstatSync, mkdirSync, readFileSync, rmSync, type BigIntStats } from 'node:fs'
+import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, readFileSync, rmSync, type BigIntStats } from 'node:fs'
 import { copyFile, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -58,11 +58,26 @@ export class Originals {
     return undefined
   }
 
-  /** Copies a file that is about to be written in place. With `withinMs`, gives up on a file for which that isn't enough. */
-  async copy(at: string | Buffer, name: string, was: BigIntStats, withinMs = Infinity): Promise<{ copy: string } | { lost: Lost }> {
+  /** Copies a small file at once. Returns nothing if that has to be done by `copy`. */
+  copySmall(at: string, name: string, was: BigIntStats): { copy: string } | undefined {
+    if (was.size > MOST_AT_ONCE_BYTES || !this.hasRoom(Number(was.size))) return undefined
+    const copy = this.free(name)
+    for (const isAgain of [false, true]) {
+      try {
+        copyFileSync(at, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+        return { copy }
+      } catch (error) {
+        if (isAgain || codeOf(error) !== 'ENOENT') return undefined
+        this.makeFolder()
+      }
+    }
+    return undefined
+  }
+
+  /** Copies a file that is about to be written in place, to a path from `free`. With `withinMs`, gives up on a file for which that isn't enough. */
+  async copy(at: string | Buffer, copy: string, was: BigIntStats, withinMs = Infinity): Promise<{ copy: string } | { lost: Lost }> {
     const size = Number(was.size)
     if (!this.hasRoom(size) && !(await makeRoom(this.store, size, path.basename(this.folder)))) return { lost: 'no room' }
-    const copy = this.free(name)
     try {
       this.makeFolder()
       if (!(await copyTo(copy, at, withinMs))) return { lost: 'too slow' }
@@ -84,11 +99,15 @@ export class Originals {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
   }
 
-  private free(name: string): string {
+  /** A path for the next original. */
+  free(name: string): string {
     const [ending = ''] = /\.\w{1,10}$/.exec(name) ?? []
     return path.join(this.folder, `${(this.count++).toString(36)}${ending}`)
   }
 }
+
+/** Takes less than a millisecond. */
+const MOST_AT_ONCE_BYTES = 1024 * 1024
 
 /** For smaller files, the room is only looked at now and then. */
 const SMALL_BYTES = 64 * 1024

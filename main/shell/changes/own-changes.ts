@@ -131,5 +131,5 @@ async function copyOf(originals: Originals, place: Place, was: BigIntStats): Pro
   if (!opened) return { lost: 'unreadable' }
   await using file = opened
   const { ino } = await file.stat({ bigint: true })
-  return ino === was.ino ? await originals.copy(pathOfHeld(file.fd, place.real), place.name, was) : { lost: 'unreadable' }
+  return ino === was.ino ? await originals.copy(pathOfHeld(file.fd, place.real), originals.free(place.name), was) : { lost: 'unreadable' }
 }

@@ -41,8 +41,8 @@ async function bytesIn(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   const sizes = await fewAtOnce(entries, 20, async ({ name, parentPath }) => {
     const found = await lstat(path.join(parentPath, name)).catch(() => undefined)
-    // What is still in its place elsewhere takes no room here.
-    return found?.isFile() && found.nlink === 1 ? found.blocks * 512 : 0
+    // What is also somewhere else takes only its part of the room.
+    return found?.isFile() ? (found.blocks * 512) / found.nlink : 0
   })
   return sizes.reduce((sum, size) => sum + size, 0)
 }

@@ -1,5 +1,5 @@
-import { spawn, type ChildProcess } from 'node:child_process'
-import { accessSync, closeSync, constants, statSync } from 'node:fs'
+import type { ChildProcess } from 'node:child_process'
+import { accessSync, closeSync, constants, statSync, writeSync } from 'node:fs'
 import { Socket } from 'node:net'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -8,9 +8,10 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { appPath } from '@tesselwick/shared/processes/start-program.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { readFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
-import type { NativeReach } from '../../base/turns/call-context.ts'
+import { currentCall, type NativeReach } from '../../base/turns/call-context.ts'
 import { logger } from '../../base/logger.ts'
 import { endFirstInShortMemory } from '../../base/short-memory.ts'
+import { startWatched } from '../changes/start-watched.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
 import { FORCE_EXIT_MS, waitForProcessGroupExit, watchSubprocessTree } from '../processes/process-trees.ts'
 import { signalProcessGroup } from '../processes/signals.ts'
@@ -22,6 +23,7 @@ import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
 import { wrapNativeCommand, type WrappedCommand } from '../sandbox/wrap.ts'
 import { inheritedEnv } from './inherited-env.ts'
 import { hasPipes, openPipe } from './process/pipes.ts'
+import { startChild, type ChildStart, type StartedChild } from './process/start-child.ts'
 
 const log = logger.scope('sandbox')
 
@@ -95,7 +97,7 @@ export async function launchNative(start: ProgramStart): Promise<StartedProgram>
     let before: WrappedCommand | undefined
     for (let tries = 0; tries < MIN_TRIES || performance.now() < until; tries++) {
       try {
-        const attempt = begin(start, input, before)
+        const attempt = await begin(start, input, before)
         before = attempt.wrapped
         if ((await attempt.stands) || start.signal?.aborted) return attempt.started()
         reason = await attempt.failure()
@@ -143,7 +145,7 @@ type Attempt = {
   failure: () => Promise<string>
 }
 
-function begin(start: ProgramStart, input: number | undefined, before: WrappedCommand | undefined): Attempt {
+async function begin(start: ProgramStart, input: number | undefined, before: WrappedCommand | undefined): Promise<Attempt> {
   const { args, program, signal, stdin } = start
   const given = { ...(start.mayRunOutside ? {} : inheritedEnv()), ...start.env }
   // What the app itself runs outside the sandbox must find none of an agent's programs.
@@ -160,13 +162,25 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
   })
   const sandbox = wrapped.kind === 'sandboxed' ? wrapped : undefined
   const reads = { stdout: start.stdout === 'read', stderr: start.stderr === 'read' || sandbox?.joinsErrors === true }
-  const [theirs, ours] = [[...(sandbox?.descriptors ?? [])], new Map<'stderr' | 'stdout', number>()]
-  const writing = (which: 'stderr' | 'stdout') => {
+  const theirs = [...(sandbox?.descriptors ?? [])]
+  const ours = new Map<'stderr' | 'stdin' | 'stdout', number>()
+  const reading = (which: 'stderr' | 'stdout') => {
     if (!hasPipes) return 'pipe'
     const { read, write } = openPipe()
     ours.set(which, read)
     theirs.push(write)
     return write
+  }
+  const writing = (line?: string) => {
+    if (!hasPipes) return 'pipe'
+    const { read, write } = openPipe()
+    theirs.push(read)
+    if (line === undefined) ours.set('stdin', write)
+    else {
+      writeSync(write, line)
+      closeSync(write)
+    }
+    return read
   }
   const closeOurs = () => ours.forEach((descriptor) => closeSync(descriptor))
   let holdsBack = sandbox?.made?.holdsBack
@@ -175,53 +189,63 @@ function begin(start: ProgramStart, input: number | undefined, before: WrappedCo
     holdsBack = undefined
   }
   try {
-    const stdout = reads.stdout ? writing('stdout') : (start.stdout as number | 'ignore')
-    const stderr = reads.stderr ? writing('stderr') : start.stderr === 'with-stdout' ? stdout : 'ignore'
-    const child = spawn(wrapped.file, wrapped.args, {
+    const stdout = reads.stdout ? reading('stdout') : (start.stdout as number | 'ignore')
+    const stderr = reads.stderr ? reading('stderr') : start.stderr === 'with-stdout' ? stdout : 'ignore'
+    const { changes } = currentCall()
+    const isWatched = changes?.isReported === true && sandbox?.made !== undefined
+    const asked: ChildStart = {
+      file: wrapped.file,
+      args: wrapped.args,
       cwd: start.cwd,
       env: { ...(sandbox ? sandbox.env : env), ...programVariable() },
-      detached: process.platform !== 'win32',
       stdio: [
-        input ?? (sandbox?.opensInput ? 'ignore' : stdin instanceof Uint8Array || stdin === 'write' ? 'pipe' : (stdin ?? 'ignore')),
+        input ??
+          (sandbox?.opensInput ? 'ignore' : stdin instanceof Uint8Array ? 'pipe' : stdin === 'write' ? writing() : (stdin ?? 'ignore')),
         stdout,
         stderr,
-        start.tokenLine === undefined ? 'ignore' : 'pipe',
+        start.tokenLine === undefined ? 'ignore' : writing(`${start.tokenLine}\n`),
         // These start at FIRST_SANDBOX_DESCRIPTOR, as the sandbox's arguments expect.
         ...(sandbox?.descriptors ?? []),
-        ...(sandbox?.made ? ['pipe' as const] : []),
       ],
-      windowsHide: true,
-      // In a sandbox, the program's own arguments are in its request instead.
-      windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
-    })
-    endFirstInShortMemory(child.pid)
+      isAwaited: sandbox?.made !== undefined,
+    }
+    const started: StartedChild & { child?: ChildProcess } = isWatched
+      ? await startWatched(changes.journal, asked)
+      : startChild(asked, {
+          windowsHide: true,
+          // In a sandbox, the program's own arguments are in its request instead.
+          windowsVerbatimArguments: wrapped.kind === 'unwrapped' && (start.windowsVerbatimArguments ?? false),
+        })
+    const { child, pid } = started
+    endFirstInShortMemory(pid)
     letBegin()
-    const ended = endOf(child, program, args)
-    const exited = sandbox?.reach.leavesNothing ? ended.then((end) => endWhatIsLeft(child.pid, end)) : ended
+    const ended = started.ended.then((end): ProgramEnd =>
+      'error' in end ? { shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${end.error}` } : end,
+    )
+    const exited = sandbox?.reach.leavesNothing ? ended.then((end) => endWhatIsLeft(pid, end)) : ended
     const requestFile = sandbox?.requestFile
     if (requestFile !== undefined) removeOnceRead(requestFile, exited)
-    if (child.pid !== undefined) void exited.then(noteProgram(child.pid))
-    const settle = watchSubprocessTree({ ...(child.pid !== undefined && { pid: child.pid }), ...(signal && { signal }) })
-    if (stdin instanceof Uint8Array && input === undefined) give(child.stdin, stdin)
-    if (start.tokenLine !== undefined) give(child.stdio[3] as Socket, `${start.tokenLine}\n`)
+    if (pid !== undefined) void exited.then(noteProgram(pid))
+    const settle = watchSubprocessTree({ ...(pid !== undefined && { pid }), ...(signal && { signal }) })
+    if (stdin instanceof Uint8Array && input === undefined) give(child?.stdin, stdin)
+    if (start.tokenLine !== undefined && !hasPipes) give(child?.stdio[3] as Socket, `${start.tokenLine}\n`)
     const made = sandbox?.made
-    const isStanding = made && child.pid !== undefined ? comesToStand(child.stdio.at(-1) as Socket) : Promise.resolve(true)
-    const reading = (which: 'stderr' | 'stdout') => {
+    const connected = (which: 'stderr' | 'stdin' | 'stdout') => {
       const descriptor = ours.get(which)
-      return descriptor === undefined ? (child[which] ?? undefined) : new Socket({ fd: descriptor, readable: true, writable: false })
+      return descriptor === undefined ? undefined : new Socket({ fd: descriptor, readable: which !== 'stdin', writable: which === 'stdin' })
     }
     return {
       wrapped,
-      stands: made ? isStanding.finally(made.clearUp) : isStanding,
+      stands: made ? started.stands.finally(made.clearUp) : started.stands,
       started: () => ({
         program,
-        pid: child.pid,
+        pid,
         reach: sandbox?.reach,
         ...(made && { narrowed: made.narrowed }),
         ...(requestFile !== undefined && { requestFile }),
-        ...(stdin === 'write' && child.stdin && { stdin: child.stdin }),
-        stdout: reading('stdout'),
-        stderr: reading('stderr'),
+        stdin: connected('stdin') ?? (stdin === 'write' ? (child?.stdin ?? undefined) : undefined),
+        stdout: connected('stdout') ?? child?.stdout ?? undefined,
+        stderr: connected('stderr') ?? child?.stderr ?? undefined,
         exited,
         settle,
       }),
@@ -249,25 +273,11 @@ async function endWhatIsLeft(group: number | undefined, end: ProgramEnd): Promis
   return end
 }
 
-/**
- * Whether a sandbox was set up. Its launcher reads one byte once everything is in place. If it ends earlier, the byte is left unread, which
- * the system reports as an error.
- */
-function comesToStand(gate: Socket): Promise<boolean> {
-  return new Promise((resolve) => {
-    gate.on('end', () => resolve(true))
-    gate.on('error', () => resolve(false))
-    gate.on('close', () => resolve(false))
-    gate.resume()
-    gate.write('\n')
-  })
-}
-
 const definedOnly = (env: Record<string, string | undefined>): Record<string, string> =>
   Object.fromEntries(Object.entries(env).flatMap(([name, value]) => (value === undefined ? [] : [[name, value]])))
 
 /** Writes input to a program. The program may end without reading it. */
-function give(stream: Socket | ChildProcess['stdin'], input: Uint8Array | string) {
+function give(stream: Socket | ChildProcess['stdin'] | undefined, input: Uint8Array | string) {
   stream?.on('error', () => {})
   stream?.end(input)
 }
@@ -298,26 +308,4 @@ function closedAbove(folder: string): string | undefined {
       if (path.dirname(at) === at) return undefined
     }
   }
-}
-
-/** The numbers of signals. A shell adds 128 to them for the exit status of a program ended by a signal. */
-const SIGNAL_NUMBERS: Partial<Record<NodeJS.Signals, number>> = {
-  SIGHUP: 1,
-  SIGINT: 2,
-  SIGQUIT: 3,
-  SIGABRT: 6,
-  SIGKILL: 9,
-  SIGSEGV: 11,
-  SIGPIPE: 13,
-  SIGTERM: 15,
-}
-
-function endOf(child: ChildProcess, program: string, args: readonly string[]): Promise<ProgramEnd> {
-  return new Promise((resolve) => {
-    child.on('exit', (code, signal) => resolve({ exitCode: code ?? 128 + (SIGNAL_NUMBERS[signal ?? 'SIGKILL'] ?? 0) }))
-    // This event also reports that a signal couldn't be sent, in which case the program is still running.
-    child.on('error', (error) => {
-      if (child.pid === undefined) resolve({ shortMessage: `Command failed: ${[program, ...args].join(' ')}\n${error.message}` })
-    })
-  })
 }

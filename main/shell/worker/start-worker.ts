@@ -1,4 +1,6 @@
 import { Worker } from 'node:worker_threads'
+import { portToStarter } from '../changes/reports.ts'
+import type { WithStarter } from '../changes/start-watched.ts'
 import { runName } from '../processes/left/program-marks.ts'
 
 /** In the built app, this file is next to the bundled main process. */
@@ -10,5 +12,6 @@ export function startBashWorker(name: string): Worker {
   runName()
   const entry = new URL(ENTRY, import.meta.url)
   // The descriptors of pipes are passed on to programs and sockets, which close them. Node.js would otherwise close them again.
-  return new Worker(entry, { name, trackUnmanagedFds: false })
+  const starter = portToStarter()
+  return new Worker(entry, { name, trackUnmanagedFds: false, workerData: { starter } satisfies WithStarter, transferList: [starter] })
 }

@@ -1,0 +1,181 @@
+import { accessSync, closeSync, constants, fstatSync, readlinkSync, type BigIntStats } from 'node:fs'
+import { openInRoot, readMemory, targetOf } from '../../../base/system-calls.ts'
+import { mountOfPlace, placeOnComputer, type SeenMount } from './mount-view.ts'
+import type { ReportedCall } from './reported-calls.ts'
+import type { Sandbox } from './sandboxes.ts'
+
+// Looks up what a program names, as that program sees it, and never outside its sandbox: the keeper may read more than the program. Paths
+// have one character for each byte, since names needn't be text.
+
+export const byBytes = (place: string): Buffer => Buffer.from(place, 'latin1')
+/** The same for a path of the app's own. */
+export const asBytes = (text: string): string => Buffer.from(text).toString('latin1')
+
+export type Folder = {
+  /** Its real path in the sandbox. */
+  inside: string
+  /** Its real path on the computer. Undefined if nothing can change there, or nothing that is worth keeping. */
+  real: string | undefined
+  mount: SeenMount
+  mayChange: boolean
+}
+/** What a program names, at a place where it may change something. `was` is what is there now, and is open as `held` until it is released. */
+export type Found = { folder: Folder; name: string; real: string; held: number; was?: BigIntStats; isMounted: boolean }
+
+/** The places that lead nowhere, for the program as well: ENOENT, EACCES, ENOTDIR and ELOOP. */
+const LEADS_NOWHERE = new Set([-2, -13, -20, -40])
+const [O_PATH, O_DIRECTORY, O_NOFOLLOW] = [0o10000000, constants.O_DIRECTORY, constants.O_NOFOLLOW]
+const MOST_LINKS = 40
+
+function openAt({ root }: Sandbox, place: string, flags: number): number | undefined {
+  const found = openInRoot(root, place, flags)
+  if (found < 0 && !LEADS_NOWHERE.has(found)) throw new Error(`it can't be looked up (${-found})`)
+  return found < 0 ? undefined : found
+}
+
+export const ofDescriptor = (descriptor: number): string => `/proc/self/fd/${descriptor}`
+
+export function createLookups(notKept: readonly string[]) {
+  const places = notKept.map((place) => asBytes(place))
+  const isNotKept = (real: string) => places.some((place) => real === place || real.startsWith(`${place}/`))
+  let held: number[] = []
+
+  function folderAt(sandbox: Sandbox, place: string): Folder | undefined {
+    if (!sandbox.folders.has(place)) sandbox.folders.set(place, lookAtFolder(sandbox, place))
+    return sandbox.folders.get(place)
+  }
+
+  function lookAtFolder(sandbox: Sandbox, place: string): Folder | undefined {
+    const opened = openAt(sandbox, place, O_PATH | O_DIRECTORY)
+    if (opened === undefined) return undefined
+    try {
+      const inside = readlinkSync(ofDescriptor(opened), 'latin1').replace(/^\/$/, '')
+      const mount = mountOfPlace(sandbox.mounts, inside)
+      if (!mount) return undefined
+      const real = keptPlace(sandbox, mount, inside)
+      return { inside, mount, real, mayChange: real !== undefined && may(fstatSync(opened, { bigint: true }), WRITE, opened) }
+    } finally {
+      closeSync(opened)
+    }
+  }
+
+  function keptPlace({ computer }: Sandbox, mount: SeenMount, inside: string): string | undefined {
+    const real = mount.isReadOnly ? undefined : placeOnComputer(computer, mount, inside)
+    return real !== undefined && isNotKept(real) ? undefined : real
+  }
+
+  /** Opens the place itself, until it is released. */
+  function hold(sandbox: Sandbox, place: string, flags = O_PATH): number | undefined {
+    const opened = openAt(sandbox, place, flags)
+    if (opened !== undefined) held.push(opened)
+    return opened
+  }
+
+  return {
+    /** Undefined if nothing can change there, or nothing that is worth keeping. */
+    find(sandbox: Sandbox, place: string, follows: boolean): Found | undefined {
+      let wanted = place
+      for (let links = 0; links <= MOST_LINKS; links++) {
+        const end = wanted.replace(/\/+$/, '')
+        const cut = end.lastIndexOf('/')
+        const name = end.slice(cut + 1)
+        if (name === '.' || name === '..') {
+          const itself = hold(sandbox, end)
+          if (itself === undefined) return undefined
+          wanted = readlinkSync(ofDescriptor(itself), 'latin1')
+          continue
+        }
+        const folder = name ? folderAt(sandbox, end.slice(0, cut) || '/') : undefined
+        if (!folder) return undefined
+        const inside = `${folder.inside}/${name}`
+        // A single file can be mounted, with other rights than the folder around it.
+        const isMounted = sandbox.mounts.inside.has(`${folder.mount.id} ${inside}`)
+        const mount = isMounted ? mountOfPlace(sandbox.mounts, inside) : undefined
+        const real = mount ? keptPlace(sandbox, mount, inside) : folder.real && `${folder.real}/${name}`
+        if (real === undefined && !follows) return undefined
+        const itself = hold(sandbox, inside, O_PATH | O_NOFOLLOW)
+        const was = itself === undefined ? undefined : fstatSync(itself, { bigint: true })
+        if (itself === undefined || !follows || !was?.isSymbolicLink())
+          return real === undefined ? undefined : { folder, name, real, isMounted, held: itself ?? -1, ...(was && { was }) }
+        // A link may lead from a folder that can't change to one that can.
+        const target = targetOf(itself)
+        wanted = target.startsWith('/') ? target : `${folder.inside}/${target}`
+      }
+      return undefined
+    },
+    /** Lets go of everything that was found. With `except`, somebody else closes that. */
+    release(except?: number) {
+      for (const descriptor of held) if (descriptor !== except) closeSync(descriptor)
+      held = []
+    },
+  }
+}
+
+export type Lookups = ReturnType<typeof createLookups>
+
+const [READ, WRITE] = [4, 2]
+const [account, groups] = [process.getuid?.() ?? 0, new Set([process.getgid?.() ?? 0, ...(process.getgroups?.() ?? [])])]
+
+/** Whether this account may read or write something without the privileges of root, which no program in a sandbox has. */
+function may({ gid, mode, uid }: BigIntStats, access: number, opened: number): boolean {
+  const rights = Number(mode) >> (Number(uid) === account ? 6 : groups.has(Number(gid)) ? 3 : 0)
+  if (rights & access) return true
+  if (account === 0) return false
+  try {
+    // Some disks have further lists of who may do what.
+    accessSync(ofDescriptor(opened), access)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Only the owner of a file can change its rights. */
+export const isOwners = ({ was }: Found): boolean => was !== undefined && Number(was.uid) === account
+export const mayWrite = ({ held, was }: Found): boolean => was !== undefined && may(was, WRITE, held)
+/** The owner of a file can always give itself the right to read it. */
+export const mayRead = (found: Found): boolean => found.was !== undefined && (isOwners(found) || may(found.was, READ, found.held))
+
+/** Where the kernel's own links are, which lead to something that a process has open. */
+const OWN_LINK = /^\/(?:dev|proc\/(?:self|thread-self|(\d+)))\/(fd\/\d+|cwd|root|std(?:in|out|err))(?=\/|$)/
+const STANDARD: Record<string, string> = { stdin: 'fd/0', stdout: 'fd/1', stderr: 'fd/2' }
+const FROM_WORKING_FOLDER = -100
+const PAGE = 4096
+const text = Buffer.alloc(2 * PAGE)
+
+/** The path that a program has given for a call, from the root of its sandbox. Undefined if it names no file, such as a pipe. */
+export function pathOf(
+  thread: number,
+  { folder, path }: Pick<ReportedCall, 'folder' | 'path'>,
+  args: (index: number) => bigint,
+): string | undefined {
+  const word = wordAt(thread, args(path))
+  const own = OWN_LINK.exec(word)
+  if (own) {
+    const [start, process, what] = own
+    const link = process === undefined ? `/proc/${thread}/${STANDARD[what] ?? what}` : `/proc/${thread}/root${start}`
+    const leadsTo = readlinkSync(link, 'latin1')
+    return leadsTo.startsWith('/') ? leadsTo + word.slice(start.length) : undefined
+  }
+  if (word.startsWith('/')) return word
+  const from = folder === undefined ? FROM_WORKING_FOLDER : Number(BigInt.asIntN(32, args(folder)))
+  const around = readlinkSync(from === FROM_WORKING_FOLDER ? `/proc/${thread}/cwd` : `/proc/${thread}/fd/${from}`, 'latin1')
+  return `${around === '/' ? '' : around}/${word}`
+}
+
+function wordAt(thread: number, address: bigint): string {
+  // The next page may not exist.
+  const first = PAGE - Number(address & BigInt(PAGE - 1))
+  for (const length of [first, first + PAGE]) {
+    if (!readMemory(thread, address, text, length)) break
+    const end = text.subarray(0, length).indexOf(0)
+    if (end >= 0) return text.toString('latin1', 0, end)
+  }
+  throw new Error('its path is unreadable')
+}
+
+/** The flags of `openat2`, which are in the program's memory. */
+export function flagsAt(thread: number, address: bigint): number {
+  if (!readMemory(thread, address, text, 8)) throw new Error('its flags are unreadable')
+  return text.readUInt32LE(0)
+}

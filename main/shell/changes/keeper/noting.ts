@@ -1,0 +1,150 @@
+import { isUtf8 } from 'node:buffer'
+import type { BigIntStats } from 'node:fs'
+import { targetOf } from '../../../base/system-calls.ts'
+import type { Lost, Original, What } from '../journal.ts'
+import { idIn, statsOf } from '../originals.ts'
+import { asBytes, byBytes, flagsAt, isOwners, mayRead, mayWrite, ofDescriptor, pathOf, type Found, type Lookups } from './lookups.ts'
+import type { OwnFile } from './own-files.ts'
+import { OPENS, reportedCall, WRITES, type ReportedCall } from './reported-calls.ts'
+import type { Sandbox } from './sandboxes.ts'
+import type { Report } from './slots.ts'
+
+type Kept = { copy: string } | { lost: Lost }
+type WithOriginal = Extract<What, { original: Original }>
+
+/** An original that takes long to copy. Until that is done, only the program waits that asked for the change. */
+export type SlowCopy = {
+  held: number
+  copy: string
+  was: BigIntStats
+  withinMs: number
+  /** What to note, once the original has its copy. */
+  what: WithOriginal
+  then?: What
+  /** Whoever opens it meanwhile waits, too. */
+  file?: OwnFile
+}
+/** Another program of the sandbox already waits for the same original. */
+export type Waits = SlowCopy | { copying: NonNullable<OwnFile['copying']> }
+
+/** What is only written to in parts, such as a database, may be larger than what can be copied while a program waits. */
+const DATABASE_WITHIN_MS = 2000
+/** Flags of `renameat2`. */
+const [ONLY_IF_FREE, SWAPS] = [1, 2]
+
+/** Changes whenever somebody writes to the file. */
+export const stampOf = ({ ctimeNs, mtimeNs, size }: BigIntStats): string => `${size} ${mtimeNs} ${ctimeNs}`
+
+/** Notes what a call is about to change, and keeps what was there. Returns what the call has to wait for, if that takes long. */
+export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): Waits | undefined {
+  const { argument, thread } = report
+  const call = reportedCall(report.kind, report.call)
+  const path = call && pathOf(thread, call, argument)
+  if (path === undefined) return undefined
+  if (call?.does === 'open' || call?.does === 'open-as-told' || call?.does === 'truncate')
+    return opens(sandbox, path, flagsOf(call, report), find)
+  if (call?.does === 'move') {
+    const [from, target] = [find(sandbox, path, false), call.to && pathOf(thread, call.to, argument)]
+    const to = from?.was && target !== undefined ? find(sandbox, target, false) : undefined
+    return from && to && moves(sandbox, from, to, call.flags === undefined ? 0 : Number(argument(call.flags)))
+  }
+  const found = find(sandbox, path, call?.does === 'mode')
+  if (!found) return undefined
+  if (call?.does === 'remove') return removes(sandbox, found)
+  if (call?.does === 'mode') {
+    if (isOwners(found)) note(sandbox, { permissions: found.real, mode: Number(found.was?.mode) })
+  } else if (!found.was && found.folder.mayChange) note(sandbox, { made: found.real, ...(call?.does === 'link' && { isFile: true }) })
+  return undefined
+}
+
+function note(sandbox: Sandbox, what: What) {
+  const texts = Object.values(what).filter((value) => typeof value === 'string')
+  const areText = texts.every((text) => !/[\x80-\xff]/.test(text) || isUtf8(byBytes(text)))
+  sandbox.notes.note(sandbox.call, areText ? what : { missed: 'a name that is no text' })
+}
+
+function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['find']): Waits | undefined {
+  if (!(flags & WRITES) || flags & OPENS.unnamed) return undefined
+  const mustBeNew = (flags & OPENS.onlyNew) !== 0 && (flags & OPENS.toCreate) !== 0
+  const found = find(sandbox, place, !mustBeNew && !(flags & OPENS.followsNoLink))
+  if (!found) return undefined
+  const { files, originals } = sandbox.notes
+  const { held, name, real, was } = found
+  if (!was) {
+    if (!(flags & OPENS.toCreate) || !found.folder.mayChange) return undefined
+    note(sandbox, { made: real, isFile: true })
+    files.made(real, sandbox.call)
+    return undefined
+  }
+  if (mustBeNew || !was.isFile() || !(flags & (OPENS.toWrite | OPENS.emptied)) || !mayWrite(found)) return undefined
+  const [id, stamp] = [idIn(was), stampOf(was)]
+  const own = files.at(real, id, stamp)
+  if (own) {
+    files.reopened(real, own)
+    return own.copying && { copying: own.copying }
+  }
+  const kept = copyNow(sandbox, found)
+  const copy = kept ? ('copy' in kept ? kept.copy : undefined) : originals.free(name)
+  const file = files.changed(real, { id, call: sandbox.call, before: copy === undefined ? undefined : { stamp, copy } })
+  const what: What = { changed: real, original: withKept(statsOf(was), kept) }
+  if (copy !== undefined && !kept) return { held, copy, was, what, file, withinMs: flags & OPENS.emptied ? Infinity : DATABASE_WITHIN_MS }
+  note(sandbox, what)
+  return undefined
+}
+
+function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
+  const { held, name, real, was } = found
+  // What is mounted can't be removed.
+  if (!was || found.isMounted || !found.folder.mayChange) return undefined
+  const { files, links, originals } = sandbox.notes
+  const own = was.isFile() ? files.at(real, idIn(was), stampOf(was)) : undefined
+  files.removed(real)
+  // What the program has made itself is nobody's loss.
+  if (own?.isMade) return undefined
+  if (!was.isFile()) {
+    sandbox.folders.clear()
+    const more = was.isDirectory() ? { isFolder: true as const } : was.isSymbolicLink() ? { link: targetOf(held) } : {}
+    note(sandbox, { removed: real, original: statsOf(was), ...more })
+    return undefined
+  }
+  const link = originals.link(byBytes(real), name, was)
+  if (link !== undefined) links.push({ copy: asBytes(link), place: real, id: idIn(was), by: sandbox })
+  const kept = link === undefined ? copyNow(sandbox, found) : { copy: link }
+  const what: What = { removed: real, original: withKept(statsOf(was), kept) }
+  if (!kept) return { held, copy: originals.free(name), was, what, withinMs: Infinity }
+  note(sandbox, what)
+  return undefined
+}
+
+function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCopy | undefined {
+  const { files } = sandbox.notes
+  // Only a place on the same mount can be reached at once. Programs copy if that fails.
+  const canMove = from.folder.mayChange && to.folder.mayChange && from.folder.mount === to.folder.mount && !from.isMounted && !to.isMounted
+  if (!from.was || !canMove || (flags & ONLY_IF_FREE && to.was) || (to.was && idIn(to.was) === idIn(from.was))) return undefined
+  const isFolder = from.was.isDirectory()
+  if (isFolder || to.was?.isDirectory()) sandbox.folders.clear()
+  if (flags & SWAPS) {
+    if (to.was) note(sandbox, { swapped: from.real, with: to.real })
+    files.swapped(from.real, to.real)
+    return undefined
+  }
+  const waits = removes(sandbox, to)
+  files.moved(from.real, to.real, isFolder)
+  const what: What = { moved: from.real, to: to.real, id: idIn(from.was), ...(isFolder && { isFolder: true }) }
+  if (waits) return { ...waits, then: what }
+  note(sandbox, what)
+  return undefined
+}
+
+const copyNow = ({ notes: { originals } }: Sandbox, found: Found): Kept | undefined =>
+  found.was && mayRead(found) ? originals.copySmall(ofDescriptor(found.held), found.name, found.was) : { lost: 'unreadable' }
+
+export const withKept = (original: Original, kept: Kept | undefined): Original =>
+  kept && 'copy' in kept ? { ...original, copy: asBytes(kept.copy) } : { ...original, ...kept }
+
+/** How a call opens its file. What has no flags empties it, and `creat` also makes it. */
+function flagsOf({ does, flags, path }: ReportedCall, { argument, thread }: Report): number {
+  if (does === 'truncate') return 1 | OPENS.emptied
+  if (does === 'open-as-told') return flagsAt(thread, argument(path + 1))
+  return flags === undefined ? 1 | OPENS.toCreate | OPENS.emptied : Number(argument(flags) & 0xffffffffn)
+}

@@ -1,0 +1,116 @@
+/** A file that the programs of a sandbox have made, or of which an original has been kept. */
+export type OwnFile = {
+  /** Its number on the disk. Unknown while it is being created. */
+  id?: string | undefined
+  isMade: boolean
+  /** Who changed it first. */
+  call: string
+  /** How it was left. Undefined while a program may still write there. */
+  left?: string
+  /** When it was opened last. The program may still be on its way to do so. */
+  opened?: number
+  /** What it was like before, and the original. */
+  before?: { stamp: string; copy: string } | undefined
+  /** Where the report waits for whose sake the original is still being copied. */
+  copying?: { slot: number; id: bigint }
+}
+
+/**
+ * What the programs of one sandbox may write without another original being kept. Known by number, and by place, since a new file gets its
+ * number only after it was reported.
+ */
+export class OwnFiles {
+  private readonly folders = new Map<string, Map<string, OwnFile>>()
+  private readonly numbers = new Map<string, OwnFile>()
+  /** Those that may still be written to, with their places. */
+  readonly open = new Map<OwnFile, string>()
+
+  made(place: string, call: string): void {
+    this.put(place, { isMade: true, call })
+  }
+
+  changed(place: string, { before, call, id }: Pick<OwnFile, 'before' | 'call' | 'id'>): OwnFile {
+    return this.put(place, { isMade: false, id, call, before })
+  }
+
+  /** The file at a place, if it is the program's. `stamp` tells whether somebody else has written to it since. */
+  at(place: string, id: string, stamp: string): OwnFile | undefined {
+    const [folder, name] = split(place)
+    const there = this.folders.get(folder)?.get(name)
+    if (there && there.id === undefined) this.learn(there, id)
+    const found = this.numbers.get(id)
+    return found && (found.left === undefined || found.left === stamp) ? found : undefined
+  }
+
+  /** The program opens one of its files again. */
+  reopened(place: string, file: OwnFile): void {
+    delete file.left
+    file.opened = Date.now()
+    this.open.set(file, place)
+  }
+
+  left(file: OwnFile, id: string, stamp: string): void {
+    this.learn(file, id)
+    file.left = stamp
+    this.open.delete(file)
+  }
+
+  removed(place: string): void {
+    const [folder, name] = split(place)
+    const names = this.folders.get(folder)
+    const file = names?.get(name)
+    if (!file) return
+    names?.delete(name)
+    this.open.delete(file)
+    if (file.id !== undefined && this.numbers.get(file.id) === file) this.numbers.delete(file.id)
+  }
+
+  moved(from: string, to: string, isFolder: boolean): void {
+    const [folder, name] = split(from)
+    const file = this.folders.get(folder)?.get(name)
+    if (file) {
+      this.folders.get(folder)?.delete(name)
+      this.place(to, file)
+    }
+    if (!isFolder) return
+    for (const [each, names] of this.folders) {
+      if (each !== from && !each.startsWith(`${from}/`)) continue
+      const now = to + each.slice(from.length)
+      this.folders.delete(each)
+      this.folders.set(now, names)
+      for (const [own, one] of names) if (this.open.has(one)) this.open.set(one, `${now}/${own}`)
+    }
+  }
+
+  swapped(one: string, other: string): void {
+    const between = `${one}\0`
+    this.moved(one, between, true)
+    this.moved(other, one, true)
+    this.moved(between, other, true)
+  }
+
+  private put(place: string, file: OwnFile): OwnFile {
+    file.opened = Date.now()
+    this.place(place, file)
+    if (file.id !== undefined) this.numbers.set(file.id, file)
+    this.open.set(file, place)
+    return file
+  }
+
+  private place(place: string, file: OwnFile) {
+    const [folder, name] = split(place)
+    const names = this.folders.get(folder) ?? new Map<string, OwnFile>()
+    this.folders.set(folder, names.set(name, file))
+    if (this.open.has(file)) this.open.set(file, place)
+  }
+
+  private learn(file: OwnFile, id: string) {
+    file.id = id
+    this.numbers.set(id, file)
+  }
+}
+
+function split(place: string): [folder: string, name: string] {
+  const cut = place.lastIndexOf('/')
+  return [place.slice(0, cut), place.slice(cut + 1)]
+}

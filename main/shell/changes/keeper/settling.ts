@@ -1,0 +1,114 @@
+import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import type { What } from '../journal.ts'
+import { idIn, writtenIn } from '../originals.ts'
+import { byBytes, ofDescriptor } from './lookups.ts'
+import { stampOf } from './noting.ts'
+import type { Sandbox } from './sandboxes.ts'
+import type { LinkedOriginal, TurnNotes } from './turn-notes.ts'
+
+// What remains to be done once programs have closed their files, or have ended. Thousands of files may have changed, so this is done in
+// steps, between which programs are answered.
+
+const AT_ONCE = 200
+/** A program that was let go on may take a moment until it has really opened its file. */
+const OPENED_WITHIN_MS = 1000
+
+/** Notes how the programs of a turn have left what they have closed. `running` are its sandboxes in which something still runs. */
+export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[]): Generator<void, void> {
+  if (!files.open.size) return
+  const open = new Set(running.flatMap(openFiles))
+  const before = running.length ? Date.now() - OPENED_WITHIN_MS : Infinity
+  const left = new Map<string, What[]>()
+  const write = () => {
+    for (const [call, changes] of left) note(call, ...changes)
+    left.clear()
+  }
+  let count = 0
+  for (const [file, place] of [...files.open]) {
+    if (file.copying || (file.opened ?? 0) > before) continue
+    const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
+    const id = is && idIn(is)
+    if (!is?.isFile() || id === undefined || (file.id !== undefined && file.id !== id)) files.removed(place)
+    else if (!open.has(`${is.dev} ${is.ino}`)) {
+      const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }
+      left.set(file.call, [...(left.get(file.call) ?? []), what])
+      if (file.before?.stamp === stampOf(is)) {
+        // It was only opened, as programs do with what they lock.
+        rmSync(file.before.copy, { force: true })
+        files.removed(place)
+      } else files.left(file, id, stampOf(is))
+    }
+    if (++count % AT_ONCE) continue
+    write()
+    yield
+  }
+  write()
+}
+
+/** What the processes of a sandbox have open or mapped into their memory. Its own `/proc` lists only these. */
+function openFiles({ root }: Sandbox): string[] {
+  const open: string[] = []
+  const processes = `${ofDescriptor(root)}/proc`
+  for (const process of programsIn(root)) {
+    for (const descriptor of namesIn(`${processes}/${process}/fd`)) {
+      const found = attempt(() => statSync(`${processes}/${process}/fd/${descriptor}`, { bigint: true }))
+      if (found?.isFile()) open.push(`${found.dev} ${found.ino}`)
+    }
+    const maps = attempt(() => readFileSync(`${processes}/${process}/maps`, 'latin1')) ?? ''
+    for (const [, major, minor, ino] of maps.matchAll(/^\S+ .w.s \S+ (\w+):(\w+) (\d+) /gm))
+      open.push(`${deviceNumber(Number.parseInt(major, 16), Number.parseInt(minor, 16))} ${ino}`)
+  }
+  return open
+}
+
+/** In the form of `stat`. */
+const deviceNumber = (major: number, minor: number) => (minor & 0xff) + major * 256 + (minor >> 8) * 2 ** 20
+
+/** The programs in a sandbox, without its launcher and without those that have ended. */
+const programsIn = (root: number): string[] =>
+  namesIn(`${ofDescriptor(root)}/proc`).filter(
+    (name) =>
+      /^\d+$/.test(name) &&
+      name !== '1' &&
+      !/\) [ZX] /.test(attempt(() => readFileSync(`${ofDescriptor(root)}/proc/${name}/stat`, 'latin1')) ?? ') Z '),
+  )
+
+/** Whether something runs in a sandbox besides its launcher. */
+export const isRunning = ({ root }: Sandbox): boolean => programsIn(root).length > 0
+
+const namesIn = (folder: string) => attempt(() => readdirSync(folder)) ?? []
+
+/** Processes end while they are looked at. */
+function attempt<Answer>(look: () => Answer): Answer | undefined {
+  try {
+    return look()
+  } catch {
+    return undefined
+  }
+}
+
+/**
+ * An original that is a further name of a file would change together with it. That can happen if the file wasn't removed after all, and then
+ * it needs none, or if it has other names elsewhere. Returns the originals that need content of their own.
+ */
+export function* settleLinks({ links }: TurnNotes, running: readonly Sandbox[]): Generator<void, string[]> {
+  const isOver = ({ by }: LinkedOriginal) => !by || !running.includes(by)
+  const over = links.filter(isOver)
+  links.splice(0, links.length, ...links.filter((link) => !isOver(link)))
+  const copies: string[] = []
+  let count = 0
+  for (const same of Map.groupBy(over, ({ id }) => id).values()) {
+    if (++count % AT_ONCE === 0) yield
+    const names = attempt(() => lstatSync(byBytes(same[0].copy)))?.nlink ?? 0
+    if (names <= same.length) continue
+    const stays = same.filter(({ id, place }) => {
+      const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
+      return is && idIn(is) === id
+    })
+    for (const { copy } of stays) rmSync(byBytes(copy), { force: true })
+    // Those that are still there count twice: with the original that has just gone, and with their own name.
+    if (stays.length < same.length && names - stays.length > same.length - stays.length)
+      copies.push(...same.flatMap((link) => (stays.includes(link) ? [] : link.copy)))
+  }
+  return copies
+}

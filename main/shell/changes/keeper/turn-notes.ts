@@ -1,0 +1,82 @@
+import { closeSync, lstatSync, mkdirSync, openSync, readFileSync, writeSync } from 'node:fs'
+import path from 'node:path'
+import type { Change, What } from '../journal.ts'
+import { Originals } from '../originals.ts'
+import { byBytes } from './lookups.ts'
+import { OwnFiles } from './own-files.ts'
+import type { Sandbox } from './sandboxes.ts'
+
+/** An original that is still the thing itself, under another name. `place` is where that was, and `by` the sandbox that removed it. */
+export type LinkedOriginal = { copy: string; place: string; id: string; by?: Sandbox }
+
+/** What is known of the journal of one turn. Paths have one character for each byte. */
+export type TurnNotes = {
+  journal: string
+  files: OwnFiles
+  links: LinkedOriginal[]
+  originals: Originals
+  note: (call: string, ...changes: What[]) => void
+  close: () => void
+}
+
+/** `isNext` tells that an earlier keeper may have written there. What it knew is read again. */
+export function openTurnNotes(store: string, journal: string, isNext = false): TurnNotes {
+  const folder = path.join(store, 'journals')
+  const name = path.join(folder, `${journal}.jsonl`)
+  const notes = { files: new OwnFiles(), links: [] as LinkedOriginal[] }
+  if (isNext) recall(name, notes)
+  let file: number | undefined
+  return {
+    ...notes,
+    journal,
+    originals: new Originals(store, journal),
+    note(call, ...changes) {
+      if (file === undefined) {
+        mkdirSync(folder, { recursive: true, mode: 0o700 })
+        file = openSync(name, 'a', 0o600)
+      }
+      const time = Date.now()
+      writeSync(file, byBytes(changes.map((what) => `${JSON.stringify({ ...what, time, call } satisfies Change)}\n`).join('')))
+    },
+    close() {
+      if (file !== undefined) closeSync(file)
+      file = undefined
+    },
+  }
+}
+
+function recall(name: string, { files, links }: Pick<TurnNotes, 'files' | 'links'>) {
+  for (const line of linesOf(name)) {
+    const change = parsed(line)
+    if (!change) continue
+    if ('made' in change && change.isFile) files.made(change.made, change.call)
+    else if ('changed' in change) files.changed(change.changed, { id: change.original.id, call: change.call })
+    else if ('moved' in change) files.moved(change.moved, change.to, change.isFolder === true)
+    else if ('swapped' in change) files.swapped(change.swapped, change.with)
+    else if ('left' in change) files.removed(change.left)
+    else if ('removed' in change) {
+      files.removed(change.removed)
+      const { copy, id } = change.original
+      if (copy !== undefined && (lstatSync(byBytes(copy), { throwIfNoEntry: false })?.nlink ?? 0) > 1)
+        links.push({ copy, id, place: change.removed })
+    }
+  }
+}
+
+function linesOf(name: string): string[] {
+  try {
+    return readFileSync(name, 'latin1').split('\n')
+  } catch {
+    // Nothing was noted yet.
+    return []
+  }
+}
+
+function parsed(line: string): Change | undefined {
+  try {
+    return JSON.parse(line) as Change
+  } catch {
+    // The last line of a keeper that ended while it wrote.
+    return undefined
+  }
+}

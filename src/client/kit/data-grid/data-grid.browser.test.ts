@@ -214,9 +214,8 @@ test('words typed fast below a table, also a sorted or filtered one, each get th
     }
   }
   const before = 'a open, b held, c open, d open, e open'
-  await page.locator('#cell-4-0').click()
-  await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('ArrowDown')
+  await page.locator('#cell-4-1').click()
+  await page.keyboard.press('Tab')
   expect(await table()).toBe(before)
   await write(['f', 'Tab', '1', 'Tab', 'g', 'Tab', '2', 'Enter', 'h', 'Tab', 'Enter', 'i', 'Enter'])
   expect(await table()).toBe(`${before}, f 1, g 2, h , i `)

@@ -53,6 +53,8 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     if (step.key === 'Tab') runFrom.current ??= from.column
     const target = steppedFrom(from, step, runFrom.current, { ...shown, rowCount })
     if (step.key === 'Enter') runFrom.current = undefined
+    // In the next row, the person begins again with its first cell.
+    else if (target.row > from.row) runFrom.current = target.column
     select(only(target))
     if (target.row < rows.length) view.scrollTo(target)
     else awaited.current = target

@@ -130,3 +130,17 @@ test('floating elements stay visible at every edge of a narrow, zoomed pane', as
     await page.keyboard.press('Escape')
   }
 })
+
+test('words typed fast in a table with Tab and Enter each get their own cell, and Enter in an empty last row leaves it', async () => {
+  const { onDisk, page } = await write('| Name | Age |\n| - | - |\n| Aart | 16 |\n\nEnd\n')
+  await page.getByText('16', { exact: true }).click()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Tab')
+  for (const [at, word] of ['Amina', '14', 'Bram', '15', 'Zoë', '17'].entries()) {
+    await page.keyboard.type(word, { delay: 10 + (at % 3) * 40 })
+    await page.keyboard.press(at % 2 ? 'Enter' : 'Tab')
+  }
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('Below')
+  await expect.poll(onDisk).toBe('| Name | Age |\n| - | - |\n| Aart | 16 |\n| Amina | 14 |\n| Bram | 15 |\n| Zoë | 17 |\n\nBelow\n\nEnd\n')
+})

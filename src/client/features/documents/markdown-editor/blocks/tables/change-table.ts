@@ -9,7 +9,7 @@ import {
   moveRowCommand,
 } from '@milkdown/kit/preset/gfm'
 import { Plugin, TextSelection } from '@milkdown/kit/prose/state'
-import { deleteColumn, deleteRow, goToNextCell, isInTable, selectedRect } from '@milkdown/kit/prose/tables'
+import { deleteColumn, deleteRow, goToNextCell, isInTable, removeRow, selectedRect } from '@milkdown/kit/prose/tables'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { LINE_BREAK } from '../../insertions/pasted-html.ts'
@@ -79,28 +79,77 @@ export function enterCell(view: EditorView, cell: Element): void {
   view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(view.posAtDOM(cell, 0)))))
 }
 
-/** Tab in the last cell adds a row. A line break in a cell is written as a tag, because each row must be a single line in the file. */
-export const tableKeys = $prose(
-  (ctx) =>
-    new Plugin({
-      props: {
-        handleDOMEvents: {
-          keydown(view, event) {
-            if (event.key === 'Enter' && event.shiftKey && !event.isComposing && isInTable(view.state)) {
-              event.preventDefault()
-              const lineBreak = view.state.schema.nodes.html.create({ value: LINE_BREAK })
-              view.dispatch(view.state.tr.replaceSelectionWith(lineBreak).scrollIntoView())
-              return true
-            }
-            if (event.key !== 'Tab' || event.shiftKey || event.ctrlKey || event.altKey || event.metaKey || event.defaultPrevented)
-              return false
-            const place = tablePlace(view)
-            if (!place || place.row < place.rows - 1 || place.column < place.columns - 1) return false
+const isPlain = ({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => !(altKey || ctrlKey || metaKey || shiftKey)
+
+/**
+ * Tab goes to the next cell. Enter goes one row down, to the column in which a run of Tabs began. At the end of the table, both add a row,
+ * but Enter in an empty last row leaves the table. A line break in a cell is written as a tag, because each row must be a single line in the
+ * file.
+ */
+export const tableKeys = $prose((ctx) => {
+  /** The column where the run of Tabs began in this row, and the cell that it has reached. */
+  let run: { from: number; row: number; column: number } | undefined
+  const runFrom = ({ column, row }: TablePlace) => (run?.row === row && run.column === column ? run.from : column)
+
+  function goOn(view: EditorView, place: TablePlace): boolean {
+    const isLast = place.column === place.columns - 1
+    run = isLast ? undefined : { from: runFrom(place), row: place.row, column: place.column + 1 }
+    if (!isLast || place.row < place.rows - 1) return false
+    ctx.get(commandsCtx).call(addRowAfterCommand.key)
+    return goToNextCell(1)(view.state, view.dispatch)
+  }
+  function goDown(view: EditorView, place: TablePlace): boolean {
+    const column = runFrom(place)
+    run = undefined
+    if (place.row === place.rows - 1) {
+      if (place.row > 0 && isRowEmpty(view)) {
+        leaveTable(view)
+        return true
+      }
+      ctx.get(commandsCtx).call(addRowAfterCommand.key)
+    }
+    const { map, tableStart } = selectedRect(view.state)
+    const cell = tableStart + map.map[(place.row + 1) * map.width + column]
+    const { doc, tr } = view.state
+    view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(cell + doc.nodeAt(cell)!.nodeSize - 1), -1)).scrollIntoView())
+    return true
+  }
+
+  return new Plugin({
+    props: {
+      handleDOMEvents: {
+        keydown(view, event) {
+          if (event.defaultPrevented || event.isComposing || (event.key !== 'Enter' && event.key !== 'Tab')) return false
+          const place = tablePlace(view)
+          if (!place) return false
+          if (event.key === 'Enter' && event.shiftKey) {
             event.preventDefault()
-            ctx.get(commandsCtx).call(addRowAfterCommand.key)
-            return goToNextCell(1)(view.state, view.dispatch)
-          },
+            const lineBreak = view.state.schema.nodes.html.create({ value: LINE_BREAK })
+            view.dispatch(view.state.tr.replaceSelectionWith(lineBreak).scrollIntoView())
+            return true
+          }
+          const isHandled = isPlain(event) && (event.key === 'Tab' ? goOn(view, place) : goDown(view, place))
+          if (isHandled) event.preventDefault()
+          return isHandled
         },
       },
-    }),
-)
+    },
+  })
+})
+
+/** Goes on below the table, without the empty row that the caret is in. */
+function leaveTable(view: EditorView) {
+  const { schema, tr } = view.state
+  const rect = selectedRect(view.state)
+  const end = rect.tableStart + rect.table.nodeSize - 1
+  tr.insert(end, schema.nodes.paragraph.create())
+  // The header alone is no table.
+  if (rect.map.height > 2) removeRow(tr, rect, rect.top)
+  view.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(tr.mapping.map(end, -1) + 1))).scrollIntoView())
+}
+
+/** Whether the caret's row holds nothing. An empty cell contains an empty paragraph. */
+function isRowEmpty(view: EditorView): boolean {
+  const { map, table, top } = selectedRect(view.state)
+  return map.map.slice(top * map.width, (top + 1) * map.width).every((at) => !table.nodeAt(at)?.firstChild?.content.size)
+}

@@ -6,8 +6,16 @@ import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 
 // Settings in the home folder without which programs fail, and in which guides tell people to put a token.
 
-const GIT_SETTINGS = '.gitconfig'
-const SETTINGS = [GIT_SETTINGS, '.git/config', '.cargo/config', '.cargo/config.toml', '.conda/.condarc', '.conda/condarc']
+const GIT_SETTINGS = ['.gitconfig', '.config/git/config']
+const SETTINGS = [
+  ...GIT_SETTINGS,
+  '.config/pip/pip.conf',
+  '.git/config',
+  '.cargo/config',
+  '.cargo/config.toml',
+  '.conda/.condarc',
+  '.conda/condarc',
+]
 
 type Settings = {
   at: string
@@ -23,7 +31,7 @@ export const personsSettings = (home: string): Settings[] =>
     const text = textOf(at)
     if (text === undefined) return []
     const without = withoutLogins(text)
-    return [{ at, shown: name === GIT_SETTINGS ? '' : without, holdsLogin: without !== text }]
+    return [{ at, shown: GIT_SETTINGS.includes(name) ? '' : without, holdsLogin: without !== text }]
   })
 
 const known = new Map<string, { stamp: string; text: string }>()

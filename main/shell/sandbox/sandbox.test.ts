@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   realpathSync,
+  renameSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -193,7 +194,8 @@ test('a program cannot reach any of the person’s other programs', async () => 
   // Of another session, such as a remote one.
   const otherScreen = '\0/tmp/.X11-unix/X7123'
   const servers = [agent, own, screen, otherScreen, bus, typing, other].map((socket) =>
-    createServer((connection) => connection.end(SECRET)).listen(socket),
+    // A busy computer answers after the program has gone.
+    createServer((connection) => connection.on('error', () => {}).end(SECRET)).listen(socket),
   )
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:abstract=/tmp/dbus-tesselwick,guid=1')
   vi.stubEnv('TMUX_TMPDIR', path.join(disk.root, 'tmp'))
@@ -329,6 +331,15 @@ test('programs see settings without the logins in them, and no contents that the
   const run = await reachIn(disk)
   expect(run('cat ~/.gitconfig ~/.cargo/config.toml'.replaceAll('~', disk.home))).toBe('[registries.own]\nindex = "https://own.test/"\n')
   expect(run(`grep -r . ${disk.at('.cache')} 2>/dev/null`)).toBe(`${disk.at('.cache/tool/part')}:cached\n`)
+  // The shell's own commands ask for settings with a login, and read others as before.
+  disk.write(disk.at('.cargo/config'), '[build]\njobs = 4\n')
+  expect((await disk.run(`cat ${disk.at('.gitconfig')} ${disk.at('.cargo/config.toml')}`)).stdout).toBe('')
+  expect((await disk.run(`cat ${disk.at('.cargo/config')}`)).stdout).toBe('[build]\njobs = 4\n')
+  // Many people keep such files in a folder of their own.
+  mkdirSync(disk.at('dotfiles'))
+  renameSync(disk.at('.gitconfig'), disk.at('dotfiles/gitconfig'))
+  symlinkSync('dotfiles/gitconfig', disk.at('.gitconfig'))
+  expect((await reachIn(disk))(`cat ${disk.at('.gitconfig')} ${disk.at('dotfiles/gitconfig')}`)).toBe('')
 })
 
 test('a running program cannot reach a socket that one of the person’s programs opens later beside its other files', async () => {

@@ -81,6 +81,10 @@ const NotedSchema = TurnPlacesSchema.extend({
   journal: z.object({ name: z.string(), from: z.number(), end: z.number() }).optional(),
   /** The ids of things that the undo moved to the trash. */
   gone: z.array(z.string()).optional(),
+  /** Where the undo has put back anything else than places and contents. */
+  back: z.array(z.string()).optional(),
+  /** The reply whose undo has restored these files. */
+  undoes: z.string().optional(),
 })
 export type Noted = z.infer<typeof NotedSchema>
 

@@ -221,15 +221,18 @@ const entryOf = ({ file, real }: Placed, version: Omit<KeptVersion, 'number'>): 
   ...(real !== undefined && { real }),
 })
 
+/** `undoes`: the reply whose undo has restored them. */
+type Recorded = { isTold?: boolean; undoes?: string }
+
 /**
  * Records restored files. Without a record nobody could find the way back to what they held, so if recording fails, the files are put back
  * as they were.
  */
-export async function writeDown(chat: OpenChat, put: readonly PutBack[], { isTold = true } = {}): Promise<void> {
+export async function writeDown(chat: OpenChat, put: readonly PutBack[], { isTold = true, undoes }: Recorded = {}): Promise<void> {
   try {
     await saveOnLastReply(chat.chatId, isTold, [
       { files: put.flatMap((each) => (each.isNew && each.replaced ? [entryOf(each, each.replaced)] : [])), kind: 'before-restore' },
-      { files: put.map(({ restored }) => restored), kind: 'restored' },
+      { files: put.map(({ restored }) => restored), kind: 'restored', undoes },
     ])
   } catch (error) {
     for (const each of put) await atFile(chat, each, (_at, place) => takeBack(place, each))

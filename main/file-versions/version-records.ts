@@ -217,10 +217,10 @@ function withFiles<Message extends Pick<SessionMessage, 'parts'>>(
 export const MOST_TOLD = 500
 
 export type OnReply = { chatId: ChatId; messageId: MessageId; sessionId: SessionId }
-type Written = Pick<DataParts['fileVersions'], 'kind' | 'moved' | 'trashed'> & { files: readonly OwnVersion[] }
+type Written = Pick<DataParts['fileVersions'], 'kind' | 'moved' | 'trashed'> & Pick<Noted, 'undoes'> & { files: readonly OwnVersion[] }
 
-export async function saveVersions(reply: OnReply, { files, kind, ...told }: Written, isTold = true): Promise<void> {
-  await noteVersions(reply.chatId, { reply: reply.messageId, kind: kind ?? 'reply', files: Array.from(files) })
+export async function saveVersions(reply: OnReply, { files, kind, undoes, ...told }: Written, isTold = true): Promise<void> {
+  await noteVersions(reply.chatId, { reply: reply.messageId, kind: kind ?? 'reply', files: Array.from(files), undoes })
   if (isTold) await tellVersions(reply, { files, kind, ...told })
 }
 

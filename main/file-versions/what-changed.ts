@@ -5,7 +5,7 @@ import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { identityNow } from '../base/files/identity.ts'
 import type { Original } from '../shell/changes/journal.ts'
 import { type Entry, isAsLeft, pathOf, stepsBack, wasOf } from './fold-changes.ts'
-import { MAX_COPIED_BYTES, rememberedHash, statHash } from './keep-version.ts'
+import { linkHash, MAX_COPIED_BYTES, rememberedHash, statHash } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
 import { FILLED_BY_PROGRAMS, idOfIdentity, isUnit } from './places/on-disk.ts'
 import { unitHash, unitOf } from './places/units.ts'
@@ -25,8 +25,9 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
   const repositories = new Map<Entry, Entry[]>()
   let read = 0
   let readBytes = 0
-  /** By its content if that isn't too much, otherwise by size and time. A link is known as itself, whatever it leads to. */
+  /** By its content if that isn't too much, otherwise by size and time. */
   const markOf = async (at: string, stats: Stats) => {
+    if (stats.isSymbolicLink()) return linkHash(at)
     readBytes += stats.size
     const isRead = stats.isFile() && ++read <= MOST_READ && readBytes <= MOST_READ_BYTES
     return (isRead ? await rememberedHash(at) : undefined) ?? statHash(stats)

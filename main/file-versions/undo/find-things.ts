@@ -3,7 +3,7 @@ import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { placesAfter } from '../../base/files/moves.ts'
-import { rememberedHash, statHash } from '../keep-version.ts'
+import { linkHash, rememberedHash, statHash } from '../keep-version.ts'
 import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/on-disk.ts'
 import { unitHash } from '../places/units.ts'
 import { FOLDER, type Place, Thing, type Things } from './things.ts'
@@ -120,8 +120,10 @@ async function hashesAt({ path: at, stats }: Seen, { contents }: Thing): Promise
   const marks = new Set(contents.flatMap(({ found, left }) => [found, left]))
   if (stats.isDirectory()) return marks.difference(new Set([FOLDER, null])).size ? [FOLDER, await unitHash(at)] : [FOLDER]
   if (!marks.size) return []
-  // A match by size and time saves reading the file. A link is never known by the file that it leads to.
-  if (marks.has(statHash(stats)) || stats.isSymbolicLink()) return [statHash(stats)]
+  // Earlier builds knew links by their time, too.
+  if (stats.isSymbolicLink()) return [linkHash(at), statHash(stats)]
+  // A match by size and time saves reading the file.
+  if (marks.has(statHash(stats))) return [statHash(stats)]
   const hash = await rememberedHash(at)
   return hash === undefined ? [] : [hash]
 }

@@ -4,7 +4,8 @@ import { foldersAround } from '../places/on-disk.ts'
 
 /** A place is a name in a folder, whichever path that folder has by now. */
 export type Place = { in: Thing; name: string }
-export type Change<Value> = { note: number; found: Value; left: Value }
+/** `isUndone`: Undo has taken it back, even if the thing is like that again. */
+export type Change<Value> = { note: number; found: Value; left: Value; isUndone?: boolean }
 /**
  * Null means that the thing wasn't there. `version` has what the turn found, `unit` what it takes to undo all changes in a folder, `made` the id
  * of something that the turn created.
@@ -75,18 +76,21 @@ export class Things {
   readonly #byId = new Map<string, Thing>()
   readonly all = new Set<Thing>()
 
+  readonly #notes: readonly Noted[]
+
   constructor(notes: readonly Noted[]) {
+    this.#notes = notes
     for (const [number, note] of notes.entries()) {
       if (note.kind === 'original') this.#turn(number, note)
       else if (note.kind === 'undone') this.#undone(note)
-      else if (note.kind === 'restored') for (const { hash, hostPath, real = hostPath } of note.files) this.#restored(real, hash, note.at)
+      else if (note.kind === 'restored') for (const { hash, hostPath, real = hostPath } of note.files) this.#restored(real, hash, note)
     }
   }
 
   withId = (id: string): Thing | undefined => this.#byId.get(id)
 
   /** The thing that the notes know at a path, or a new one. */
-  at(hostPath: string): Thing {
+  readonly at = (hostPath: string): Thing => {
     const around = path.dirname(hostPath)
     if (around === hostPath) {
       const root = this.#roots.get(hostPath) ?? Thing.root(hostPath)
@@ -188,26 +192,34 @@ export class Things {
     for (const unit of units) this.at(unit.real).contents.push({ note, found: unit.found, left: unit.left, unit })
   }
 
-  #undone({ at, gone = [], moved = [] }: Noted): void {
+  #undone({ at, back = [], gone = [], moved = [], reply }: Noted): void {
     const movers = moved.map(({ from, id, to }) => ({ thing: this.#byId.get(id) ?? this.at(from), to }))
     for (const { thing } of movers) this.#leave(thing)
     for (const { thing, to } of inward(movers, (each) => each.to)) {
       this.#put(thing, { in: this.at(path.dirname(to)), name: path.basename(to) })
       thing.at = at
+      this.#markUndone(thing.places, reply)
     }
+    for (const thing of back.map(this.at)) for (const changes of [thing.contents, thing.modes]) this.#markUndone(changes, reply)
     for (const id of gone) {
       const thing = this.#byId.get(id)
       if (thing) Object.assign(thing, { isThere: false, isTrashed: true })
     }
   }
 
+  #markUndone(changes: readonly Change<unknown>[], reply: string): void {
+    for (const change of changes) if (this.#notes[change.note].reply === reply) change.isUndone = true
+  }
+
   /** Several things may have been at the path. Its content tells which one is back. */
-  #restored(hostPath: string, hash: string, at: number | undefined): void {
+  #restored(hostPath: string, hash: string, { at, undoes }: Noted): void {
     const name = path.basename(hostPath)
     const known = Array.from(this.all).filter((each) => each.place?.name === name && each.path === hostPath)
     const isKnown = ({ contents }: Thing) => contents.some(({ found, left }) => found === hash || left === hash)
     const thing = known.find((each) => each.isThere) ?? known.findLast(isKnown) ?? this.at(hostPath)
     Object.assign(thing, { at, isRestored: true, isTrashed: false })
+    if (undoes !== undefined) this.#markUndone(thing.contents, undoes)
+    else for (const change of thing.contents) if (change.left === hash) change.isUndone = false
     // The folders around it are back too.
     for (let each = thing; each.place; each = each.place.in) {
       if (this.lastAt(each.place) !== each) this.#put(each, each.place)

@@ -20,9 +20,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
-import { keepOriginal } from '../../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
-import { commandsOfTurns } from '../../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
@@ -34,7 +32,7 @@ import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { updateChatPermissions, updatePermissionSettings } from '../../permissions/settings.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
-import { fileVersionsOfTurns, keepOriginalOf } from '../of-turns.ts'
+import { fileVersionsOfTurns } from '../of-turns.ts'
 import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 import { VERSIONS_FOLDER } from '../trim-versions.ts'
 import { giveVersionPaths } from '../version-paths.fixture.ts'
@@ -71,7 +69,7 @@ beforeEach(async () => {
   }
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
+    stages: { hooks: [fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   trashed = []
@@ -82,7 +80,6 @@ beforeEach(async () => {
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })
-  onTestFinished(keepOriginal.from(keepOriginalOf).give())
 })
 afterEach(() => turns.close())
 
@@ -99,10 +96,11 @@ async function turn(...steps: (string | (() => void))[]) {
   turns.provider.answer(...calls, 'Done.')
   await turns.say('Do it')
   await turns.rest()
+  if (process.env.DBG) console.log(JSON.stringify((await import('../noted-versions.ts')).notedVersions ? await (await import('../noted-versions.ts')).notedVersions(turns.chatId) : 0, null, 1))
   const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
   return {
     offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
-    undo: (withMeanwhile: boolean | string[] = true) => undoReplyFiles({ chatId: turns.chatId, messageId, withMeanwhile }),
+    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
   }
 }
 

@@ -263,7 +263,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const after = movesFrom(moved)
   // What comes back from a copy needs its place too.
   await clear(after)
-  const note = (of: { moved?: Moved[]; gone?: string[] }) => noteVersions(chatId, { reply, kind: 'undone', ...of })
+  const note = (of: { back?: string[]; moved?: Moved[]; gone?: string[] }) => noteVersions(chatId, { reply, kind: 'undone', ...of })
   // Note the moves now. If the app is killed next, it must still know where things are.
   const isNoted = vanished.length + moved.length + gone.length > 0
   if (isNoted) await note({ moved: [...vanished, ...moved], gone })
@@ -292,7 +292,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
       },
     )
     const put = tried.filter((each) => each !== undefined)
-    await writeDown(chat, put, { isTold: start < MOST_TOLD }).then(
+    await writeDown(chat, put, { isTold: start < MOST_TOLD, undoes: reply }).then(
       () => put.forEach(({ file }) => isBack(file)),
       (error: unknown) =>
         refuse(
@@ -302,6 +302,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
     )
   }
 
+  const others: string[] = []
   for (const each of back) {
     const place = each.to === each.file ? each.to : carried(each.file, after)
     if (!each.unit && each.mode === undefined) continue
@@ -309,6 +310,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
       if (each.unit) await takeUnitBack(chat, place, each.unit)
       if (each.mode !== undefined) await permit(chat, place, each.mode)
       if (each.id === undefined && !each.version) isBack(place)
+      others.push(place)
     } catch (error) {
       refuse([place], error)
     }
@@ -318,7 +320,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   await trash([...made], after)
   // If nothing came back, the reply isn't undone.
   const isUndone = undone.restored.length + undone.trashed.length > 0
-  if (gone.length > before || (isUndone && !isNoted)) await note({ gone: gone.slice(before) })
+  if (gone.length > before || others.length || (isUndone && !isNoted)) await note({ back: others, gone: gone.slice(before) })
   if (moved.length + trashed.length)
     await saveOnLastReply(chatId, true, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
   await trimVersions(versionsFoldersIn(workDir(chatId)))

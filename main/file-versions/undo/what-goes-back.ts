@@ -285,7 +285,7 @@ function standingIn<Value>(changes: readonly Change<Value>[], now: readonly (str
     if (mark === undefined || !state) return 'changed'
     const found = markOf(change.found)
     if (mark === found) return 'already'
-    if (state.by.includes(change)) return 'stands'
+    if (state.by.includes(change)) return change.isUndone ? 'already' : 'stands'
     return states.get(found)?.past.includes(mark) ? 'already' : 'changed'
   }
 }

@@ -1,0 +1,149 @@
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { ok } from '@tesselwick/shared/result.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { moveToLinuxTrash } from '../../../packages/desktop/src/system/linux-trash.ts'
+import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
+import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { changesDir, journalOf, noteChange } from '../../shell/changes/journal.ts'
+import { createNotingProgram, type NotingProgram } from '../noting-program.fixture.ts'
+import { fileVersionsOfTurns } from '../of-turns.ts'
+import { giveVersionPaths } from '../version-paths.fixture.ts'
+import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
+
+// Programs do random things in a folder of the person, and the replies are undone.
+
+let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let folder: string
+let steps: ((program: NotingProgram) => void)[]
+const at = (name: string) => path.join(folder, name)
+
+beforeEach(async () => {
+  steps = []
+  const run = async () => {
+    const { sessionId } = turns
+    const journal = journalOf(sessionId)!
+    const note: Parameters<typeof createNotingProgram>[0]['note'] = (what) => noteChange(journal, 'call', what)
+    const program = createNotingProgram({ folder, note, store: path.join(changesDir(), 'originals', journal) })
+    steps.shift()?.(program)
+    return ok({ done: true })
+  }
+  turns = await openTurns(await startProvider(), {
+    tools: { run: { readOnly: false, execute: run } },
+    stages: { hooks: [fileVersionsOfTurns] },
+  })
+  folder = path.join(turns.root, 'person')
+  giveVersionPaths(folder)
+  const dataHome = path.join(turns.root, 'data')
+  vi.stubEnv('XDG_DATA_HOME', dataHome)
+  const trashItem = async ({ at: item }: Place) => void (await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 }))
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [] }))
+  mkdirSync(folder)
+  await addGrant(turns.chatId, { path: folder, source: 'card' })
+})
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await turns.close()
+})
+
+/** Everything in the folder, with its kind, permissions and time. */
+const all = () =>
+  Object.fromEntries(
+    readdirSync(folder, { recursive: true, encoding: 'utf8' })
+      .toSorted()
+      .map((name) => {
+        const stats = lstatSync(at(name))
+        const what = stats.isSymbolicLink() ? `-> ${readlinkSync(at(name))}` : stats.isFile() ? `${readFileSync(at(name), 'utf8')} ${stats.mtimeMs}` : 'folder'
+        return [name, `${what} ${(stats.mode & 0o7777).toString(8)}`]
+      }),
+  )
+
+async function turn(...calls: ((program: NotingProgram) => void)[]) {
+  steps = calls
+  turns.provider.answer(...calls.map(() => ({ parts: [{ tool: 'run', input: { name: '' } }] })), 'Done.')
+  await turns.say('Do it')
+  await turns.rest()
+  const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
+  return {
+    offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
+    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
+  }
+}
+
+/** To try other sequences: `UNDO_SEED=7`, or `UNDO_SEED=1-100`. */
+const [FIRST, LAST = FIRST] = (process.env.UNDO_SEED ?? '1-3').split('-').map(Number)
+const SEEDS = Array.from({ length: LAST - FIRST + 1 }, (_, index) => FIRST + index)
+
+function randomStep(random: ReturnType<typeof randomFrom>, number: number): [string, (program: NotingProgram) => void] {
+  const place = () => `${random.of(['.', 'x', 'y', 'x/deep', 'z'])}/${random.of(['a', 'b', 'c', 'link'])}`
+  const [one, other, top, target] = [place(), place(), random.of(['x', 'y', 'x/deep', 'z']), random.of(['z', 'y', 'x', 'y/new'])]
+  return random.of<[string, (program: NotingProgram) => void]>([
+    [`write ${one}`, (program) => program.write(one, `new ${number}`)],
+    [`save ${one}`, (program) => program.save(one, `new ${number}`)],
+    [`remove ${one}`, (program) => program.remove(one)],
+    [`move ${one} to ${other}`, (program) => program.move(one, other)],
+    [`move ${top} to ${target}`, (program) => program.move(top, target)],
+    [`remove ${top}`, (program) => program.remove(top)],
+    [`make ${top}`, (program) => program.makeFolder(top)],
+    [`link ${one}`, (program) => program.link(one, 'b')],
+    [`permit ${one}`, (program) => program.permit(one, 0o600)],
+  ])
+}
+
+async function randomTurns(seed: number) {
+  const random = randomFrom(seed)
+  for (const each of ['.', 'x', 'y', 'x/deep', 'x/empty']) {
+    mkdirSync(at(each), { recursive: true })
+    if (each !== 'x/empty') for (const name of 'ab') writeFileSync(at(`${each}/${name}`), `old ${each}/${name}`)
+  }
+  symlinkSync('a', at('x/link'))
+  const states = [all()]
+  const replies: Awaited<ReturnType<typeof turn>>[] = []
+  const did: string[] = []
+  for (let count = 0; count < 4; count++) {
+    did.push(`reply ${count}:`)
+    const calls = Array.from({ length: 1 + random.below(3) }, () => {
+      const acts = Array.from({ length: 1 + random.below(3) }, (_, index) => randomStep(random, count * 10 + index))
+      return (program: NotingProgram) => {
+        did.push('-')
+        for (const [name, act] of acts) {
+          try {
+            act(program)
+            did.push(name)
+          } catch {
+            // The folder around it isn't there.
+          }
+        }
+      }
+    })
+    replies.push(await turn(...calls))
+    states.push(all())
+  }
+  return { did, random, replies, states }
+}
+
+test.each(SEEDS)('whatever replies did to a folder, undoing them from last to first restores it exactly (%i)', { timeout: 60_000 }, async (seed) => {
+  const { did, replies, states } = await randomTurns(seed)
+  for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
+    const { refused } = await undo()
+    expect([refused, all()], `seed ${seed}, undoing ${index} of:\n${did.join('\n')}`).toEqual([[], states[index]])
+  }
+})
+
+test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it exactly (%i)', { timeout: 60_000 }, async (seed) => {
+  const { did, random, replies, states } = await randomTurns(seed)
+  const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
+  for (let isMore = true, round = 0; isMore && round < 20; round++) {
+    isMore = false
+    for (const index of order) {
+      if (!(await replies[index].offer())?.back.length) continue
+      await replies[index].undo().catch(() => undefined)
+      isMore = true
+    }
+  }
+  expect(all(), `seed ${seed}, undoing ${order.join(', ')} of:\n${did.join('\n')}`).toEqual(states[0])
+})

@@ -195,5 +195,11 @@ test('a comment that is being typed waits beside its file, also after a restart,
   await expect.poll(() => field().inputValue()).toBe('On Satur')
   await window.keyboard.press('Escape')
   await field().waitFor({ state: 'detached' })
+  await left('On Satur').click()
+  await window
+    .getByRole('dialog', { name: /^Comment on/ })
+    .getByRole('button', { name: 'Cancel' })
+    .click()
+  await field().waitFor({ state: 'detached' })
   expect(await left('On Satur').count()).toBe(0)
 })

@@ -37,7 +37,9 @@ function historyOf(field: Field): FieldHistory {
 /** Records what the person types in text fields, until `signal` aborts. */
 export function recordFields(signal: AbortSignal): void {
   const listening = { capture: true, passive: true, signal }
-  const before = ({ target }: Event) => void (!isStepping && isTextField(target) && historyOf(target))
+  const before = ({ target }: Event) => {
+    if (!isStepping && isTextField(target)) historyOf(target)
+  }
   addEventListener('beforeinput', before, listening)
   const after = ({ isTrusted, target }: Event) => {
     const history = isTrusted && !isStepping && isTextField(target) && histories.get(target)

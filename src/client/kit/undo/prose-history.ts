@@ -1,5 +1,6 @@
 import { closeHistory, history, isHistoryTransaction, redoDepth, undoDepth } from '@milkdown/kit/prose/history'
 import { Plugin, type Transaction } from '@milkdown/kit/prose/state'
+import { ReplaceStep } from '@milkdown/kit/prose/transform'
 import { undoKeyOf } from './undo-keys.ts'
 import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn, type Typed } from './undo-steps.ts'
 
@@ -45,9 +46,8 @@ const isPersons = (transaction: Transaction) =>
   !transaction.getMeta('appendedTransaction') &&
   !isHistoryTransaction(transaction)
 
-/** The text that a transaction adds. */
-function textIn({ doc, mapping }: Transaction): string {
-  let text = ''
-  mapping.maps.at(-1)?.forEach((_from, _to, from, to) => (text += doc.textBetween(from, to, '\n', '\ufffc')))
-  return text
+/** The text that a transaction adds, taken from its step, because looking it up in a long document takes longer. */
+function textIn({ steps }: Transaction): string {
+  const last = steps.at(-1)
+  return last instanceof ReplaceStep ? last.slice.content.textBetween(0, last.slice.content.size, '\n', '\ufffc') : ''
 }

@@ -11,18 +11,18 @@ import { readWhole, readWholeNow } from '@tesselwick/workspace/lib/files/read-wh
 import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { hasRoomForCopy } from '../base/disks/free-bytes.ts'
 import { linkSync, mkdirSync } from '../base/files/own-data.ts'
-import { MOST_KEPT, type OldContent } from '../shell/file-system/original-keeping-fs.ts'
 
 // Copies of earlier versions of files. Their names aren't the files', which can be long, and which thousands can share. They are in the chat's
 // work folder, where its agent writes as well, so a link there must not lead a copy elsewhere. A copy has its file's permissions: it stays as
 // private, and a file restored from it gets them back.
 
 const KEPT = 'kept'
-/** For what somebody else may have deleted for good. */
-export const KEPT_FOR_A_DAY = 'kept-for-a-day'
 
 /** Larger files are copied only before they change, and known by their size and time instead of a hash of their content. */
-export const MAX_COPIED_BYTES: number = MOST_KEPT.ofOne
+export const MAX_COPIED_BYTES: number = 10 * 1024 * 1024
+
+/** What a file held: its bytes, or for a large one another path of it. `spare`: a name that it is about to lose, which the copy can get. */
+type OldContent = Uint8Array | { file: string; spare?: string }
 
 /** A known version of the same file. `copy` is set only where it was made on this computer. */
 type EarlierVersion = { hash: string; number: number; size: number; copy?: string }
@@ -74,7 +74,7 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
 
 export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
 /** The same as `currentHash` of a file with that content. Synchronous, like all that is done for each of thousands of files on a disk that answers. */
-export const hashOfContent = (content: OldContent): string => ('file' in content ? hashOfOpen(content.file) : hashOf(content))
+const hashOfContent = (content: OldContent): string => ('file' in content ? hashOfOpen(content.file) : hashOf(content))
 
 function hashOfOpen(file: string): string {
   const stats = statSync(file)
@@ -109,7 +109,7 @@ export async function currentHash(file: string): Promise<string | undefined> {
   }
 }
 
-const MOST_REMEMBERED: number = MOST_KEPT.files
+const MOST_REMEMBERED = 20_000
 const remembered = new Map<string, { changedAt: number; hash: string; ino: number; size: number }>()
 
 /** Like `currentHash`, for looking at many files repeatedly: a file that wasn't touched since is not read again. */
@@ -147,13 +147,13 @@ const modeOfCopy = (mode: number) => (mode & 0o777) | 0o400
 /** What follows a file's last dot can be as long as names may be. */
 const LONGEST_ENDING = 20
 
-type Copied = { file: string; mode: number | undefined; isForADay?: boolean }
+type Copied = { file: string; mode: number | undefined }
 
 /** Copies the content of a file into a folder for copies. Returns the path of the copy. */
-export async function keepCopy(content: OldContent, folder: string, { file, isForADay = false, mode }: Copied): Promise<string> {
+export async function keepCopy(content: OldContent, folder: string, { file, mode }: Copied): Promise<string> {
   const ending = path.extname(file)
   const name = randomBytes(8).toString('hex') + (ending.length > LONGEST_ENDING ? '' : ending)
-  const own = path.join(folder, isForADay ? KEPT_FOR_A_DAY : KEPT)
+  const own = path.join(folder, KEPT)
   // No agent can write to the folder around the work folder.
   const root = path.dirname(folder)
   if (!existsSync(root)) mkdirSync(root, { recursive: true })

@@ -1,19 +1,23 @@
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
-import { freeBytes, isSpareRoom, nextRoomLookMs } from '../base/disks/free-bytes.ts'
-import { readdir } from '../base/files/own-data.ts'
+import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { freeBytes } from '../base/disks/free-bytes.ts'
+import { readdir, rm } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { KEPT_FOR_A_DAY, MAX_COPIED_BYTES } from './keep-version.ts'
+import { beganAt, changesDir } from '../shell/changes/journal.ts'
+import { trimStore } from '../shell/changes/room.ts'
+import { MAX_COPIED_BYTES } from './keep-version.ts'
+import { chatsWithNotes, notedVersions } from './noted-versions.ts'
 
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
 /** Until they are this old, they may take more, as large files do, but no more than what is still free on the disk. */
-const KEPT_IF_ROOM_MS = 7 * 24 * 60 * 60_000
-const DAY_MS = 24 * 60 * 60_000
+const KEPT_IF_ROOM_MS = 14 * 24 * 60 * 60_000
 /** Whoever has just read a reply can undo it, even if that nearly fills the disk. */
 const KEPT_SURELY_MS = 60 * 60_000
 
@@ -28,11 +32,7 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 
 /** Returns the copies that are left. */
 async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
-  const { late = [], others = [] } = Object.groupBy(found, ({ file, keptAt }) =>
-    path.basename(path.dirname(file)) === KEPT_FOR_A_DAY && Date.now() - keptAt > DAY_MS ? 'late' : 'others',
-  )
-  for (const { file, folder } of late) await removeCopy(path.dirname(folder), file)
-  const copies = others.toSorted((one, other) => one.keptAt - other.keptAt)
+  const copies = found.toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const [at, { file, folder, keptAt, size }] of copies.entries()) {
     const age = Date.now() - keptAt
@@ -44,81 +44,51 @@ async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
   return []
 }
 
-/** Does this for all chats, also those that rest. */
+/** Does this for all chats, also those that rest, and lets go of what only Undo could need. */
 export async function trimAllVersions(): Promise<void> {
-  const { workFoldersDir } = getWorkspaceConfig()
+  const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
   const large: Copy[] = []
+  const listed = new Set<string>()
   // The folder doesn't exist before the first chat.
-  for (const name of await readdir(workFoldersDir).catch(() => [])) {
-    const left = await trim(await copiesIn(versionsFoldersIn(path.join(workFoldersDir, name))), MOST_KEPT_BYTES)
+  const names = await readdir(workFoldersDir).catch(() => [])
+  for (const chatId of new Set([...names.flatMap((name) => ChatIdSchema.safeParse(name).data ?? []), ...(await chatsWithNotes())])) {
+    const work = path.join(workFoldersDir, chatId)
+    await removeEarlierSpares(work)
+    const left = await trim([...(await copiesIn(versionsFoldersIn(work))), ...(await originalsOf(chatId))], MOST_KEPT_BYTES)
+    for (const { file } of left) listed.add(file)
     large.push(...left.filter(({ size }) => size > MAX_COPIED_BYTES))
   }
   // Those of one chat may leave enough room on the disk, and those of all chats together fill it.
   await trim(large, MOST_KEPT_BYTES)
+  await forgetOldChanges(listed)
+  await trimStore(changesDir())
+  await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles), { recursive: true, force: true })
+  await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals), { recursive: true, force: true })
 }
 
-/** Smaller copies give nobody room. */
-const GIVES_ROOM_BYTES = 1024 * 1024
-/** What the copies take that are only kept in case, since no command named their files. Unknown until somebody has looked. */
-let spare: { folder: string; bytes: number } | undefined
-
-/** The copies that are only kept in case, of all chats, the oldest first. */
-async function spareCopies(workFoldersDir: string): Promise<Copy[]> {
-  const names = await readdir(workFoldersDir).catch(() => [])
-  const copies = await copiesIn(
-    names.flatMap((name) => versionsFoldersIn(path.join(workFoldersDir, name))),
-    [KEPT_FOR_A_DAY],
-  )
-  const large = copies.filter(({ size }) => size >= GIVES_ROOM_BYTES).toSorted((one, other) => one.keptAt - other.keptAt)
-  spare = { folder: workFoldersDir, bytes: large.reduce((sum, { size }) => sum + size, 0) }
-  return large
+/** Earlier builds kept what a command might change, in case. */
+async function removeEarlierSpares(work: string) {
+  for (const folder of versionsFoldersIn(work)) await rm(path.join(folder, 'kept-for-a-day'), { recursive: true, force: true })
 }
 
-/** Takes room for one more of them. Returns false if others need it. */
-export const takeSpareRoom = (bytes: number): Promise<boolean> =>
-  inTurn(SPARE, async () => {
-    const { workFoldersDir } = getWorkspaceConfig()
-    if (spare?.folder !== workFoldersDir) await spareCopies(workFoldersDir)
-    if (!spare || !isSpareRoom(freeBytes(workFoldersDir), bytes, spare.bytes)) return false
-    spare.bytes += bytes
-    roomTaken()
-    return true
-  })
+/** The originals that the lists of versions show. */
+async function originalsOf(chatId: ChatId): Promise<Copy[]> {
+  const folder = path.join(changesDir(), 'originals')
+  const copies = (await notedVersions(chatId)).flatMap(({ files }) => files.flatMap(({ copy }) => copy ?? []))
+  return found(new Set(copies.filter((copy) => path.resolve(copy, '../..') === folder)), folder)
+}
 
-/** Lets go of them if others need the room. */
-export const leaveRoom = (freeOf = freeBytes): Promise<void> =>
-  inTurn(SPARE, async () => {
-    const { workFoldersDir } = getWorkspaceConfig()
-    const isRoom = () => spare?.bytes === 0 || isSpareRoom(freeOf(workFoldersDir), 0, spare?.bytes)
-    if (isRoom()) return
-    for (const { file, folder, size } of await spareCopies(workFoldersDir)) {
-      if (isRoom()) return
-      await removeCopy(path.dirname(folder), file)
-      if (spare) spare.bytes -= size
+/** Removes what belongs to old turns, except what the lists of versions show. */
+async function forgetOldChanges(listed: ReadonlySet<string>): Promise<void> {
+  for (const kind of ['originals', 'removed']) {
+    const folder = path.join(changesDir(), kind)
+    for (const journal of await readdir(folder).catch(() => [])) {
+      if (Date.now() - beganAt(journal) < KEPT_IF_ROOM_MS) continue
+      const names = await readdir(path.join(folder, journal)).catch(() => [])
+      const others = names.filter((name) => !listed.has(path.join(folder, journal, name)))
+      const isWhole = others.length === names.length
+      for (const name of isWhole ? [''] : others) await rm(path.join(folder, journal, name), { recursive: true, force: true })
     }
-  })
-const SPARE = 'spare copies'
-
-let roomTaken = () => {}
-
-/** Lets go of them as soon as others need the room, until the returned function is called. Rests while there are none. */
-export function keepLeavingRoom(onError: (error: unknown) => void): () => void {
-  spare = undefined
-  let next: NodeJS.Timeout | undefined
-  const lookLater = () => {
-    clearTimeout(next)
-    if (spare?.bytes === 0) return
-    next = setTimeout(look, nextRoomLookMs(freeBytes(getWorkspaceConfig().workFoldersDir), spare?.bytes)).unref()
-  }
-  const look = () => {
-    void leaveRoom().catch(onError)
-    lookLater()
-  }
-  roomTaken = lookLater
-  look()
-  return () => {
-    clearTimeout(next)
-    if (roomTaken === lookLater) roomTaken = () => {}
   }
 }
 
@@ -137,26 +107,26 @@ export async function removeCopy(work: string, file: string): Promise<void> {
 
 type Copy = { file: string; folder: string; keptAt: number; size: number }
 
-const copiesIn = async (folders: readonly string[], only?: readonly string[]): Promise<Copy[]> =>
-  (await Promise.all(folders.map((folder) => filesIn(folder, only)))).flat()
+const copiesIn = async (folders: readonly string[]): Promise<Copy[]> => (await Promise.all(folders.map(filesIn))).flat()
 
-async function filesIn(folder: string, only?: readonly string[]): Promise<Copy[]> {
+async function filesIn(folder: string): Promise<Copy[]> {
   // Most chats have changed no files, and an agent may have put anything there.
   const entriesOf = (at: string) => readdir(at, { withFileTypes: true }).catch(() => [])
-  const names = only ?? (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => name)
-  const own = names.map((name) => path.join(folder, name))
+  const own = (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
   const entries = await Promise.all(
-    own.map(async (at) => (await entriesOf(at)).map((entry) => ({ entry, file: path.join(at, entry.name) }))),
+    own.map(async (at) => (await entriesOf(at)).flatMap((entry) => (entry.isFile() ? [path.join(at, entry.name)] : []))),
   )
-  const files = entries.flat().flatMap(({ entry, file }) => (entry.isFile() ? [file] : []))
-  const found = await Promise.all(
-    files.map((file) =>
-      stat(file).then(
-        // A large copy has the time of its file.
-        ({ ctimeMs, mtimeMs, size }) => [{ file, folder, keptAt: size > MAX_COPIED_BYTES ? ctimeMs : mtimeMs, size }],
-        () => [],
-      ),
+  return found(entries.flat(), folder)
+}
+
+async function found(files: Iterable<string>, folder: string): Promise<Copy[]> {
+  const copies = await fewAtOnce(files, LOOKED_AT_ONCE, (file) =>
+    stat(file).then(
+      // A large copy has the time of its file.
+      ({ ctimeMs, mtimeMs, size }) => [{ file, folder, keptAt: size > MAX_COPIED_BYTES ? ctimeMs : mtimeMs, size }],
+      () => [],
     ),
   )
-  return found.flat()
+  return copies.flat()
 }
+const LOOKED_AT_ONCE = 50

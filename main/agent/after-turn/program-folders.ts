@@ -9,7 +9,7 @@ import { removeTree } from '../../base/files/remove-tree.ts'
 import type { WorkspaceActorRef } from '../../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { readdir } from '../../base/files/own-data.ts'
-import { keepLeavingRoom, trimAllVersions } from '../../file-versions/trim-versions.ts'
+import { trimAllVersions } from '../../file-versions/trim-versions.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import { partsWithout } from '../../projects/chats/hand-on-files.ts'
 import { chatTools } from '../../shell/environment/tool-folders.ts'
@@ -31,12 +31,10 @@ export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => v
     look()
     looks = setInterval(look, LOOK_EVERY_MS).unref()
   }, FIRST_LOOK_MS).unref()
-  const stopLeavingRoom = keepLeavingRoom(capture)
   const leave = publisher.subscribe('session.done', ({ id }) => showNamedInTemp(id))
   return () => {
     clearTimeout(first)
     clearInterval(looks)
-    stopLeavingRoom()
     leave()
   }
 }

@@ -23,15 +23,3 @@ const LEFT_FREE_BYTES = 2 * 1024 ** 3
  */
 export const isSpareRoom = (free: number | undefined, more: number, taken = 0): boolean =>
   free === undefined || (taken + more <= free / 2 && free - more >= LEFT_FREE_BYTES)
-
-/** A fast disk takes less than a gigabyte in that time. */
-const SOONEST_LOOK_MS = 250
-const MOST_BYTES_A_MS = 1024 ** 3 / SOONEST_LOOK_MS
-/** Some programs take the room for a large file at once. */
-const LATEST_LOOK_MS = 5000
-
-/** When to ask `isSpareRoom` again: not before even a fast disk could have filled up, since each look wakes the computer. */
-export function nextRoomLookMs(free = Infinity, taken = 0): number {
-  const left = Math.min(free - 2 * taken, free - LEFT_FREE_BYTES)
-  return Math.min(Math.max(left / MOST_BYTES_A_MS, SOONEST_LOOK_MS), LATEST_LOOK_MS)
-}

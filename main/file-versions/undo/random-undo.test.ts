@@ -1,11 +1,15 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
+import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { moveToLinuxTrash } from '../../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { moving } from '../../base/files/moves.ts'
+import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
@@ -19,17 +23,23 @@ import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
-let steps: ((program: NotingProgram) => void)[]
+let steps: ((program: NotingProgram) => unknown)[]
 const at = (name: string) => path.join(folder, name)
+
+/** A program that runs for a session's turn. */
+function programOf({ sessionId }: Pick<OfSession, 'sessionId'>) {
+  const journal = journalOf(sessionId)!
+  return createNotingProgram({
+    folder,
+    note: (what) => noteChange(journal, 'call', what),
+    store: path.join(changesDir(), 'originals', journal),
+  })
+}
 
 beforeEach(async () => {
   steps = []
   const run = async () => {
-    const { sessionId } = turns
-    const journal = journalOf(sessionId)!
-    const note: Parameters<typeof createNotingProgram>[0]['note'] = (what) => noteChange(journal, 'call', what)
-    const program = createNotingProgram({ folder, note, store: path.join(changesDir(), 'originals', journal) })
-    steps.shift()?.(program)
+    await steps.shift()?.(programOf(turns))
     return ok({ done: true })
   }
   turns = await openTurns(await startProvider(), {
@@ -62,7 +72,7 @@ const all = () =>
       }),
   )
 
-async function turn(...calls: ((program: NotingProgram) => void)[]) {
+async function turn(...calls: ((program: NotingProgram) => unknown)[]) {
   steps = calls
   turns.provider.answer(...calls.map(() => ({ parts: [{ tool: 'run', input: { name: '' } }] })), 'Done.')
   await turns.say('Do it')
@@ -94,13 +104,17 @@ function randomStep(random: ReturnType<typeof randomFrom>, number: number): [str
   ])
 }
 
-async function randomTurns(seed: number) {
-  const random = randomFrom(seed)
+function putRandomFiles() {
   for (const each of ['.', 'x', 'y', 'x/deep', 'x/empty']) {
     mkdirSync(at(each), { recursive: true })
     if (each !== 'x/empty') for (const name of 'ab') writeFileSync(at(`${each}/${name}`), `old ${each}/${name}`)
   }
   symlinkSync('a', at('x/link'))
+}
+
+async function randomTurns(seed: number) {
+  const random = randomFrom(seed)
+  putRandomFiles()
   const states = [all()]
   const replies: Awaited<ReturnType<typeof turn>>[] = []
   const did: string[] = []
@@ -134,8 +148,8 @@ test.each(SEEDS)('whatever replies did to a folder, undoing them from last to fi
   }
 })
 
-test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it exactly (%i)', { timeout: 60_000 }, async (seed) => {
-  const { did, random, replies, states } = await randomTurns(seed)
+/** Undoes replies in any order, as often as they offer something. Some have to wait for others. */
+async function undoAll(replies: readonly Awaited<ReturnType<typeof turn>>[], random: ReturnType<typeof randomFrom>) {
   const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
   for (let isMore = true, round = 0; isMore && round < 20; round++) {
     isMore = false
@@ -145,5 +159,76 @@ test.each(SEEDS)('whatever replies did to a folder, undoing all in any order res
       isMore = true
     }
   }
+  return order
+}
+
+test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it exactly (%i)', { timeout: 60_000 }, async (seed) => {
+  const { did, random, replies, states } = await randomTurns(seed)
+  const order = await undoAll(replies, random)
   expect(all(), `seed ${seed}, undoing ${order.join(', ')} of:\n${did.join('\n')}`).toEqual(states[0])
 })
+
+/** Does something that the person, another program or another chat could do at that moment. */
+async function actAsOthers(count: number, random: ReturnType<typeof randomFrom>, other: NotingProgram): Promise<string> {
+  const names = Object.entries(all())
+  const files = names.flatMap(([name, what]) => (what.startsWith('folder') || what.startsWith('->') ? [] : [name]))
+  const folders = ['.', ...names.flatMap(([name, what]) => (what.startsWith('folder') ? [name] : []))]
+  const text = `theirs ${count};`
+  const made = `${random.of(folders)}/theirs ${count}`
+  const old = files.length ? random.of(files) : made
+  const whole = `${existsSync(at(old)) ? readFileSync(at(old), 'utf8') : ''}${text}\n`
+  const acts: Record<string, () => unknown> = {
+    [`somebody saves ${old}`]: () => writeFileSync(at(old), whole),
+    [`somebody replaces ${old}`]: () => {
+      writeFileSync(at(`${old}~`), whole)
+      renameSync(at(`${old}~`), at(old))
+    },
+    [`somebody makes ${made}`]: () => writeFileSync(at(made), text),
+    [`somebody moves ${old} to ${made}`]: async () => {
+      if (!existsSync(at(old))) return
+      await moving({ from: at(old), to: at(made), kind: 'moved', by: 'person' }, async () => renameSync(at(old), at(made)))
+      writeFileSync(at(made), whole)
+    },
+    [`another chat writes ${old}`]: () => other.write(old, whole),
+    [`another chat makes ${made}`]: () => other.write(made, text),
+  }
+  const what = random.of(Object.keys(acts))
+  await acts[what]()
+  return what
+}
+
+test.each(SEEDS)(
+  'whatever others do beside replies and between their steps, undoing the replies loses nothing of theirs (%i)',
+  { timeout: 60_000 },
+  async (seed) => {
+    const random = randomFrom(seed)
+    const other = { chatId: (await ensureChat({ firstWords: 'Another', sessionId: StoreId.newSessionId() })).id, sessionId: StoreId.newSessionId() }
+    await addGrant(other.chatId, { path: folder, source: 'card' })
+    await fileVersionsOfTurns.begins?.(other)
+    putRandomFiles()
+    const did: string[] = []
+    const replies: Awaited<ReturnType<typeof turn>>[] = []
+    for (let count = 0; count < 4; count++) {
+      did.push(`reply ${count}:`)
+      const calls = Array.from({ length: 2 }, () => async (program: NotingProgram) => {
+        for (let step = 0; step < 3; step++) {
+          const [name, act] = randomStep(random, count * 10 + step)
+          try {
+            act(program)
+            did.push(`  ${name}`)
+          } catch {
+            // The folder around it isn't there.
+          }
+          if (random.below(2)) did.push(await actAsOthers(did.length, random, programOf(other)))
+        }
+      })
+      replies.push(await turn(...calls))
+      if (random.below(2)) did.push(await actAsOthers(did.length, random, programOf(other)))
+    }
+    await fileVersionsOfTurns.callsEnd?.(other)
+    const theirs = () => new Set(Object.values(all()).flatMap((what) => what.match(/theirs \d+;/g) ?? []))
+    const before = theirs()
+    await undoAll(replies, random)
+    expect(before.difference(theirs()), `seed ${seed}:\n${did.join('\n')}`).toEqual(new Set())
+  },
+)

@@ -87,6 +87,8 @@ export function beginJournal({ sessionId }: OfSession): string {
   running.set(sessionId, journal)
   return journal
 }
+/** When a journal's turn began, in milliseconds. */
+export const beganAt = (journal: string): number => Number.parseInt(journal.slice(journal.lastIndexOf('-') + 1), 36)
 export const endJournal = (sessionId: SessionId): void => void running.delete(sessionId)
 
 /** The journal of a session's running turn. Only the main thread knows it: pass it on as `changes` of the call (`call-context.ts`). */

@@ -36,7 +36,8 @@ test.each(['Prose', 'Code', 'Note'])(
     ])
     for (let steps = 0; steps < 4; steps++) await page.keyboard.press('Control+Shift+Z')
     expect(await textOf(page, name)).toBe(states[0])
-    if (name === 'Note') expect(await page.locator('output').textContent()).toBe(states[0])
+    // The field's owner has heard of every step.
+    expect(await page.locator('output').textContent()).toBe(name === 'Note' ? states[0] : '')
   },
 )
 

@@ -108,11 +108,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
         EditorView.contentAttributes.of({ 'aria-label': filename }),
         litLines,
         search({ literal: true, scrollToMatch, top: true, createPanel: () => ({ dom: findHost, top: true }) }),
-        keymap.of([
-          { key: 'Escape', run: closeSearchPanel },
-          { key: 'Tab', run: insertIndent, shift: indentLess },
-          ...defaultKeymap,
-        ]),
+        keymap.of([{ key: 'Escape', run: closeSearchPanel }, { key: 'Tab', run: insertIndent, shift: indentLess }, ...defaultKeymap]),
         variant === 'code'
           ? [
               lineNumbers(),

@@ -9,15 +9,24 @@ import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import { pageRules, type ChatReach } from '../guests/page-rules.ts'
 import { guests } from '../guests/registry.ts'
 import type { Disk } from './disk/disk.ts'
+import { agentsPage, type AgentsPage } from './agents-pages.ts'
 import { holdPage, type LocalPage, type LocalPageServices } from './local-pages.ts'
+import { isPageCode } from './page-contents.ts'
 
 // The local pages shown in the built-in browser, and their frames. Each is kept with its folder and with the access rules that apply to it.
 
 type Loaded = {
   address: string
   page: LocalPage
-  /** The guest's top page that contains this one, or the page itself. `files` are the versions of all other files that it has loaded. */
-  main: { id: string; real: string; files: Map<string, string> }
+  /** The guest's top page that contains this one, or the page itself. */
+  main: {
+    id: string
+    real: string
+    /** The versions of all other files that it has loaded. */
+    files: Map<string, string>
+    /** Some of its scripts or frames can be written by agents, even if the page can't. */
+    agentsCode?: AgentsPage
+  }
   /** The access rules under which it was loaded. */
   bound: ChatReach | undefined
   /** The rules that applied to its tab before. An agent that came since has new ones. */
@@ -120,18 +129,33 @@ export async function loadPage(request: Asking, services: LocalPageServices): Pr
   return { page, mayRead: bound }
 }
 
+/** `isReadable` says whether the page's scripts may read the content. Otherwise the browser may only show it. */
+type FileForPage = { file: FileHandle; isReadable: boolean; place: string }
+
 /** Opens a file that a local page asks for. If it is the page of a frame, its folder is kept as well. */
-export async function openForPage(request: Asking & Pick<GuestRequest, 'kind'>, asked: string): Promise<FileHandle | undefined> {
+export async function openForPage(request: Asking & Pick<GuestRequest, 'kind'>, asked: string): Promise<FileForPage | undefined> {
   const pages = pagesOf(request)
   const from = pages.get(idOfAsking(request))
   if (!from) return undefined
-  const file = await from.page.open(asked, ruleOn(from, tabOf(request)))
-  if (file) from.main.files.set(whereIsOpen(file.fd, asked), versionOfOpen(await file.stat()))
-  const frame = file && request.kind === 'subFrame' ? from.page.frame(asked) : undefined
+  const { main, page } = from
+  const rule = ruleOn(from, tabOf(request))
+  const isOwn = (place: string) => place === page.real
+  // A frame's scripts can work in the page around it.
+  const limits = [...new Set([main.real, page.real])].flatMap((code) => agentsPage(code) ?? [])
+  const mayShow = (place: string) => isOwn(place) || limits.every((limit) => limit.mayShow(place))
+  const file = await page.open(asked, (place) => (rule?.(place) ?? true) && mayShow(place))
+  if (!file) return undefined
+  const place = whereIsOpen(file.fd, asked)
+  main.files.set(place, versionOfOpen(await file.stat()))
+  const isReadable =
+    isOwn(place) || (page.reads(place) && limits.every((limit) => limit.mayRead(place)) && !main.agentsCode?.isClosed(place))
+  const code = isPageCode(place) || (isReadable && request.kind === 'subFrame') ? agentsPage(place) : undefined
+  if (code) main.agentsCode = code
+  const frame = request.kind === 'subFrame' ? page.frame(asked) : undefined
   if (frame) {
     const id = idOfAsked(request)
     pages.get(id)?.page[Symbol.dispose]()
     pages.set(id, { ...from, address: withoutHash(request.address), page: frame })
   }
-  return file
+  return { file, isReadable, place }
 }

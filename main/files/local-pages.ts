@@ -11,10 +11,11 @@ import { seenFrom, THIS_SYSTEM } from '../permissions/places/host-paths.ts'
 import { knownFolders } from '../permissions/places/known-folders.ts'
 import { appFolderParents, passwordPlaces, signInPlaces } from '../permissions/places/personal-places.ts'
 import type { Disk } from './disk/disk.ts'
+import { isMarkedAsDownloaded, isSiteFolder } from './page-contents.ts'
 import { isRefusedByName, type ViewRule } from './view-rule.ts'
 
-// What a page on this computer may load: files in its own folder and below, as if a server served that folder. Pages may come from
-// strangers, too. So hidden folders and the person's keys and passwords stay closed, even to a page in the home folder.
+// What a page on this computer may load: files in its own folder and below. Pages may come from strangers, too. So hidden folders and the
+// person's keys and passwords stay closed, even to a page in the home folder, and most pages can show files without reading them.
 
 export type LocalPageServices = {
   disk: Disk
@@ -30,6 +31,8 @@ export type LocalPage = Disposable & {
   real: string
   /** Whether the page was reached through a link in another folder. */
   isElsewhere: boolean
+  /** Whether its scripts may read what is in a file that it may load. Takes the file's real path. */
+  reads: (place: string) => boolean
   /**
    * Opens the page itself or a file below its folder. Returns undefined for everything else, and for files whose access can't be judged.
    */
@@ -47,7 +50,9 @@ export async function holdPage(page: string, services: LocalPageServices): Promi
   if (real === undefined) return undefined
   const folder = await holdFolder(path.dirname(page))
   const isAlone = [...dropped, ...realDropped].some((each) => each !== undefined && (isAtOrIn(each, page) || isAtOrIn(each, folder.real)))
-  return pageIn(folder, { isAlone, page, personal: personalPlaces(services.home), real }, services)
+  const { home = os.homedir(), viewRule } = services
+  const isReader = !isAlone && isSiteFolder(folder.real, { home, viewRule: viewRule() }) && !(await isMarkedAsDownloaded(real))
+  return pageIn(folder, { isAlone, isReader, page, personal: personalPlaces(services.home), real }, services)
 }
 
 /** Real paths on this computer. */
@@ -80,17 +85,19 @@ function isPersonal(place: string, folder: string, { hidden, secrets }: Personal
   )
 }
 
-type Found = { page: string; real: string; isAlone: boolean; personal: PersonalPlaces }
+type Found = { page: string; real: string; isAlone: boolean; isReader: boolean; personal: PersonalPlaces }
 
-function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, services: LocalPageServices): LocalPage {
+function pageIn(folder: HeldFolder, { isAlone, isReader, page, personal, real }: Found, services: LocalPageServices): LocalPage {
   const { disk, viewRule } = services
   const below = (asked: string) => hostPathWithin(path.dirname(page), asked)?.slice(1)
   /** Browsers save a page's pictures and styles in a folder beside it. */
-  const reach = isAlone ? `${path.parse(page).name}_files` : '.'
+  const own = `${path.parse(page).name}_files`
+  const reach = isAlone ? own : '.'
   const isInReach = (name: string) => !isAlone || name.startsWith(`${reach}/`)
   return {
     real,
     isElsewhere: path.dirname(real) !== folder.real,
+    reads: (place) => isReader || place === real || isBelow(path.join(folder.now(), own), place),
     async open(asked, mayRead = () => true) {
       const rule = viewRule()
       const requested = asWritten(asked, page, rule)
@@ -113,11 +120,11 @@ function pageIn(folder: HeldFolder, { isAlone, page, personal, real }: Found, se
       const name = below(asked)
       if (!name || !isInReach(name)) return undefined
       try {
-        const own = holdFolderNow(folder.at(path.dirname(name)))
-        const place = path.join(own.real, path.basename(name))
-        if (isAtOrIn(path.join(folder.now(), reach), own.real))
-          return pageIn(own, { isAlone: false, page: asked, personal, real: place }, services)
-        own[Symbol.dispose]()
+        const held = holdFolderNow(folder.at(path.dirname(name)))
+        const place = path.join(held.real, path.basename(name))
+        if (isAtOrIn(path.join(folder.now(), reach), held.real))
+          return pageIn(held, { isAlone: false, isReader, page: asked, personal, real: place }, services)
+        held[Symbol.dispose]()
       } catch {
         // The folder is gone.
       }

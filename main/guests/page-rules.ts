@@ -1,6 +1,7 @@
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 import { keepLatest } from '../../src/shared/keep-latest.ts'
+import { presses, type Press } from './presses.ts'
 
 // A page that an agent opened or works in can't read any file that the agent's chat may not read. This continues after the agent has left,
 // until the person navigates the tab elsewhere.
@@ -16,6 +17,8 @@ type Tab = {
   led?: { address: string; left: ChatReach | undefined }
   /** The address that is about to be restored. */
   restoring?: string
+  /** The person only previews the page. */
+  isPreview?: boolean
 }
 
 /** Normalizes an address, so that equivalent ones are equal. */
@@ -31,7 +34,16 @@ export const pageRules = createPageRules()
 function createPageRules(now: () => number = Date.now) {
   const tabs = new Map<BrowserTargetId, Tab>()
   const announced = new Map<string, { mayRead: ChatReach; until: number }>()
+  /** The loads that don't count as visits, with the last press before each. */
+  const uncounted = new Map<BrowserTargetId, { address: string; press: Press | undefined }>()
 
+  /** A restored page was opened before. One that is opened now and still doesn't count as a visit is a preview. */
+  function isPreview(id: BrowserTargetId, address: string): boolean {
+    const before = uncounted.get(id)
+    uncounted.delete(id)
+    const press = presses.latest(id)
+    return before?.address === address && before.press !== press && press?.by === 'person' && press.isOpening === true
+  }
   function tabOf(id: BrowserTargetId): Tab {
     const tab = tabs.get(id) ?? { isWorkedIn: false }
     keepLatest(tabs, id, tab, MOST_TABS)
@@ -60,12 +72,14 @@ function createPageRules(now: () => number = Date.now) {
     },
     /** Call before a load of that address that restores an earlier page, so that it doesn't count as navigation by the person. */
     restore(id: BrowserTargetId, address: string): void {
+      keepLatest(uncounted, id, { address, press: presses.latest(id) }, MOST_TABS)
       const tab = tabs.get(id)
       if (tab) tab.restoring = address
     },
     /** Call when the person, or the app on their behalf, navigates the tab to an address. */
     lead(id: BrowserTargetId, address: string): void {
       const tab = tabOf(id)
+      tab.isPreview = isPreview(id, address)
       const mayRead = takeAnnounced(address)
       if (mayRead) return void Object.assign(tab, { mayRead, led: undefined })
       if (tab.restoring !== address) tab.led = { address: plain(address), left: tab.isWorkedIn ? undefined : tab.mayRead }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
+import { setAttributeSync } from '@napi-rs/xattr'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { whereIsOpen } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { afterAll, expect, onTestFinished, test, vi } from 'vitest'
@@ -12,7 +13,7 @@ import { userDataViewRule } from '../../files/view-rule.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 import { pageRules } from '../../guests/page-rules.ts'
 import { guests, type GuestRecord } from '../../guests/registry.ts'
-import { localFileResponse, maySaveFile } from './confine-local-pages.ts'
+import { localFileResponse, maySaveFile, SHOW } from './confine-local-pages.ts'
 
 const home = realpathSync(mkdtempSync(path.join(tmpdir(), 'file-pages-')))
 afterAll(() => rmSync(home, { recursive: true }))
@@ -33,6 +34,17 @@ const FILES = [
   'data/temp/one/site/own.png',
   'data/temp/two/site/own.png',
   'page.html',
+  'site/marked.html',
+  'site/words.txt',
+  'site/sub/page.html',
+  'site/sub/words.txt',
+  'site-2/page.html',
+  'site-2/words.txt',
+  'data/workspaces/mine/words.txt',
+  'Downloads/page_files/words.txt',
+  'Documents/index.html',
+  'Documents/page.html',
+  'Documents/words.txt',
   '.ssh/id',
   '.bash_history',
   '.notes/site/page.html',
@@ -48,12 +60,14 @@ for (const name of FILES) {
 const LINKS = {
   'site/out.txt': 'secret.txt',
   'site/in.js': 'site/sub/own.js',
+  'site-2/words.js': 'site-2/words.txt',
   'site/keys': 'data',
   'site/keys.json': 'data/keys.json',
   '.netrc': 'dotfiles/netrc',
   notes: '.notes',
 }
 for (const [name, target] of Object.entries(LINKS)) symlinkSync(at(target), at(name))
+setAttributeSync(at('site/marked.html'), 'user.xdg.origin.url', 'https://strange.test/')
 
 const services = {
   disk: thisDisk,
@@ -117,7 +131,24 @@ test.each([
 ])('what %s can load from %s', async (page, name, answer) => {
   const { ask, load } = openTab()
   if (page !== undefined) await load(page)
-  for (const kind of ['xhr', 'subFrame', 'other'] as const) expect(await ask(name, kind)).toBe(answer)
+  for (const kind of ['subFrame', 'other'] as const) expect(await ask(name, kind)).toBe(answer)
+})
+
+test.each([
+  ['site/index.html', 'site/words.txt', 'site/words.txt'],
+  ['site/sub/page.html', 'site/sub/words.txt', 'site/sub/words.txt'],
+  ['data/workspaces/mine/page.html', 'data/workspaces/mine/words.txt', 'data/workspaces/mine/words.txt'],
+  ['data/temp/one/site/page.html', 'data/temp/one/site/own.png', 'data/temp/one/site/own.png'],
+  ['site/marked.html', 'site/words.txt', SHOW],
+  ['Downloads/page.html', 'Downloads/page_files/words.txt', 'Downloads/page_files/words.txt'],
+  ['site-2/page.html', 'site-2/words.txt', SHOW],
+  ['site-2/page.html', 'site-2/words.js', SHOW],
+  ['page.html', 'site/words.txt', SHOW],
+  ['Documents/page.html', 'Documents/words.txt', SHOW],
+])('what the scripts of %s can read in %s', async (page, name, answer) => {
+  const { ask, load } = openTab()
+  await load(page)
+  expect([await ask(name, 'image'), await ask(name, 'xhr')]).toEqual([answer, answer === SHOW ? 'block' : answer])
 })
 
 test.each([

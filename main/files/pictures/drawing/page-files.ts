@@ -2,6 +2,7 @@ import type { FileHandle } from 'node:fs/promises'
 import type { DrawnFile } from '@tesselwick/desktop/types/drawing.ts'
 import { openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getMimeType } from '../../../uploads/mime-type.ts'
+import { agentsPage } from '../../agents-pages.ts'
 import type { LocalPage, LocalPageServices } from '../../local-pages.ts'
 import { hostPathOfUrlPath } from '../../view-rule.ts'
 
@@ -18,7 +19,7 @@ export const filesOfPage =
   (path: string, page: LocalPage | undefined, { viewRule }: Pick<LocalPageServices, 'viewRule'>) =>
   async (urlPath: string): Promise<DrawnFile | undefined> => {
     const asked = hostPathOfUrlPath(urlPath, viewRule())
-    const file = asked && (await page?.open(asked))
+    const file = asked && (await page?.open(asked, (place) => place === page.real || (agentsPage(page.real)?.mayShow(place) ?? true)))
     if (!file) return undefined
     const { bytes, cut } = await startOf(file, asked === path ? PAGE_BYTES_MAX : FILE_BYTES_MAX)
     return cut && asked !== path ? undefined : { type: getMimeType(asked), body: bytes }

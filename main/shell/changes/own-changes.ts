@@ -76,7 +76,8 @@ function changesOf(journal: string, call: string): OwnChanges {
     if (!was || !isWorthKeeping(place.real)) return
     const original: Original = statsOf(was)
     if (was.isFile()) {
-      const link = originals.link(place.at, place.name, was)
+      // With another name elsewhere, it could still be written to.
+      const link = was.nlink > 1n ? undefined : originals.link(place.at, place.name, was)
       Object.assign(original, link === undefined ? await copyOf(originals, place, was) : { copy: link })
     }
     note({

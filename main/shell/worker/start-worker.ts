@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import { portToStarter } from '../changes/reports.ts'
+import { portToStarter } from '../changes/keeping.ts'
 import type { WithStarter } from '../changes/start-watched.ts'
 import { runName } from '../processes/left/program-marks.ts'
 

@@ -95,7 +95,7 @@ function putAside({ call, notes }: Sandbox, waits: Waits): boolean {
   }
   const { file, ...copy } = waits
   if (slot === undefined) {
-    notes.note(call, { ...copy.what, original: { ...copy.what.original, lost: 'too slow' } }, ...(copy.then ? [copy.then] : []))
+    notes.note(call, { ...copy.what, original: { ...copy.what.original, lost: 'too slow' } }, ...(copy.moves ? [copy.moves] : []))
     return false
   }
   if (file) file.copying = { slot, id }

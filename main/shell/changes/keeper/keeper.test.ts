@@ -1,11 +1,11 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { withinCall } from '../../../base/turns/call-context.ts'
 import { CHAT, createChatDisk } from '../../file-system/chat-disk.fixture.ts'
 import { execShim } from '../../launch/run-native.ts'
 import { chatNativeReach } from '../../paths/session-layout.ts'
-import { changesIn, type Change } from '../journal.ts'
+import { changesIn } from '../journal.ts'
 import { reportsChanges } from '../reports.ts'
 
 async function begin() {
@@ -28,7 +28,9 @@ test('what a program changes is noted before it happens, with the originals', as
   const { noted, place, run } = await begin()
   for (const name of ['a', 'b', 'c', 'd']) writeFileSync(place(name), `${name} before\n`)
   mkdirSync(place('full'))
-  const { said, exitCode } = await run('echo more >> a; mv b b2; rm c; sed -i s/before/after/ d; mkdir new; echo new > new/file; rmdir full')
+  const { said, exitCode } = await run(
+    'echo more >> a; mv b b2; rm c; sed -i s/before/after/ d; mkdir new; echo new > new/file; rmdir full',
+  )
   expect([said, exitCode]).toEqual(['', 0])
   console.log(await noted())
 })

@@ -41,8 +41,10 @@ export function createLookups(notKept: readonly string[]) {
   let held: number[] = []
 
   function folderAt(sandbox: Sandbox, place: string): Folder | undefined {
-    if (!sandbox.folders.has(place)) sandbox.folders.set(place, lookAtFolder(sandbox, place))
-    return sandbox.folders.get(place)
+    const found = sandbox.folders.get(place) ?? lookAtFolder(sandbox, place)
+    // One that is missing is often created next.
+    if (found) sandbox.folders.set(place, found)
+    return found
   }
 
   function lookAtFolder(sandbox: Sandbox, place: string): Folder | undefined {

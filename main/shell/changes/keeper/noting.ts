@@ -1,5 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import type { BigIntStats } from 'node:fs'
+import { linkSync, renameSync, type BigIntStats } from 'node:fs'
 import { targetOf } from '../../../base/system-calls.ts'
 import type { Lost, Original, What } from '../journal.ts'
 import { idIn, statsOf } from '../originals.ts'
@@ -20,7 +20,9 @@ export type SlowCopy = {
   withinMs: number
   /** What to note, once the original has its copy. */
   what: WithOriginal
-  then?: What
+  moves?: What
+  /** Originals that are still the file itself. They get the same copy, before it is written to. */
+  links: string[]
   /** Whoever opens it meanwhile waits, too. */
   file?: OwnFile
 }
@@ -83,13 +85,39 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['fi
     files.reopened(real, own)
     return own.copying && { copying: own.copying }
   }
+  const links = linksOf(sandbox, id)
   const kept = copyNow(sandbox, found)
   const copy = kept ? ('copy' in kept ? kept.copy : undefined) : originals.free(name)
-  const file = files.changed(real, { id, call: sandbox.call, before: copy === undefined ? undefined : { stamp, copy } })
-  const what: What = { changed: real, original: withKept(statsOf(was), kept) }
-  if (copy !== undefined && !kept) return { held, copy, was, what, file, withinMs: flags & OPENS.emptied ? Infinity : DATABASE_WITHIN_MS }
-  note(sandbox, what)
+  const original = withKept(statsOf(was), copy === undefined ? kept : { copy })
+  const file = files.changed(real, { id, call: sandbox.call, before: { stamp, original } })
+  if (copy !== undefined && !kept)
+    return {
+      held,
+      copy,
+      links,
+      was,
+      what: { changed: real, original },
+      file,
+      withinMs: flags & OPENS.emptied ? Infinity : DATABASE_WITHIN_MS,
+    }
+  if (copy !== undefined) shareCopy(copy, links)
+  note(sandbox, { changed: real, original })
   return undefined
+}
+
+/** Those originals of the turn that are further names of a file. They no longer are, once it is written to. */
+function linksOf({ notes: { links } }: Sandbox, id: string): string[] {
+  const found = links.get(id) ?? []
+  links.delete(id)
+  return found.map(({ copy }) => copy)
+}
+
+/** An original is another name of a copy, which never changes. */
+export function shareCopy(copy: string, links: readonly string[]): void {
+  for (const link of links) {
+    linkSync(copy, byBytes(`${link}+`))
+    renameSync(byBytes(`${link}+`), byBytes(link))
+  }
 }
 
 function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
@@ -107,11 +135,16 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
     note(sandbox, { removed: real, original: statsOf(was), ...more })
     return undefined
   }
+  // What the turn has written into it isn't the person's.
+  if (own?.before?.original.copy !== undefined) {
+    note(sandbox, { removed: real, original: own.before.original })
+    return undefined
+  }
   const link = originals.link(byBytes(real), name, was)
-  if (link !== undefined) links.push({ copy: asBytes(link), place: real, id: idIn(was), by: sandbox })
+  if (link !== undefined) links.set(idIn(was), [...(links.get(idIn(was)) ?? []), { copy: asBytes(link), place: real, by: sandbox }])
   const kept = link === undefined ? copyNow(sandbox, found) : { copy: link }
   const what: What = { removed: real, original: withKept(statsOf(was), kept) }
-  if (!kept) return { held, copy: originals.free(name), was, what, withinMs: Infinity }
+  if (!kept) return { held, copy: originals.free(name), links: [], was, what, withinMs: Infinity }
   note(sandbox, what)
   return undefined
 }
@@ -131,7 +164,7 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   const waits = removes(sandbox, to)
   files.moved(from.real, to.real, isFolder)
   const what: What = { moved: from.real, to: to.real, id: idIn(from.was), ...(isFolder && { isFolder: true }) }
-  if (waits) return { ...waits, then: what }
+  if (waits) return { ...waits, moves: what }
   note(sandbox, what)
   return undefined
 }
@@ -140,7 +173,7 @@ const copyNow = ({ notes: { originals } }: Sandbox, found: Found): Kept | undefi
   found.was && mayRead(found) ? originals.copySmall(ofDescriptor(found.held), found.name, found.was) : { lost: 'unreadable' }
 
 export const withKept = (original: Original, kept: Kept | undefined): Original =>
-  kept && 'copy' in kept ? { ...original, copy: asBytes(kept.copy) } : { ...original, ...kept }
+  kept && 'copy' in kept ? { ...original, copy: asBytes(kept.copy) } : { ...original, copy: undefined, ...kept }
 
 /** How a call opens its file. What has no flags empties it, and `creat` also makes it. */
 function flagsOf({ does, flags, path }: ReportedCall, { argument, thread }: Report): number {

@@ -1,3 +1,5 @@
+import type { Original } from '../journal.ts'
+
 /** A file that the programs of a sandbox have made, or of which an original has been kept. */
 export type OwnFile = {
   /** Its number on the disk. Unknown while it is being created. */
@@ -7,10 +9,12 @@ export type OwnFile = {
   call: string
   /** How it was left. Undefined while a program may still write there. */
   left?: string
-  /** When it was opened last. The program may still be on its way to do so. */
+  /** What was last noted of that. */
+  noted?: string
+  /** When a program was last let go on to open it. It may still be on its way to do so. */
   opened?: number
-  /** What it was like before, and the original. */
-  before?: { stamp: string; copy: string } | undefined
+  /** What it was like before it was changed. */
+  before?: { stamp: string; original: Original } | undefined
   /** Where the report waits for whose sake the original is still being copied. */
   copying?: { slot: number; id: bigint }
 }

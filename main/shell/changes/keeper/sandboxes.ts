@@ -19,7 +19,7 @@ export type Sandbox = {
   life: number
   mounts: MountTable
   computer: MountTable
-  folders: Map<string, Folder | undefined>
+  folders: Map<string, Folder>
 }
 
 /** How long a thread counts as the same one. Their numbers are used again. */

@@ -4,7 +4,7 @@ import { idIn, writtenIn } from '../originals.ts'
 import { byBytes, ofDescriptor } from './lookups.ts'
 import { stampOf } from './noting.ts'
 import type { Sandbox } from './sandboxes.ts'
-import type { LinkedOriginal, TurnNotes } from './turn-notes.ts'
+import type { TurnNotes } from './turn-notes.ts'
 
 // What remains to be done once programs have closed their files, or have ended. Thousands of files may have changed, so this is done in
 // steps, between which programs are answered.
@@ -17,30 +17,41 @@ const OPENED_WITHIN_MS = 1000
 export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[]): Generator<void, void> {
   if (!files.open.size) return
   const open = new Set(running.flatMap(openFiles))
-  const before = running.length ? Date.now() - OPENED_WITHIN_MS : Infinity
+  const settled = running.length ? Date.now() - OPENED_WITHIN_MS : Infinity
   const left = new Map<string, What[]>()
   const write = () => {
     for (const [call, changes] of left) note(call, ...changes)
     left.clear()
   }
   let count = 0
-  for (const [file, place] of [...files.open]) {
-    if (file.copying || (file.opened ?? 0) > before) continue
+  for (const [file, place] of Array.from(files.open)) {
+    if (++count % AT_ONCE === 0) {
+      write()
+      yield
+    }
+    if (file.copying) continue
     const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
     const id = is && idIn(is)
-    if (!is?.isFile() || id === undefined || (file.id !== undefined && file.id !== id)) files.removed(place)
-    else if (!open.has(`${is.dev} ${is.ino}`)) {
-      const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }
-      left.set(file.call, [...(left.get(file.call) ?? []), what])
-      if (file.before?.stamp === stampOf(is)) {
-        // It was only opened, as programs do with what they lock.
-        rmSync(file.before.copy, { force: true })
-        files.removed(place)
-      } else files.left(file, id, stampOf(is))
+    if (!is?.isFile() || id === undefined || (file.id !== undefined && file.id !== id)) {
+      files.removed(place)
+      continue
     }
-    if (++count % AT_ONCE) continue
-    write()
-    yield
+    if (open.has(`${is.dev} ${is.ino}`)) continue
+    const stamp = stampOf(is)
+    if (file.noted !== stamp) {
+      const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }
+      const ofCall = left.get(file.call)
+      if (ofCall) ofCall.push(what)
+      else left.set(file.call, [what])
+    }
+    file.noted = stamp
+    if ((file.opened ?? 0) > settled) continue
+    const { before } = file
+    if (before?.stamp === stamp) {
+      // It was only opened, as programs do with what they lock.
+      if (before.original.copy !== undefined) rmSync(byBytes(before.original.copy), { force: true })
+      files.removed(place)
+    } else files.left(file, id, stamp)
   }
   write()
 }
@@ -92,23 +103,21 @@ function attempt<Answer>(look: () => Answer): Answer | undefined {
  * it needs none, or if it has other names elsewhere. Returns the originals that need content of their own.
  */
 export function* settleLinks({ links }: TurnNotes, running: readonly Sandbox[]): Generator<void, string[]> {
-  const isOver = ({ by }: LinkedOriginal) => !by || !running.includes(by)
-  const over = links.filter(isOver)
-  links.splice(0, links.length, ...links.filter((link) => !isOver(link)))
   const copies: string[] = []
   let count = 0
-  for (const same of Map.groupBy(over, ({ id }) => id).values()) {
+  for (const [id, same] of Array.from(links)) {
+    if (same.some(({ by }) => by && running.includes(by))) continue
+    links.delete(id)
     if (++count % AT_ONCE === 0) yield
     const names = attempt(() => lstatSync(byBytes(same[0].copy)))?.nlink ?? 0
     if (names <= same.length) continue
-    const stays = same.filter(({ id, place }) => {
+    const stays = same.filter(({ place }) => {
       const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
       return is && idIn(is) === id
     })
     for (const { copy } of stays) rmSync(byBytes(copy), { force: true })
-    // Those that are still there count twice: with the original that has just gone, and with their own name.
-    if (stays.length < same.length && names - stays.length > same.length - stays.length)
-      copies.push(...same.flatMap((link) => (stays.includes(link) ? [] : link.copy)))
+    // Without these, names are left only if the thing has further ones.
+    if (names - stays.length > same.length - stays.length) copies.push(...same.flatMap((link) => (stays.includes(link) ? [] : link.copy)))
   }
   return copies
 }

@@ -4,7 +4,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { openReports } from '../../../base/system-calls.ts'
 import { byBytes, ofDescriptor } from './lookups.ts'
 import { tell } from './messages.ts'
-import { withKept, type SlowCopy } from './noting.ts'
+import { shareCopy, withKept, type SlowCopy } from './noting.ts'
 import { openSlots } from './slots.ts'
 import { openTurnNotes } from './turn-notes.ts'
 
@@ -38,11 +38,12 @@ function putAside(aside: PutAside) {
   copying.set(slot, done)
 }
 
-async function keep({ call, journal }: PutAside, { copy, held, then, was, what, withinMs }: Omit<SlowCopy, 'file'>): Promise<void> {
+async function keep({ call, journal }: PutAside, { copy, held, links, moves, was, what, withinMs }: Omit<SlowCopy, 'file'>): Promise<void> {
   const { close, note, originals } = openTurnNotes(store, journal)
   const kept = await originals.copy(ofDescriptor(held), copy, was, withinMs)
   closeSync(held)
-  note(call, { ...what, original: withKept(what.original, kept) }, ...(then ? [then] : []))
+  if ('copy' in kept) shareCopy(kept.copy, links)
+  note(call, { ...what, original: withKept(what.original, kept) }, ...(moves ? [moves] : []))
   close()
 }
 

@@ -16,25 +16,30 @@ export type StarterReady = { listener: number } | { failed: string }
 export type StartAsked = { id: number; journal: string; start: ChildStart }
 export type StartTold = { id: number } & ({ pid: number | undefined } | { stands: boolean } | { ended: ChildEnd })
 
-/** What a keeper notes after a program has ended takes a few milliseconds. Nobody waits for ever if it can't. */
+/** What the keeper notes after a program has ended takes a few milliseconds. Nobody waits for ever if it can't. */
 const NOTED_WITHIN_MS = 10_000
+const ASKED_AGAIN_MS = 1000
 
 const { asked, told } = workerData as StarterGiven
-const noting = new Map<string, () => void>()
+const noting = new Map<string, (isNoted: boolean) => void>()
 let count = 0
 
-/** Resolves once the keeper has noted how the programs of a journal have left their files. */
-function noted(journal: string): Promise<void> {
+/** Resolves once the keeper has noted how the programs of a journal have left their files. False if it doesn't answer. */
+function noted(journal: string): Promise<boolean> {
   return new Promise((resolve) => {
     const number = String(++count)
-    const end = () => {
+    const end = (isNoted: boolean) => {
       clearTimeout(timer)
+      clearInterval(again)
       noting.delete(number)
-      resolve()
+      resolve(isNoted)
     }
-    const timer = setTimeout(end, NOTED_WITHIN_MS)
+    const timer = setTimeout(end, NOTED_WITHIN_MS, false)
+    const ask = () => tell(asked, `${number} ${journal}\n`)
+    // A keeper may have ended with the question.
+    const again = setInterval(ask, ASKED_AGAIN_MS)
     noting.set(number, end)
-    tell(asked, `${number} ${journal}\n`)
+    ask()
   })
 }
 
@@ -42,13 +47,17 @@ let unread = ''
 new Socket({ fd: told, readable: true, writable: false }).on('data', (read: Buffer) => {
   const lines = (unread + read.toString()).split('\n')
   unread = lines.pop() ?? ''
-  for (const line of lines) noting.get(line)?.()
+  for (const line of lines) noting.get(line)?.(true)
 })
+
+let isKept: Promise<boolean> | undefined
 
 function serve(port: MessagePort) {
   const post = (message: StartTold) => port.postMessage(message)
   port.on('message', async ({ id, journal, start }: StartAsked) => {
     try {
+      // Without a keeper, this thread would wait for ever.
+      if (!(await (isKept ??= noted('none')))) throw new Error('No keeper answers')
       const { ended, pid, stands } = startChild(start)
       post({ id, pid })
       void stands.then((whether) => post({ id, stands: whether }))

@@ -7,13 +7,14 @@ import { OwnFiles } from './own-files.ts'
 import type { Sandbox } from './sandboxes.ts'
 
 /** An original that is still the thing itself, under another name. `place` is where that was, and `by` the sandbox that removed it. */
-export type LinkedOriginal = { copy: string; place: string; id: string; by?: Sandbox }
+export type LinkedOriginal = { copy: string; place: string; by?: Sandbox }
 
 /** What is known of the journal of one turn. Paths have one character for each byte. */
 export type TurnNotes = {
   journal: string
   files: OwnFiles
-  links: LinkedOriginal[]
+  /** By the numbers of the things on the disk. */
+  links: Map<string, LinkedOriginal[]>
   originals: Originals
   note: (call: string, ...changes: What[]) => void
   close: () => void
@@ -23,7 +24,7 @@ export type TurnNotes = {
 export function openTurnNotes(store: string, journal: string, isNext = false): TurnNotes {
   const folder = path.join(store, 'journals')
   const name = path.join(folder, `${journal}.jsonl`)
-  const notes = { files: new OwnFiles(), links: [] as LinkedOriginal[] }
+  const notes = { files: new OwnFiles(), links: new Map<string, LinkedOriginal[]>() }
   if (isNext) recall(name, notes)
   let file: number | undefined
   return {
@@ -58,7 +59,7 @@ function recall(name: string, { files, links }: Pick<TurnNotes, 'files' | 'links
       files.removed(change.removed)
       const { copy, id } = change.original
       if (copy !== undefined && (lstatSync(byBytes(copy), { throwIfNoEntry: false })?.nlink ?? 0) > 1)
-        links.push({ copy, id, place: change.removed })
+        links.set(id, [...(links.get(id) ?? []), { copy, place: change.removed }])
     }
   }
 }

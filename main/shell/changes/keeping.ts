@@ -1,0 +1,161 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { closeSync, constants, ftruncateSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { MessageChannel, Worker, type MessagePort } from 'node:worker_threads'
+import { mkdirSync, openSync, rmSync } from '../../base/files/own-data.ts'
+import { WITH_SYSTEM_CALLS } from '../../base/system-calls.ts'
+import { openPipe } from '../launch/process/pipes.ts'
+import { placesNotKept } from './kept-places.ts'
+import type { KeeperGiven } from './keeper/messages.ts'
+import { SLOTS_BYTES } from './keeper/slots.ts'
+import type { StarterGiven, StarterReady } from './keeper/starter-worker.ts'
+import { reachStarter } from './start-watched.ts'
+
+// On Linux, the system reports what agents' programs change, before they do. One thread of the app starts them, under a filter that they
+// inherit, and a process of its own, the keeper, answers the reports.
+
+/** In the built app, all entries are next to the bundled main process. */
+const entry = (name: string) => new URL(import.meta.filename.endsWith('.ts') ? `./keeper/${name}.ts` : `./${name}.js`, import.meta.url)
+
+type Starter = {
+  connect: (port: MessagePort) => void
+  /** Has a keeper note everything in this folder. */
+  keepIn: (store: string) => void
+  stop: () => Promise<void>
+}
+
+let starter: Promise<Starter> | undefined
+/** Threads that will start such programs, but were there first. */
+const early: MessagePort[] = []
+
+/** A port through which another thread can start such programs. Pass it on as `starter` of its `workerData`. */
+export function portToStarter(): MessagePort {
+  const { port1, port2 } = new MessageChannel()
+  if (starter) void connect(port1)
+  else early.push(port1)
+  return port2
+}
+
+async function connect(...ports: MessagePort[]) {
+  try {
+    const found = await starter
+    for (const port of ports) found?.connect(port)
+  } catch {
+    // Whoever started it is told.
+  }
+}
+
+/** Throws if the system can't report changes. */
+export async function startKeeping(store: string): Promise<void> {
+  starter ??= begin(store)
+  const { keepIn } = await starter
+  keepIn(store)
+  await connect(...early.splice(0))
+}
+
+/** Programs start without the filter from then on. */
+export async function stopKeeping(): Promise<void> {
+  const stopped = starter
+  starter = undefined
+  await stopped?.then(
+    ({ stop }) => stop(),
+    () => {},
+  )
+}
+
+async function begin(store: string): Promise<Starter> {
+  // Node.js starts the threads for files with the first such call. They mustn't come under the filter.
+  await stat('/')
+  const [asked, told] = [openPipe(), openPipe()]
+  const worker = new Worker(entry('starter-worker'), {
+    name: 'starter',
+    execArgv: WITH_SYSTEM_CALLS,
+    trackUnmanagedFds: false,
+    workerData: { asked: asked.write, told: told.read } satisfies StarterGiven,
+  })
+  worker.unref()
+  const ready = await new Promise<StarterReady>((resolve, reject) => {
+    worker.once('message', resolve)
+    worker.once('error', reject)
+  })
+  if ('failed' in ready) throw new Error(ready.failed)
+  const { listener } = ready
+  const keeper = createKeeper([listener, asked.read, told.write, openSlotsFile(store)])
+  // If there is no keeper, the thread may wait for one. It is let go when nobody can answer any more.
+  const letGo = () => closeSync(listener)
+  process.once('exit', letGo)
+  const { port1, port2 } = new MessageChannel()
+  worker.postMessage(port1, [port1])
+  reachStarter(port2)
+  return {
+    connect: (port) => worker.postMessage(port, [port]),
+    keepIn: keeper.keepIn,
+    async stop() {
+      process.off('exit', letGo)
+      keeper.stop()
+      letGo()
+      await worker.terminate()
+    },
+  }
+}
+
+/** Outlives each keeper, so that the next one can go on with what was at hand. */
+function openSlotsFile(store: string): number {
+  const name = path.join(store, `slots-${process.pid}`)
+  mkdirSync(store, { recursive: true, mode: 0o700 })
+  const file = openSync(name, constants.O_RDWR | constants.O_CREAT | constants.O_TRUNC, 0o600)
+  rmSync(name)
+  ftruncateSync(file, SLOTS_BYTES)
+  return file
+}
+
+/** How long to wait if a keeper has ended at once. */
+const NEXT_AFTER_MS = 500
+
+/** Starts a keeper whenever there is none. */
+function createKeeper(descriptors: readonly number[]) {
+  let keeper: ChildProcess | undefined
+  let keptIn: string | undefined
+
+  function start(store: string, isNext: boolean) {
+    const began = performance.now()
+    // What it says when it ends by a fault.
+    const faults = openSync(path.join(store, 'keeper-faults'), isNext ? 'a' : 'w', 0o600)
+    const given: KeeperGiven = { store, notKept: placesNotKept(), isNext }
+    const started = spawn(process.execPath, [...WITH_SYSTEM_CALLS, fileURLToPath(entry('keeper-process')), JSON.stringify(given)], {
+      // It goes on after the app for as long as any program lives, and keeps no disk from being removed.
+      cwd: '/',
+      detached: true,
+      env: {},
+      stdio: ['ignore', 'ignore', faults, ...descriptors],
+    })
+    closeSync(faults)
+    started.unref()
+    keeper = started
+    const startNext = () => {
+      const isQuick = performance.now() - began < NEXT_AFTER_MS
+      setTimeout(() => keeper === started && start(store, true), isQuick ? NEXT_AFTER_MS : 0).unref()
+    }
+    started.once('exit', startNext)
+    started.once('error', startNext)
+  }
+
+  function stop() {
+    const stopped = keeper
+    keeper = undefined
+    stopped?.kill('SIGKILL')
+  }
+
+  return {
+    stop,
+    keepIn(store: string) {
+      if (store === keptIn) return
+      const isNext = keptIn !== undefined
+      keptIn = store
+      stop()
+      start(store, isNext)
+    },
+  }
+}

@@ -30,7 +30,7 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import type { OfSession } from '../base/turns/turn-hook.ts'
+import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
@@ -38,7 +38,8 @@ import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { withFolderLevel } from '../permissions/folder-level.ts'
 import { updateChatPermissions, updatePermissionSettings } from '../permissions/settings.ts'
 import { keepVersion } from './keep-version.ts'
-import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { programOfTurn } from './noting-program.fixture.ts'
+import { fileVersionsOfTurns } from './of-turns.ts'
 import { restoreFileVersion } from './restore.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { trimVersions } from './trim-versions.ts'
@@ -47,30 +48,18 @@ import { numberInOrder, versionRecords, type VersionRecord } from './version-rec
 import { giveVersionPaths } from './version-paths.fixture.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
-let task: OfSession
 let folder: string
 let trashed: string[]
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
 
-/** The agent's only tool writes a text into files, like the shell and the file tools do. */
+/** The agent's only tool writes a text into files, like its programs do. */
 async function write(names: string) {
   for (const name of names.split(' ')) {
-    const file = at(name)
     if (name === 'hangs') await new Promise(() => {})
-    if (name === 'notes/plan.txt') {
-      // A program removed the file, and the app only finds out afterwards.
-      const held = readFileSync(file)
-      const { mode } = statSync(file)
-      rmSync(path.dirname(file), { recursive: true })
-      await keepOriginalOf(turns)(held, file, { mode, was: 'file' })
-      continue
-    }
-    await keepOriginalOf(turns)(existsSync(file) ? readFileSync(file) : undefined, file)
-    // A task works on the same files, and its calls can end at any moment.
-    await keepOriginalOf(task)(undefined, file)
-    await fileVersionsOfTurns.callsEnd?.(task)
-    writeFileSync(file, `by the agent ${turns.provider.requests.length}`)
+    const program = programOfTurn(turns, folder)
+    if (name === 'notes/plan.txt') program.remove('notes')
+    else program.write(name, `by the agent ${turns.provider.requests.length}`)
   }
   return ok({ done: names })
 }
@@ -81,20 +70,22 @@ beforeEach(async () => {
     tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
     stages: { hooks: [fileVersionsOfTurns] },
   })
-  task = { chatId: turns.chatId, sessionId: StoreId.newSessionId() }
-  await fileVersionsOfTurns.begins?.(task)
   folder = path.join(turns.root, 'person')
   mkdirSync(folder)
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
   trashed = []
+  vi.stubEnv('XDG_DATA_HOME', path.join(turns.root, 'data'))
   const trashItem = async ({ at: item }: Place) => {
     trashed.push(path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item))))
-    rmSync(item, { recursive: true })
+    await moveToLinuxTrash(item, { dataHome: path.join(turns.root, 'data'), userId: process.getuid?.() ?? 0 })
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))
   await addGrant(turns.chatId, { path: folder, source: 'card' })
 })
-afterEach(() => turns.close())
+afterEach(async () => {
+  vi.unstubAllEnvs()
+  await turns.close()
+})
 
 async function turn(writes: string, handsOver: string) {
   const paths = handsOver.split(' ').map(at).join('\n')
@@ -263,7 +254,7 @@ test('files that a turn removed come back with their folder, and one that fails 
   renameSync(at('a.txt'), at('real.txt'))
   symlinkSync(at('real.txt'), at('a.txt'))
   expect(await undoReplyFiles({ chatId: turns.chatId, messageId })).toEqual({
-    restored: expect.arrayContaining(['b.txt', 'plan.txt']),
+    restored: expect.arrayContaining(['b.txt', 'notes']),
     trashed: [],
     refused: [{ name: 'a.txt', reason: "That file is now a link, so it can't be restored." }],
   })
@@ -411,9 +402,9 @@ test('copies are reused unless they were edited, and deleted, the oldest first',
   const left = () => readdirSync(path.dirname(one.copy!)).length
   await trimVersions([store], readFileSync(one.copy!).length + readFileSync(two.copy!).length)
   expect([left(), existsSync(old.copy!)]).toEqual([2, false])
-  // Recent ones may take more, and those that are older than a week may not.
-  const aWeekAgo = Date.now() / 1000 - 8 * 86_400
-  utimesSync(one.copy!, aWeekAgo, aWeekAgo)
+  // Recent ones may take more, and those that are older than two weeks may not.
+  const twoWeeksAgo = Date.now() / 1000 - 15 * 86_400
+  utimesSync(one.copy!, twoWeeksAgo, twoWeeksAgo)
   await trimVersions([store], 0)
   expect([left(), existsSync(two.copy!)]).toEqual([1, true])
   expect(await keepVersion({ file: folder, folder: store })).toBeUndefined()

@@ -16,7 +16,8 @@ import {
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { identityNow } from '../base/files/identity.ts'
-import type { Original, What } from '../shell/changes/journal.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
+import { changesDir, journalOf, noteChange, type Original, type What } from '../shell/changes/journal.ts'
 import { idOfIdentity } from './places/on-disk.ts'
 
 /** Does what programs do in a folder, and notes it like the keeper. `store` is for the originals. */
@@ -108,3 +109,14 @@ export function createNotingProgram({ folder, note, store }: { folder: string; n
   return program
 }
 export type NotingProgram = ReturnType<typeof createNotingProgram>
+
+/** A program that runs for a session's turn. */
+export function programOfTurn({ sessionId }: Pick<OfSession, 'sessionId'>, folder: string): NotingProgram {
+  const journal = journalOf(sessionId)
+  if (journal === undefined) throw new Error('No turn is running')
+  return createNotingProgram({
+    folder,
+    note: (what) => noteChange(journal, 'call', what),
+    store: path.join(changesDir(), 'originals', journal),
+  })
+}

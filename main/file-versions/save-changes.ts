@@ -53,7 +53,8 @@ export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<vo
     unfollow(turn)
     throw error
   }
-  void forgetOnceEnded(turn).catch(capture)
+  if ((await stillRunning(turn)).length || turn.servers.size) void forgetOnceEnded(turn).catch(capture)
+  else await forgetChangesOf(turn)
 }
 
 async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
@@ -68,12 +69,10 @@ async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
 const SERVES_AFTER_MS = 15_000
 
 async function forgetOnceEnded(turn: TurnChanges): Promise<void> {
-  if ((await stillRunning(turn)).length) {
-    noteLeft(turn)
-    await Promise.race([programsEnded(turn.journal), pause(SERVES_AFTER_MS, undefined, { ref: false })])
-    await stillRunning(turn)
-    await programsEnded(turn.journal)
-  }
+  noteLeft(turn)
+  await Promise.race([programsEnded(turn.journal), pause(SERVES_AFTER_MS, undefined, { ref: false })])
+  await stillRunning(turn)
+  await programsEnded(turn.journal)
   await saveNews(turn)
   await forgetChangesOf(turn)
 }

@@ -9,12 +9,10 @@ import { moveToLinuxTrash } from '../../../packages/desktop/src/system/linux-tra
 import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
-import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
-import { changesDir, journalOf, noteChange } from '../../shell/changes/journal.ts'
-import { createNotingProgram, type NotingProgram } from '../noting-program.fixture.ts'
+import { type NotingProgram, programOfTurn } from '../noting-program.fixture.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
 import { giveVersionPaths } from '../version-paths.fixture.ts'
 import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
@@ -26,20 +24,10 @@ let folder: string
 let steps: ((program: NotingProgram) => unknown)[]
 const at = (name: string) => path.join(folder, name)
 
-/** A program that runs for a session's turn. */
-function programOf({ sessionId }: Pick<OfSession, 'sessionId'>) {
-  const journal = journalOf(sessionId)!
-  return createNotingProgram({
-    folder,
-    note: (what) => noteChange(journal, 'call', what),
-    store: path.join(changesDir(), 'originals', journal),
-  })
-}
-
 beforeEach(async () => {
   steps = []
   const run = async () => {
-    await steps.shift()?.(programOf(turns))
+    await steps.shift()?.(programOfTurn(turns, folder))
     return ok({ done: true })
   }
   turns = await openTurns(await startProvider(), {
@@ -219,11 +207,11 @@ test.each(SEEDS)(
           } catch {
             // The folder around it isn't there.
           }
-          if (random.below(2)) did.push(await actAsOthers(did.length, random, programOf(other)))
+          if (random.below(2)) did.push(await actAsOthers(did.length, random, programOfTurn(other, folder)))
         }
       })
       replies.push(await turn(...calls))
-      if (random.below(2)) did.push(await actAsOthers(did.length, random, programOf(other)))
+      if (random.below(2)) did.push(await actAsOthers(did.length, random, programOfTurn(other, folder)))
     }
     await fileVersionsOfTurns.callsEnd?.(other)
     const theirs = () => new Set(Object.values(all()).flatMap((what) => what.match(/theirs \d+;/g) ?? []))

@@ -36,7 +36,7 @@ import { transcriptRoom } from '../transcript/room.ts'
 import { servicesForAgentBrowser, isChatOfTabWorking } from './services/agent-browser.ts'
 import { appViewRule } from './app-view-rule.ts'
 import { drawingWindows, getDesktop, runningDesktop } from './desktop.ts'
-import { moveProjectDrafts } from './drafts/drafts.ts'
+import { moveProjectDrafts, returnProjectDrafts } from './drafts/drafts.ts'
 import { keptState } from './kept-state/kept-state.ts'
 import { servicesForPages } from './services/pages.ts'
 import { RELEASE_MEDIA_URL, RELEASES_URL } from './launch/build.ts'
@@ -72,7 +72,7 @@ export const ROOMS = [
   desktopServicesRoom,
   releasesRoom({ address: RELEASES_URL, mediaLocation: RELEASE_MEDIA_URL }),
   diagnosticsRoom({ desktop: runningDesktop, userDataDir: getUserDataDir }),
-  projectsRoom({ moveProjectDrafts }),
+  projectsRoom({ moveProjectDrafts, returnProjectDrafts }),
   platformRoom,
   noticesRoom,
   providersRoom,

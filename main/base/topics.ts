@@ -77,6 +77,8 @@ type AppTopics = {
   'chat.archived': { id: ChatId }
   /** A project's folder, record or instructions have changed, on this or another computer. */
   'projects.changed': null
+  /** A deleted project is in use again. */
+  'project.putBack': { id: string }
   /** The suggestions for the person's next message have changed. */
   'chat.nextMessage': { id: ChatId }
   'preferences.updated': null

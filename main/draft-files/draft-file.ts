@@ -21,6 +21,8 @@ export type DraftFile = {
   /** The computer that has this reply in its box. */
   box?: string
   project?: string
+  /** The deleted project that the draft was in. */
+  formerProject?: string
   /** Whether a link from another browser or program wrote the words. */
   isFromLink?: boolean
   /** What is attached to the draft, one item per line. `contextEntryOf` parses them. */
@@ -43,12 +45,13 @@ const OWN_KEYS: ReadonlySet<string> = new Set([
   'sending',
   'box',
   'project',
+  'former-project',
   'from-link',
   'context',
 ])
 
 export function renderDraftFile(draft: DraftFile): string {
-  const { id, created, updated, chat, send, sending, box, project, isFromLink = false, context = [], others, words } = draft
+  const { id, created, updated, chat, send, sending, box, project, formerProject, isFromLink = false, context = [], others, words } = draft
   // Quoted as JSON, which is also valid YAML whatever the text contains.
   const lines = [
     `id: ${JSON.stringify(id)}`,
@@ -59,6 +62,7 @@ export function renderDraftFile(draft: DraftFile): string {
     ...(sending === undefined ? [] : [`sending: ${tesselwickAddress('chat', sending)}`]),
     ...(box === undefined ? [] : [`box: ${JSON.stringify(box)}`]),
     ...(project === undefined ? [] : [`project: ${JSON.stringify(project)}`]),
+    ...(formerProject === undefined ? [] : [`former-project: ${JSON.stringify(formerProject)}`]),
     ...(isFromLink ? ['from-link: true'] : []),
     ...(context.length ? ['context:', ...context.map((line) => `  - ${JSON.stringify(line)}`)] : []),
     ...(others?.size ? [renderOthers(others)] : []),
@@ -85,6 +89,7 @@ export function parseDraftFile(text: string, at: Date, newId?: string): DraftFil
     sending: chatOf(own.sending),
     box: textOf(own.box),
     project: textOf(own.project),
+    formerProject: textOf(own['former-project']),
   }
   return {
     id,

@@ -24,6 +24,7 @@ test('a draft is read back as it was written, whatever people put into it', () =
     send: 'dev: #1',
     sending: '2026-10-14-other-x2',
     project: "it's: [one]",
+    formerProject: 'gone',
     isFromLink: true,
     context: ['C:\\a\\', 'https://x.test/#a: b', '- "quoted"\u2028 #'],
     words: '\n---\n\nlast\n\n',

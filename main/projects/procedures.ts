@@ -6,7 +6,7 @@ import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { refusalWords } from '@tesselwick/shared/refusing-disk.ts'
-import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { leaveDeletedProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { listChats } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -113,9 +113,11 @@ const saving = <Answer>(errors: Refusals, work: () => Answer | Promise<Answer>):
 export type ProjectDrafts = {
   /** Moves a project's drafts to another project, or out of any with null. */
   moveProjectDrafts: (from: string, to: string | null) => void | Promise<void>
+  /** Files the drafts of a deleted project under it again. */
+  returnProjectDrafts: (project: string) => void | Promise<void>
 }
 
-export const projectProcedures = (drafts: ProjectDrafts) => ({
+export const projectProcedures = (drafts: Pick<ProjectDrafts, 'moveProjectDrafts'>) => ({
   list: procedure.handler(({ errors }) => refusable(errors, listedProjects)),
   events: {
     /** Yields a number at once and another one after every change. */
@@ -175,8 +177,8 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     return (await projectOf(input.id)) ?? project
   }),
   /**
-   * Deletes the project. Its chats and drafts stay, without a project, and so does its folder. If this is interrupted, the project can be
-   * deleted again.
+   * Deletes the project. Its chats and drafts stay, without a project, and so does its folder. If the project is put back, so are they. If
+   * this is interrupted, the project can be deleted again.
    */
   delete: procedure.input(ofProject).handler(async ({ errors, input: { id } }) => {
     const project = await projectOf(id)
@@ -184,7 +186,7 @@ export const projectProcedures = (drafts: ProjectDrafts) => ({
     await refusable(errors, () => requireRead(project))
     await endingWhatLosesFolders(async () => {
       const chats = (await listChats()).filter((chat) => chat.project === id)
-      const unfiled = await Promise.all(chats.map((chat) => setChatProject(chat.id, null)))
+      const unfiled = await Promise.all(chats.map((chat) => leaveDeletedProject(chat.id)))
       if (unfiled.includes(false)) throw errors.STORAGE_ERROR({ message: 'Some of its chats couldn’t be changed', cause: undefined })
       await drafts.moveProjectDrafts(id, null)
       if (!everyProjectsFolderPaths(readPermissionSettings().projects).has(id)) return

@@ -13,6 +13,7 @@ import { projectCapabilities } from './projects/project-commands.ts'
 import { memories, projectProcedures, type ProjectDrafts } from './procedures.ts'
 import { listProjects, readProjectsNow } from './projects/read-projects.ts'
 import { followProjectIds } from './projects/follow-project-ids.ts'
+import { followProjectsPutBack } from './projects/return-to-project.ts'
 import { watchProjects } from './projects/watch-projects.ts'
 
 export const projectsRoom = (drafts: ProjectDrafts) =>
@@ -28,6 +29,7 @@ export const projectsRoom = (drafts: ProjectDrafts) =>
       const stops = [
         watchProjects(rootDir),
         followProjectIds(rootDir, drafts.moveProjectDrafts),
+        followProjectsPutBack(drafts.returnProjectDrafts),
         followPlaces((from, to) => followProjectHome({ from, to })),
       ]
       return () => stops.forEach((stop) => stop())

@@ -43,6 +43,8 @@ const DraftSchema = z.object({
   projectId: z.string().optional(),
   /** A suggested project isn't stored on disk. */
   projectSource: z.enum(['chosen', 'suggested']).optional(),
+  /** The deleted project that the draft was in. It returns there if the project is put back, unless it was filed elsewhere since. */
+  formerProjectId: z.string().optional(),
   context: z.array(DraftContextSchema).optional(),
   /** What the composer shows as attached. */
   attached: z.array(DraftPathSchema).optional(),

@@ -145,8 +145,17 @@ export const moveProjectDrafts = (from: string, to: string | null): Promise<void
   changeEach(({ id, projectId }) => {
     if (projectId !== from) return []
     return to === null
-      ? [{ type: 'update', id, set: {}, unset: ['projectId', 'projectSource'] }]
+      ? [{ type: 'update', id, set: { formerProjectId: from }, unset: ['projectId', 'projectSource'] }]
       : [{ type: 'update', id, set: { projectId: to } }]
+  })
+
+/** Files the drafts of a deleted project that was put back under it again, except those for which something else was chosen since. */
+export const returnProjectDrafts = (project: string): Promise<void> =>
+  changeEach(({ formerProjectId, id, projectId, projectSource }) => {
+    if (formerProjectId !== project) return []
+    const isFree = projectSource === 'suggested' || (projectId === undefined && projectSource === undefined)
+    const set = isFree ? ({ projectId: project, projectSource: 'chosen' } as const) : {}
+    return [{ type: 'update', id, set, unset: ['formerProjectId'] }]
   })
 
 /** Updates the files and folders that drafts refer to after something has moved. */

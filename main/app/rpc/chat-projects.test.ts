@@ -2,6 +2,8 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import { unwrap } from '@tesselwick/shared/result.ts'
+import { isFiledByUser, setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
+import { chatById } from '@tesselwick/workspace/lib/chat-list/listed-chats.ts'
 import { loadChatIndex } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
@@ -22,10 +24,11 @@ import { listBackgroundProcesses } from '../../shell/processes/background/regist
 import { killSessionBackgroundProcesses } from '../../shell/processes/background/session-processes.ts'
 import { startProgram } from '../../shell/processes/launch-program.fixture.ts'
 import { projectProcedures } from '../../projects/procedures.ts'
+import { followProjectsPutBack } from '../../projects/projects/return-to-project.ts'
 import { projectsRoom } from '../../projects/room.ts'
 
 const context = {} as ProcedureContext
-const drafts = { moveProjectDrafts() {} }
+const drafts = { moveProjectDrafts() {}, returnProjectDrafts() {} }
 
 async function openProjects() {
   const disk = createChatDisk()
@@ -86,4 +89,33 @@ test('what was being written into a project’s instructions as it was deleted e
   await expect(call(procedures.update, { id: project.id, name: 'Cash' }, { context })).rejects.toMatchObject({ code: 'NOT_FOUND' })
   expect(await call(procedures.list, undefined, { context })).toMatchObject([{ instructions: 'Save more', retired: true }])
   expect(await call(procedures.create, { name: 'Money' }, { context })).toMatchObject({ instructions: 'Save more' })
+})
+
+test('a deleted project that is put back has its chats again, except those that were filed elsewhere since, and none of its folders', async () => {
+  const { disk, procedures, project } = await openProjects()
+  const drafts: string[] = []
+  onTestFinished(followProjectsPutBack((id) => void drafts.push(id)))
+  const other = await call(procedures.create, { name: 'Garden' }, { context })
+  const budget = disk.at('Documents/Budget')
+  mkdirSync(budget, { recursive: true })
+  await call(procedures.setFolder, { id: project.id, isIn: true, path: budget }, { context })
+  const ids = await Promise.all(
+    ['Left alone', 'By an agent', 'Moved', 'Moved and taken out'].map(async (firstWords) => {
+      const sessionId = StoreId.newSessionId()
+      const { id } = await ensureChat({ firstWords, sessionId })
+      unwrap(await ChatWrites.saveSession({ id: sessionId, createdAt: new Date(), updatedAt: new Date(), title: firstWords }, id))
+      await setChatProject(id, project.id, { byAgent: firstWords === 'By an agent' })
+      return id
+    }),
+  )
+  const filed = () => Promise.all(ids.map(async (id) => (await chatById(id))?.project))
+  await call(procedures.delete, { id: project.id }, { context })
+  expect(await filed()).toEqual([undefined, undefined, undefined, undefined])
+  for (const id of ids.slice(2)) await call(chats.setProject, { id, project: other.id }, { context })
+  await call(chats.setProject, { id: ids[3], project: null }, { context })
+
+  const back = await call(procedures.create, { name: 'Money' }, { context })
+  expect([back.id, back.folders, drafts]).toEqual([project.id, undefined, [project.id]])
+  await expect.poll(filed).toEqual([project.id, project.id, other.id, undefined])
+  expect(await Promise.all(ids.slice(0, 2).map(isFiledByUser))).toEqual([true, false])
 })

@@ -271,3 +271,29 @@ test('a window creates a chat, adds a key, sends a message and reads the answer,
   expect(texts.join()).not.toContain('secret-key')
   await provider.stop()
 })
+
+test('a deleted project that is put back has its drafts again, except those that were filed elsewhere since', async () => {
+  const app = await openTestApp()
+  await app.opened
+  const { api, client } = await app.load()
+  await vi.waitFor(() => expect(api.drafts.initial.areAllHere).toBe(true))
+  const { create, delete: remove } = client.workspace.projects
+  const [money, garden] = [await create({ name: 'Money' }), await create({ name: 'Garden' })]
+  let seq = 0
+  const apply = (...ops: DraftOp[]) => api.drafts.apply({ client: 'page', seq: ++seq, ops })
+  const names = ['left', 'moved', 'taken out']
+  const draft = { words: 'About money', createdAt: 1, updatedAt: 1, projectId: money.id, projectSource: 'chosen' as const }
+  await apply(...names.map((id) => ({ type: 'create' as const, draft: { ...draft, id } })))
+  const filed = async () => {
+    const { drafts } = (await app.load()).api.drafts.initial
+    return names.map((name) => drafts.find(({ id }) => id === name)?.projectId)
+  }
+  await remove({ id: money.id })
+  expect(await filed()).toEqual([undefined, undefined, undefined])
+  await apply(
+    { type: 'update', id: 'moved', set: { projectId: garden.id, projectSource: 'chosen' } },
+    { type: 'update', id: 'taken out', set: { projectSource: 'chosen' }, unset: ['projectId'] },
+  )
+  await create({ name: 'Money' })
+  await vi.waitFor(async () => expect(await filed()).toEqual([money.id, garden.id, undefined]))
+})

@@ -78,6 +78,7 @@ export function createProjectNow({ name: given, ...wanted }: NewProject): Create
       ...(instructions && { instructions }),
     }
     write(project, { keepsWords: !instructions })
+    publisher.publish('project.putBack', { id: project.id })
     return { was: 'retired', project, retired: existing }
   }
   const records = readProjectRecordsNow(root())
@@ -134,6 +135,7 @@ export function updateProjectNow(id: string, change: ProjectChange): boolean {
     },
     { keepsWords: instructions === undefined },
   )
+  if (before.retired && change.retired === false) publisher.publish('project.putBack', { id })
   return true
 }
 

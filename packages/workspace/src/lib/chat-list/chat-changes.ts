@@ -19,7 +19,19 @@ export const setChatStarred = (chatId: ChatId, starred: boolean): Promise<boolea
 
 /** Moves the chat to a project, or out of any project with null. */
 export const setChatProject = (chatId: ChatId, project: string | null, { byAgent = false } = {}): Promise<boolean> =>
-  marked(chatId, () => ({ project: project ?? undefined, projectByAgent: byAgent && project !== null ? true : undefined }))
+  marked(chatId, () => ({
+    project: project ?? undefined,
+    projectByAgent: byAgent && project !== null ? true : undefined,
+    formerProject: undefined,
+  }))
+
+/** Takes the chat out of a project that is being deleted, in such a way that `returnToProject` can put it back. */
+export const leaveDeletedProject = (chatId: ChatId): Promise<boolean> =>
+  marked(chatId, ({ formerProject, project }) => ({ project: undefined, formerProject: project ?? formerProject }))
+
+/** Files the chat under the deleted project that it was in, unless it was filed elsewhere since. */
+export const returnToProject = (chatId: ChatId, project: string): Promise<boolean> =>
+  marked(chatId, ({ formerProject }) => (formerProject === project ? { project, formerProject: undefined } : {}))
 
 /** Gives the chat a title chosen by the person. The app never changes it again. */
 export const renameChat = (chatId: ChatId, title: string): Promise<boolean> =>

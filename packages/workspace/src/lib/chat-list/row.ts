@@ -44,6 +44,7 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
     unread: session.unreadAt !== undefined,
     unreadByUser: session.unreadByUser === true,
     ...(session.project !== undefined && { project: session.project }),
+    ...(session.formerProject !== undefined && { formerProject: session.formerProject }),
     createdAt,
     updatedAt: Math.max(changedAt, lastReplyAt ?? 0, latest?.at ?? 0),
     lastUserMessageAt: digest.lastUserMessageAt ?? createdAt,

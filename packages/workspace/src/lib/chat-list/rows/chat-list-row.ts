@@ -31,6 +31,8 @@ export type ChatListRow = {
   /** The person marked the chat unread. Otherwise something new in it did. */
   unreadByUser: boolean
   project?: string
+  /** The deleted project that the chat was in, until it is filed elsewhere. */
+  formerProject?: string
   createdAt: number
   updatedAt: number
   lastUserMessageAt: number

@@ -85,6 +85,8 @@ const SettingSchema = z.discriminatedUnion('field', [
   z.object({ ...setting, field: z.literal('project'), value: z.string().nullable() }),
   /** Set if an agent, rather than the person, chose the chat's project. */
   z.object({ ...setting, field: z.literal('projectBy'), value: z.literal('agent').nullable() }),
+  /** The deleted project that the chat was in. It returns there if the project is put back. */
+  z.object({ ...setting, field: z.literal('formerProject'), value: z.string().nullable() }),
   z.object({ ...setting, field: z.literal('model'), value: z.string() }),
   /** An id from the moment when the person last had the agent run again without writing to it. */
   z.object({ ...setting, field: z.literal('askedAgain'), value: StoreId.MessageSchema }),

@@ -25,6 +25,8 @@ export type SessionRow = {
   project?: string
   /** An agent chose the project. The chat belongs to it, but doesn't get access to the folders that the person allowed for the project. */
   projectByAgent?: true
+  /** The deleted project that the chat was in, until it is filed elsewhere. `projectByAgent` then says who had chosen that one. */
+  formerProject?: string
   /** After which message the context window was last reset, and for which models this applies. */
   rolledOverAfterMessageId?: MessageId
   rolledOverUnderUsableTokens?: number
@@ -52,7 +54,9 @@ export function stopHolds({ at }: Stop, { messages }: Pick<FoldedSession, 'messa
 
 export function sessionOf(session: FoldedSession): SessionRow {
   const { appTitle, createdAt, forkedAt, handle, id, parent, rollover, settings, stopped, updatedAt } = session
-  const { archived, project, projectBy, starred, title, unread } = settings
+  const { archived, formerProject, projectBy, starred, title, unread } = settings
+  const project = settings.project?.value ?? undefined
+  const former = project === undefined ? (formerProject?.value ?? undefined) : undefined
   const isByApp = title && (title.value.auto || title.value.text === appTitle)
   return {
     id,
@@ -68,8 +72,9 @@ export function sessionOf(session: FoldedSession): SessionRow {
     ...(starred?.value && { starredAt: starred.at }),
     ...(unread?.value && { unreadAt: unread.at }),
     ...(unread?.value === 'marked' && { unreadByUser: true }),
-    ...(typeof project?.value === 'string' && { project: project.value }),
-    ...(typeof project?.value === 'string' && projectBy?.value && { projectByAgent: true }),
+    ...(project !== undefined && { project }),
+    ...(former !== undefined && { formerProject: former }),
+    ...((project ?? former) !== undefined && projectBy?.value && { projectByAgent: true }),
     ...(rollover && { rolledOverAfterMessageId: rollover.after }),
     ...(rollover?.usableTokens !== undefined && { rolledOverUnderUsableTokens: rollover.usableTokens }),
     ...(rollover?.windows && { rolloverWindows: rollover.windows }),
@@ -91,12 +96,13 @@ export function headerOf({ createdAt, forkedAtMessageId, handle, id, parentId, t
 
 type Settings = Pick<
   SessionRow,
-  'title' | 'titleSettledAt' | 'archivedAt' | 'starredAt' | 'unreadAt' | 'unreadByUser' | 'project' | 'projectByAgent'
+  'title' | 'titleSettledAt' | 'archivedAt' | 'starredAt' | 'unreadAt' | 'unreadByUser' | 'project' | 'projectByAgent' | 'formerProject'
 >
 
 /** The settings to change so that a session with the settings `base` gets those of `row`. For dates, only their presence is compared. */
 export function settingsBetween(base: Settings, row: Settings): SettingChange[] {
   const differs = (field: keyof Settings) => Boolean(base[field]) !== Boolean(row[field])
+  const hasNewFormer = (base.formerProject ?? null) !== (row.formerProject ?? null)
   const changes: (SettingChange | false | undefined)[] = [
     (base.title !== row.title || differs('titleSettledAt')) && {
       field: 'title',
@@ -107,8 +113,11 @@ export function settingsBetween(base: Settings, row: Settings): SettingChange[] 
     (differs('unreadAt') || differs('unreadByUser')) && { field: 'unread', value: unreadOf(row) },
     // Write this before the project, so that the chat never looks as if the person had chosen it.
     differs('projectByAgent') && row.projectByAgent && { field: 'projectBy', value: 'agent' },
+    // A crash in between must not part the chat from its deleted project.
+    hasNewFormer && row.formerProject !== undefined && { field: 'formerProject', value: row.formerProject },
     (base.project ?? null) !== (row.project ?? null) && { field: 'project', value: row.project ?? null },
     differs('projectByAgent') && !row.projectByAgent && { field: 'projectBy', value: null },
+    hasNewFormer && row.formerProject === undefined && { field: 'formerProject', value: null },
   ]
   return changes.filter((change) => change !== false && change !== undefined)
 }

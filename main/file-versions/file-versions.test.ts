@@ -109,7 +109,7 @@ test('one click undoes what a reply changed, and keeps what the person changed s
   expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], trashed: ['new.txt'], refused: [] })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
   expect(trashed).toEqual(['new.txt'])
-  expect(await undoableReplies(turns.chatId)).toEqual([{ ...reply, back: [], isUndone: true }])
+  expect(await undoableReplies(turns.chatId)).toEqual([{ ...reply, back: [] }])
   expect(await undo()).toEqual({ restored: [], trashed: [], refused: [] })
 })
 

@@ -1,27 +1,14 @@
-import { chmodSync, lstatSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { randomFrom } from '../files/actions/random-actions.fixture.ts'
 import type { Change } from '../shell/changes/journal.ts'
-import { FoldedChanges, pathOf, stepsBack } from './fold-changes.ts'
+import { FoldedChanges, stepsBack } from './fold-changes.ts'
 import { createNotingProgram, type NotingProgram } from './noting-program.fixture.ts'
+import { stateOf } from './undo/programs.fixture.ts'
 import { takeBack } from './undo/take-back.ts'
-
-/** Everything in a folder, with its kind, permissions and time. */
-function stateOf(folder: string) {
-  const entries = readdirSync(folder, { recursive: true, encoding: 'utf8' }).toSorted()
-  return Object.fromEntries(
-    entries.map((name) => {
-      const at = path.join(folder, name)
-      const { mode, mtimeMs } = lstatSync(at)
-      const stats = lstatSync(at)
-      const what = stats.isSymbolicLink() ? `-> ${readlinkSync(at)}` : stats.isFile() ? `${readFileSync(at, 'utf8')} ${mtimeMs}` : 'folder'
-      return [name, `${what} ${(mode & 0o7777).toString(8)}`]
-    }),
-  )
-}
 
 function openFolder() {
   const root = mkdtempSync(path.join(os.tmpdir(), 'fold-'))
@@ -73,8 +60,7 @@ test('whatever programs do to a folder, what it comes to is enough to take it ba
     }
     const folded = new FoldedChanges()
     for (const change of changes) folded.add(change)
-    const back = stepsBack(folded.touched)
-    await takeBack(folder, back, (at, work) => atPlace(at, { follow: false, judge: () => {} }, work)).catch((error) => { console.log(seed, did.join('\n'), back); throw error })
+    await takeBack(folder, stepsBack(folded.touched), (at, work) => atPlace(at, { follow: false, judge: () => {} }, work))
     expect(stateOf(folder), `seed ${seed}:\n${did.join('\n')}`).toEqual(was)
   }
 })

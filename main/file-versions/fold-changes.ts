@@ -12,7 +12,7 @@ export class FoldedChanges {
   readonly missed: Extract<Change, { missed: string }>[] = []
   readonly #roots = new Map<string, Entry>()
   /** What was removed and hasn't been put together again. */
-  readonly #removed = new Map<string, Entry>()
+  readonly #removed = new Set<Entry>()
   readonly #moved = new Set<Entry>()
 
   add(change: Change): void {
@@ -40,12 +40,11 @@ export class FoldedChanges {
 
   /** What was removed and is to be put together again: each thing that lay in no other of them, and what lay in those. */
   removed(): Entry[] {
-    return Array.from(this.#removed.values()).filter(({ found }) => !this.#isRemoved(found.in))
+    return Array.from(this.#removed).filter(({ found }) => !found.in || !this.#removed.has(found.in))
   }
   /** Takes back that something was removed, because it is still there. */
   keepThere = (entry: Entry): unknown => entry.at.in && this.#hangBack(entry, { in: entry.at.in, name: entry.at.name })
-  removedIn = (folder: Entry): Entry[] => folder.contents.filter((entry) => this.#isRemoved(entry))
-  #isRemoved = (entry: Entry | undefined) => entry?.removed !== undefined && this.#removed.get(keyOf(entry, entry.removed.id)) === entry
+  removedIn = (folder: Entry): Entry[] => folder.contents.filter((entry) => this.#removed.has(entry))
 
   #at(place: string, id?: string): Entry {
     const around = path.dirname(place)
@@ -61,7 +60,7 @@ export class FoldedChanges {
     const place = { in: folder, name }
     const past = folder.past.get(name)
     // It couldn't be moved or removed, or somebody has put it back.
-    if (past && (id === undefined ? past.isFolder && this.#isRemoved(past) : past.id === id)) return this.#hangBack(past, place)
+    if (past && (id === undefined ? past.isFolder && this.#removed.has(past) : past.id === id)) return this.#hangBack(past, place)
     const entry = new Entry(place)
     folder.inside.set(name, entry)
     return entry
@@ -105,7 +104,7 @@ export class FoldedChanges {
     this.#leave(entry)
     if (entry.isNew) return void this.touched.delete(entry)
     this.touched.add(entry)
-    this.#removed.set(keyOf(entry, original.id), entry)
+    this.#removed.add(entry)
   }
 
   #move({ id, isFolder, moved, to }: Extract<Change, { moved: string }>) {
@@ -139,12 +138,13 @@ export class FoldedChanges {
   }
 
   #keep({ as, id, kept, to }: Extract<Change, { kept: string }>) {
-    const entry = this.#removed.get(`${id} ${kept}`)
+    // Several names of one file have the same id.
+    const entry = this.#removed.values().find((each) => each.id === id && pathOf(each, 'found') === kept)
     if (!entry) return
     entry.kept = { id: as, to }
     const forget = (each: Entry) => {
-      for (const inside of this.removedIn(each)) forget(inside)
-      if (each.removed) this.#removed.delete(keyOf(each, each.removed.id))
+      this.removedIn(each).forEach(forget)
+      this.#removed.delete(each)
     }
     forget(entry)
   }
@@ -163,7 +163,7 @@ export class FoldedChanges {
     const past = place.in.past.get(place.name)
     place.in.past.delete(place.name)
     // A new file that takes the name of a removed one is its next version: most programs save like this.
-    if (entry.isNew && entry.isFile && past?.isFile && this.#isRemoved(past)) {
+    if (entry.isNew && entry.isFile && past?.isFile && this.#removed.has(past)) {
       this.touched.delete(entry)
       this.#hangBack(past, { in: place.in, name: place.name })
       Object.assign(past, { id: entry.id, isWritten: true, left: entry.left })
@@ -171,7 +171,7 @@ export class FoldedChanges {
   }
 
   #hangBack(entry: Entry, place: PlaceIn): Entry {
-    if (entry.removed) this.#removed.delete(keyOf(entry, entry.removed.id))
+    this.#removed.delete(entry)
     Object.assign(entry, { isThere: true, removed: undefined })
     this.#hang(entry, place)
     return entry
@@ -223,17 +223,28 @@ export class Entry {
   removed: (Original & { call: string }) | undefined
   /** Where it has been put together again since. */
   kept: { to: string; id: string } | undefined
-  /** By their names: what is in it, and what left it last. */
-  readonly inside = new Map<string, Entry>()
-  readonly past = new Map<string, Entry>()
   /** What the turn found or made in it. */
-  readonly contents: Entry[] = []
+  contents: readonly Entry[] = NOTHING
+  // Most entries are files, and there can be tens of thousands.
+  #inside: Map<string, Entry> | undefined
+  #past: Map<string, Entry> | undefined
 
   constructor(found: Place) {
     this.found = this.at = this.before = found
-    found.in?.contents.push(this)
+    if (found.in?.contents === NOTHING) found.in.contents = [this]
+    else (found.in?.contents as Entry[] | undefined)?.push(this)
+  }
+
+  /** By their names: what is in it. */
+  get inside(): Map<string, Entry> {
+    return (this.#inside ??= new Map())
+  }
+  /** What left it last, by each name. */
+  get past(): Map<string, Entry> {
+    return (this.#past ??= new Map())
   }
 }
+const NOTHING: readonly Entry[] = []
 
 /** The path of an entry: now, or when the turn found it, or when the calls last ended. */
 export function pathOf(entry: Entry, when: 'at' | 'before' | 'found' = 'at'): string {
@@ -265,6 +276,3 @@ export const stepsBack = (touched: Iterable<Entry>): StepBack[] =>
     const at = entry.isThere ? pathOf(entry) : undefined
     return entry.isNew ? { at } : { at, to: pathOf(entry, 'found'), was: wasOf(entry) }
   }).filter(({ at, to, was }) => at !== to || was)
-
-/** Several names of one file have the same id. */
-const keyOf = (entry: Entry, id: string) => `${id} ${pathOf(entry, 'found')}`

@@ -56,12 +56,14 @@ export function createNotingProgram({ folder, note, store }: { folder: string; n
   }
 
   const program = {
-    write(name: string, text: string) {
+    /** `lost`: why no copy could be kept. */
+    write(name: string, text: string, lost?: Original['lost']) {
       const [place, stats] = [at(name), look(at(name))]
       if (stats && !stats.isFile()) return
       const copy = path.join(store, `${count++}${path.extname(name)}`)
-      if (stats) copyFileSync(place, copy)
-      note(stats ? { changed: place, original: originalOf(place, stats, copy) } : { made: place, isFile: true })
+      if (stats && !lost) copyFileSync(place, copy)
+      const original = stats && (lost ? { ...originalOf(place, stats), lost } : originalOf(place, stats, copy))
+      note(original ? { changed: place, original } : { made: place, isFile: true })
       writeFileSync(place, text)
       left(place)
     },

@@ -242,16 +242,15 @@ type Undoing = {
 /** Says whether the person has undone a reply, and leaves out of its list what then needs no telling any more. */
 function markUndone({ back, found, last, notes, reply, stay }: Undoing): Pick<UndoOfReply, 'isUndone' | 'stay'> {
   const undone = notes.slice(last + 1).filter(({ kind }) => kind === 'undone')
-  const isOwn = undone.some((note) => note.reply === reply)
+  // More may have been noted of the reply since it was undone.
+  const isOwn = notes.some((note) => note.kind === 'undone' && note.reply === reply)
   if (!isOwn && (back.length > 0 || !undone.length)) return { isUndone: false, stay: Array.from(stay) }
   /** A changed file that never got back what it held. If it is gone, the reply has to say so even when the rest is undone. */
   const isLost = ({ contents, isRestored }: Thing) => !isRestored && contents.some(({ version }) => version)
   const told = stay.filter(
     ({ thing, why }) => why !== 'already' && !(why === 'moved' && found.get(thing)?.id === undefined && !isLost(thing)),
   )
-  // What only waits for a later reply's undo is not undone yet.
-  const isWaiting = back.length > 0 || told.some(({ why }) => why === 'later' || why === 'taken')
-  return { isUndone: !isWaiting && (!told.length || isOwn), stay: told }
+  return { isUndone: back.length + told.length === 0, stay: told }
 }
 
 const numbers = new WeakMap<Thing, number>()
@@ -282,10 +281,11 @@ function standingIn<Value>(changes: readonly Change<Value>[], now: readonly (str
   const mark = now.find((each) => states.has(each))
   const state = mark === undefined ? undefined : states.get(mark)
   return (change: Change<Value>): State => {
+    if (change.isUndone) return 'already'
     if (mark === undefined || !state) return 'changed'
     const found = markOf(change.found)
     if (mark === found) return 'already'
-    if (state.by.includes(change)) return change.isUndone ? 'already' : 'stands'
+    if (state.by.includes(change)) return 'stands'
     return states.get(found)?.past.includes(mark) ? 'already' : 'changed'
   }
 }

@@ -29,9 +29,9 @@ windowKeys()
 // Open the port for procedures now, so that it is ready when the page's scripts run.
 Object.assign(globalThis, { api, procedurePort: openPort() })
 prepareFirstFrame(document.documentElement, api)
-// The window is on screen before its interface has loaded, and the person may already write.
+// The window is on screen before its interface has loaded, and the person may already write. A busy computer takes long for that.
 if (document.documentElement.dataset.firstFrame)
-  holdTyping({ isFor: (field) => field.isContentEditable || field.matches('input, textarea') })
+  holdTyping({ isFor: (field) => field.isContentEditable || field.matches('input, textarea'), withinMs: 30_000 })
 // Zod would otherwise generate code at runtime, which the window's content policy refuses. This script runs before the page's own.
 Object.assign(globalThis, { __zod_globalConfig: { jitless: true } })
 // Naming this storage makes the browser open it in the background. Otherwise the first read would wait for that.

@@ -43,13 +43,17 @@ test('a missing path leaves the menu open with a message, and an existing one op
   await expect.poll(() => menu(page).count()).toBe(0)
 })
 
-test('Escape, the shortcut and a click outside only close the menu, even above a dialog', async () => {
+test('Escape and a click outside only close the menu, even above a dialog, and so does the shortcut without words', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   const dialog = page.getByRole('dialog', { name: 'Rename the chat' })
   await page.getByRole('button', { name: 'Ask' }).click()
   await dialog.getByRole('textbox').fill('Soup')
   await page.keyboard.press('Control+l')
-  for (const close of [() => page.keyboard.press('Escape'), () => page.keyboard.press('Control+k'), () => page.mouse.click(1100, 700)]) {
+  const clearAndPress = async () => {
+    await menu(page).getByRole('combobox').fill('')
+    await page.keyboard.press('Control+k')
+  }
+  for (const close of [() => page.keyboard.press('Escape'), clearAndPress, () => page.mouse.click(1100, 700)]) {
     await page.keyboard.press('Control+k')
     await menu(page).getByRole('combobox').click()
     await page.keyboard.type('soup')
@@ -72,6 +76,15 @@ test('Escape, the shortcut and a click outside only close the menu, even above a
   await expect.poll(() => holder(page)).toBe('Message')
   await page.keyboard.press('Control+l')
   await expect.poll(() => said(page)).toBe('/chats/2026-10-14-chat-0 search')
+})
+
+test('the shortcut in an open search begins the next one', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  for (const words of ['soup', 'boiler']) {
+    await page.keyboard.press('Control+k')
+    await page.keyboard.type(words, { delay: 20 })
+  }
+  expect(await page.getByRole('combobox').inputValue()).toBe('boiler')
 })
 
 test('the menu does not open during setup', async () => {

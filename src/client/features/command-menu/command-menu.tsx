@@ -10,7 +10,7 @@ import { focusOnceLayersClose } from '../../kit/keyboard-focus/focus-once-layers
 import { holdForDialog } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { focusQuietly } from '../../kit/keyboard-focus/focus-quietly.ts'
 import { isShown, keyboardHolder } from '../../kit/keyboard-focus/person-writes.ts'
-import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
+import { focusPartOnceDrawn, focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
 import { appTabsAtom } from '../../common/tabs/app-tabs/app-tabs-atom.ts'
 import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
@@ -52,7 +52,8 @@ function OpenMenu({ close }: { close: () => void }) {
     requestAnimationFrame(() => {
       // Close dialogs that still cover what was opened. A dialog in a tab that is now hidden stays open.
       for (const hold of before.toReversed()) if (store.get(windowHoldsAtom).includes(hold)) hold.close?.()
-      focusScreenHome({ leaving: true, ...(isBeside && { opened: '[data-file-pane]' }) })
+      if (isBeside) focusPartOnceDrawn('[data-file-pane]')
+      else focusScreenHome({ leaving: true })
     })
   }
   const { rows } = useCommandMenuRows(words, leaveTo)

@@ -39,6 +39,26 @@ test('after removing a row, using a toolbar button or changing the screen, the c
   await expect.poll(() => holder(page)).toBe('Message')
 })
 
+test('letters typed after a click beside the text join it where the person last wrote, unless they mean something there', async () => {
+  const page = await openScene(import.meta.url, 'Tabs')
+  const words = page.getByRole('textbox', { name: 'Words of letter' })
+  const press = async (keys: string, { on }: { on: string }) => {
+    await page.getByText(on, { exact: true }).first().focus()
+    await page.keyboard.type(keys, { delay: 20 })
+  }
+  // Nothing is written yet, so they go to the screen's text box.
+  await press('Hi', { on: 'letter' })
+  expect(await textOf(page, 'Reply to letter')).toBe('Hi')
+  await words.press('End')
+  await press('é 2 go', { on: 'letter' })
+  expect(await textOf(page, 'Words of letter')).toBe('Dear allé 2 go')
+  // These belong to what has the focus.
+  await press('?', { on: 'letter' })
+  await page.getByRole('listbox').focus()
+  await page.keyboard.type('abc')
+  expect([await textOf(page, 'Words of letter'), await textOf(page, 'Reply to letter')]).toEqual(['Dear allé 2 go', 'Hi'])
+})
+
 test('a tab gets the focus that it is given, and a chat outside the tabs has its own reply box', async () => {
   const page = await openScene(import.meta.url, 'Screens')
   await page.getByRole('tab').click()

@@ -96,6 +96,7 @@ export function Tabs() {
   return (
     <>
       <input aria-label="Search" onKeyDown={({ key }) => key === 'Enter' && go('notes')} />
+      <ul aria-label="Songs" role="listbox" tabIndex={0} />
       <Popover onOpenChange={setNewsOut} open={hasNewsOut}>
         <PopoverTrigger>News</PopoverTrigger>
         <PopoverContent>

@@ -19,6 +19,8 @@ const CLOSING_LAYER = `:is(${LAYER})[data-closed]`
 const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
 /** How many frames to wait until a screen has drawn its home. */
 const DRAW_WAIT_FRAMES = 60
+/** The same for a part that opens on a screen, whose code may have to be loaded. */
+const PART_WAIT_FRAMES = 180
 /** How long that many frames take on a busy computer. */
 const LETTERS_WAIT_MS = 3000
 
@@ -100,36 +102,27 @@ type Leaving = {
   leaving: boolean
   /** The ancestors of the element that is gone, innermost first. The nearest home gets the focus. */
   around?: readonly Element[]
-  /** What the person has opened on the screen, beside what was there. Its home gets the focus, once it is drawn. */
-  opened?: string
 }
 
 /**
  * Focuses the visible screen once it is drawn, and inserts what was typed until then. If the person is writing in a text field by that
  * time, or is elsewhere in the window and the screen has opened by itself, the focus stays there.
  */
-export function focusScreenHome({ around = [], leaving, opened }: Leaving): void {
+export function focusScreenHome({ around = [], leaving }: Leaving): void {
   const before = keyboardHolder()
   const isAsked = leaving && isAnswerToPress()
-  const homeOfOpened = () =>
-    opened === undefined
-      ? undefined
-      : Array.from(document.querySelectorAll(`${SCREEN} ${opened}`))
-          .map(homeIn)
-          .find(Boolean)
-  const hasHome = opened === undefined ? Array.from(document.querySelectorAll(SCREEN)).some(homeIn) : homeOfOpened() !== undefined
+  const hasHome = Array.from(document.querySelectorAll(SCREEN)).some(homeIn)
   const letGoOfLetters =
     leaving && !hasHome && !isPersonWriting() ? holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS }) : undefined
   const tryIn = (framesLeft: number) =>
     requestAnimationFrame(() => {
+      if (isPartAwaited) return letGoOfLetters?.()
       const holder = keyboardHolder()
       if (leaving && holder?.closest(CLOSING_LAYER))
-        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving, opened }), holds: () => false })
+        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving }), holds: () => false })
       const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
       if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
       if (holder && isShown(holder) && (!isAsked || holder !== before || isPersonWriting())) return
-      if (focusHome(homeOfOpened())) return
-      if (opened !== undefined && framesLeft > DRAW_WAIT_FRAMES / 2) return tryIn(framesLeft - 1)
       const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
       if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return
       const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
@@ -138,6 +131,31 @@ export function focusScreenHome({ around = [], leaving, opened }: Leaving): void
       else letGoOfLetters?.()
     })
   tryIn(DRAW_WAIT_FRAMES)
+}
+
+/** Set while a part of the screen that the person has opened is still to get the focus. Nothing else on the screen takes it until then. */
+let isPartAwaited = false
+
+/**
+ * Focuses a part of the visible screen that the person has just opened beside what was there, once it is drawn. What they type until then
+ * goes there too, if it has a text field. If the part doesn't appear, the screen gets the focus.
+ */
+export function focusPartOnceDrawn(part: string): void {
+  isPartAwaited = true
+  const isFor = (field: HTMLElement) => isTypingTarget(field) && field.closest(part) !== null
+  const letGoOfLetters = holdTyping({ isFor, isPatient: true, withinMs: LETTERS_WAIT_MS })
+  const tryIn = (framesLeft: number) =>
+    requestAnimationFrame(() => {
+      const home = Array.from(document.querySelectorAll(`${SCREEN} ${part}`), homeIn).find(Boolean)
+      // They may have clicked into a text elsewhere meanwhile.
+      const isElsewhere = isPersonWriting()
+      if (!home && framesLeft > 1 && !isElsewhere) return void tryIn(framesLeft - 1)
+      isPartAwaited = false
+      if (!home) focusScreenHome({ leaving: true })
+      else if (!isElsewhere && !keyboardHolder()?.closest(part)) focusHome(home)
+      if (!isTypingTarget(document.activeElement)) letGoOfLetters()
+    })
+  tryIn(PART_WAIT_FRAMES)
 }
 
 /**

@@ -3,7 +3,7 @@ import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/re
 import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
-import { type KeyboardEvent, type RefObject, useCallback, useEffect, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { RenderLayer } from '@embedpdf/plugin-render/react'
 import { SearchLayer } from '@embedpdf/plugin-search/react'
 import { TilingLayer } from '@embedpdf/plugin-tiling/react'
@@ -207,19 +207,26 @@ function usePdfComments(documentId: string, pages: HTMLElement | null): void {
 /** For a page without text the engine may still return a few stray letters. */
 const STRAY_LETTERS = 16
 
-/** Returns a function that reads the text of all pages. */
+/**
+ * Returns a function that reads the text of all pages. While it is being read, further calls wait for the same text. Otherwise a held key
+ * would have all pages read many times, and nothing else of the document could be drawn.
+ */
 function useWholeText(documentId: string): () => Promise<string> {
   const { registry } = useRegistry()
   const document = useDocumentState(documentId)?.document
-  return useCallback(async () => {
-    if (!registry || !document) throw new Error('The document is closed')
-    const engine = registry.getEngine()
-    const texts: string[] = []
-    for (const page of document.pages) {
-      const text = await engine.extractText(document, [page.index]).toPromise()
-      const isEmpty = text.length < STRAY_LETTERS && !(await engine.getPageGeometry(document, page).toPromise()).runs.length
-      if (!isEmpty) texts.push(stripPdfUnwantedMarkers(text))
+  const reading = useRef<Promise<string>>(undefined)
+  return useCallback(() => {
+    const read = async () => {
+      if (!registry || !document) throw new Error('The document is closed')
+      const engine = registry.getEngine()
+      const texts: string[] = []
+      for (const page of document.pages) {
+        const text = await engine.extractText(document, [page.index]).toPromise()
+        const isEmpty = text.length < STRAY_LETTERS && !(await engine.getPageGeometry(document, page).toPromise()).runs.length
+        if (!isEmpty) texts.push(stripPdfUnwantedMarkers(text))
+      }
+      return texts.join('\n')
     }
-    return texts.join('\n')
+    return (reading.current ??= read().finally(() => (reading.current = undefined)))
   }, [document, registry])
 }

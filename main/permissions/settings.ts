@@ -43,7 +43,10 @@ let known: (PermissionsFile & { stamp: string }) | undefined
 /** Longer than a disk's clock stands still. A file that has only just changed could change again without showing it. */
 const SETTLED_MS = 50
 
-/** The current settings, which nobody may change in place. If the file is missing, nothing was set. Throws `UnreadablePermissionsError`. */
+/**
+ * The current settings, which nobody may change in place: usually the same object for as long as nothing changes. If the file is missing,
+ * nothing was set. Throws `UnreadablePermissionsError`.
+ */
 export const readPermissionSettings = (): PermissionSettings => readPermissionsFile().settings
 
 /** Like `readPermissionSettings`, with everything else that the file holds. */
@@ -56,7 +59,8 @@ export function readPermissionsFile(): PermissionsFile {
   if (read.kind === 'unreadable') throw new UnreadablePermissionsError(read.cause)
   const record = read.kind === 'read' ? read.record : {}
   const now = { record, settings: permissionSettingsOf(record) }
-  if (stats && Date.now() - Number(stats.ctimeMs) > SETTLED_MS) known = { ...now, stamp }
+  const isSettled = stats ? Date.now() - Number(stats.ctimeMs) > SETTLED_MS : read.kind === 'missing'
+  if (isSettled) known = { ...now, stamp }
   return now
 }
 

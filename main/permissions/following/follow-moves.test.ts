@@ -50,6 +50,23 @@ test('a move that fails changes no permission, also if its new place had one', a
   expect(readPermissionSettings()).toEqual(before)
 })
 
+test('what has just been closed follows at once, in the midst of other moves', async () => {
+  const disk = createChatDisk()
+  onTestFinished(letPermissionsFollow())
+  const move = (from: string, to: string) => hasMoved({ from: disk.at(from), to: disk.at(to), kind: 'moved', by: 'agent' })
+  const closed = () => readPermissionSettings().folders.map((each) => `${each.level} ${path.relative(disk.home, each.path)}`)
+  for (const name of ['Book', 'Letters']) mkdirSync(disk.at(name))
+  for (const name of ['a', 'b', 'c']) await move(`${name}.txt`, `${name}.md`)
+  disk.set({ folders: [rule(disk.at('Diary'), 'never')], places: { documents: 'never' } })
+  await move('Diary', 'Book')
+  expect(closed()).toEqual(['never Book'])
+  // The system keeps documents elsewhere now.
+  const told = { now: { documents: disk.at('Papers') }, earlier: {} }
+  disk.write(disk.at('.config/Tesselwick/known-folders.json'), JSON.stringify({ [disk.home]: told }))
+  await move('Papers', 'Letters')
+  expect(closed()).toEqual(['never Book', 'never Letters'])
+})
+
 test('a copy under way stays closed while other things move', async () => {
   const disk = createChatDisk()
   onTestFinished(letPermissionsFollow())

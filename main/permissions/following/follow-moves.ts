@@ -8,7 +8,9 @@ import { followMoves, type Move } from '../../base/files/moves.ts'
 import { publisher } from '../../base/publisher.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { statsAt } from '../places/host-paths.ts'
+import { makeRulesAnew, standingRules } from '../rules/standing-rules.ts'
 import { readPermissionSettings, UnreadablePermissionsError, updatePermissionSettings } from '../settings.ts'
+import { mayConcern } from './named-places.ts'
 import { allowedPaths, isSameRule, limitsAfter, permissionsAfter } from './permissions-after.ts'
 
 /** Makes a change to what agents may use, and ends programs of theirs that would keep a folder that it closes. */
@@ -25,7 +27,7 @@ const writtenAhead = new Map<Move, PermissionSettings['folders']>()
 /** Closes the new place before anything is there. If that fails, the move is refused. */
 async function closeAhead(move: Move): Promise<void> {
   try {
-    const settings = await settingsNow()
+    const settings = await settingsBefore(move)
     if (!settings) return
     const limits = limitsAfter(settings, move).filter((limit) => !settings.folders.some((rule) => isSameRule(rule, limit)))
     if (!limits.length) return
@@ -42,8 +44,10 @@ async function closeAhead(move: Move): Promise<void> {
 async function follow(move: Move, undone = false): Promise<void> {
   const written = writtenAhead.get(move) ?? []
   writtenAhead.delete(move)
-  const settings = await settingsNow()
+  const settings = await settingsBefore(move)
   if (!settings) return
+  // Links on the way to a rule's folder may lead elsewhere now.
+  makeRulesAnew()
   const followed = (now: PermissionSettings) =>
     undone ? withoutAhead(now, move, written) : permissionsAfter(now, move, Array.from(writtenAhead.values()).flat())
   const next = followed(settings)
@@ -52,11 +56,12 @@ async function follow(move: Move, undone = false): Promise<void> {
   await changePermissions(followed, closesAny)
 }
 
-/** Undefined if nothing can follow: a damaged file closes everything until the person resets it. */
-async function settingsNow(): Promise<PermissionSettings | undefined> {
+/** Undefined if nothing in them can follow. That is also so for a damaged file, which closes everything until the person resets it. */
+async function settingsBefore(move: Move): Promise<PermissionSettings | undefined> {
   if (!hasWorkspaceConfig()) return undefined
-  await hearDisks()
   try {
+    if (!mayConcern(await standingRules(), move)) return undefined
+    await hearDisks()
     return readPermissionSettings()
   } catch (error) {
     // A file that only can't be read at the moment has rules that will count again.

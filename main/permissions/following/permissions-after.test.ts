@@ -1,10 +1,13 @@
 import { mkdirSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { expect, test } from 'vitest'
 import type { Move } from '../../base/files/moves.ts'
 import { CHAT, createChatDisk, grant, rule } from '../../shell/file-system/chat-disk.fixture.ts'
+import { rulesFor } from '../rules/folder-rules.ts'
 import { permissionSettingsOf } from '../settings.ts'
+import { mayConcern } from './named-places.ts'
 import { permissionsAfter } from './permissions-after.ts'
 
 /** `from → to`, with "copied", "trashed", "restored" or "by agent" if it is no move by the person. */
@@ -94,8 +97,16 @@ test.each(CASES)('%s: %s', (_, moved, before, after) => {
   mkdirSync(to, { recursive: true })
   const kind = (['copied', 'trashed', 'restored'] as const).find((each) => moved.includes(` ${each}`)) ?? 'moved'
   const move: Move = { from, to, kind, by: moved.endsWith('by agent') ? 'agent' : 'person' }
-  expect(written(permissionsAfter(settingsOf(before, disk.at), move), disk.home)).toEqual(after.split(', ').filter(Boolean).toSorted())
+  expect(written(changed(settingsOf(before, disk.at), move), disk.home)).toEqual(after.split(', ').filter(Boolean).toSorted())
 })
+
+/** Fails if the app would pass over a move that changes something. */
+function changed(settings: PermissionSettings, move: Move): PermissionSettings {
+  const next = permissionsAfter(settings, move)
+  const isPassedOver = !mayConcern({ settings, rules: rulesFor({ settings }) }, move)
+  expect(isPassedOver && !isDeepStrictEqual(next, settings)).toBe(false)
+  return next
+}
 
 test('permissions that name a folder through a link follow it too', () => {
   const disk = createChatDisk()
@@ -104,7 +115,7 @@ test('permissions that name a folder through a link follow it too', () => {
   symlinkSync(disk.at('Disk'), disk.at('Linked'))
   symlinkSync(disk.at('Disk/Diary'), disk.at('Mine'))
   const after = (before: string, from: string, to: string) =>
-    written(permissionsAfter(settingsOf(before, disk.at), { from: disk.at(from), to: disk.at(to), kind: 'moved', by: 'person' }), disk.home)
+    written(changed(settingsOf(before, disk.at), { from: disk.at(from), to: disk.at(to), kind: 'moved', by: 'person' }), disk.home)
   expect(after('allow Linked/Tour, chat Linked/Tour/a', 'Disk/Tour', 'Disk/Trip')).toEqual(['allow Linked/Trip', 'chat Linked/Trip/a'])
   expect(after('never Mine', 'Disk/Diary', 'Disk/Book')).toEqual(['never Disk/Book'])
 })

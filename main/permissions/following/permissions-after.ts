@@ -114,9 +114,11 @@ export const isSameRule = (one: Pick<FolderRule, 'level' | 'path'>, other: Pick<
 const isSamePlace = (one: { path: string }, other: { path: string }) =>
   comparedPath(one.path, process.platform) === comparedPath(other.path, process.platform)
 
+const hasPassed = (rule: FolderRule, { to }: Move) => isForNothing(rule) || (rule.isPassing === true && isAtOrIn(to, rule.path))
+
 /** Whether a rule was for something that is gone for good. If its folder is gone too, only the disk may be away. */
-const hasPassed = ({ isPassing, path: place }: FolderRule, { to }: Move) =>
-  isPassing && (isAtOrIn(to, place) || (!statsAt(place) && statsAt(path.dirname(place)) !== undefined))
+export const isForNothing = ({ isPassing, path: place }: FolderRule): boolean =>
+  isPassing === true && !statsAt(place) && statsAt(path.dirname(place)) !== undefined
 
 /** Everything that the person allowed by its path: in the settings, to chats and to projects. */
 export const allowedPaths = (settings: PermissionSettings): string[] => [

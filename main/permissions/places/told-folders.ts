@@ -21,7 +21,7 @@ const ToldSchema = z.object({
 })
 type Told = z.infer<typeof ToldSchema>
 
-const toldFile = () => path.join(getWorkspaceConfig().userDataDir, 'known-folders.json')
+export const toldFile = () => path.join(getWorkspaceConfig().userDataDir, 'known-folders.json')
 
 /** Undefined until the system has answered for the first time. */
 export function toldFolders(home: string = os.homedir()): Told | undefined {

@@ -14,15 +14,21 @@ export type Mount = {
   disk: string
 }
 
+/** The table as last read. */
+let known: { table: string; all: readonly Mount[] } = { table: '', all: [] }
+
 /**
- * Everything that is mounted, in the order of its paths. Reads only the system's own table, never a disk, so this can be asked at any time.
- * Other systems than Linux have no such table: they show their disks in `/Volumes` or by letter.
+ * Everything that is mounted, in the order of its paths: the same array for as long as nothing changes. Reads only the system's own table,
+ * never a disk, so this can be asked at any time. Other systems than Linux have no such table: they show their disks in `/Volumes` or by
+ * letter.
  */
-export function mounts(): Mount[] {
-  if (process.platform !== 'linux') return []
-  const all = mountsIn(readFileSync('/proc/self/mountinfo', 'utf8'))
-  for (const mount of all) seen.set(mount.at, mount)
-  return all
+export function mounts(): readonly Mount[] {
+  if (process.platform !== 'linux') return known.all
+  const table = readFileSync('/proc/self/mountinfo', 'utf8')
+  if (table === known.table) return known.all
+  known = { table, all: mountsIn(table) }
+  for (const mount of known.all) seen.set(mount.at, mount)
+  return known.all
 }
 
 /** What was mounted whenever the table was read, by its path. */

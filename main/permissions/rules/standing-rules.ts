@@ -1,0 +1,41 @@
+import { statSync } from 'node:fs'
+import os from 'node:os'
+import type { PermissionSettings, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
+import { hearDisks, silentPlaces } from '../../base/disks/silent-disks.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import { toldFile } from '../places/told-folders.ts'
+import { readPermissionSettings } from '../settings.ts'
+import { rulesFor } from './folder-rules.ts'
+
+/** What holds for every chat: the settings, and the rules that they make. */
+export type StandingRules = { settings: PermissionSettings; rules: RuleSet }
+
+let standing: (StandingRules & { madeOf: readonly unknown[]; at: number }) | undefined
+
+/** Nothing tells that other programs have changed a link on the way to a rule's folder, or have made a new place for passwords. */
+const LOOK_AGAIN_MS = 1000
+
+/**
+ * The same object until the settings, the known folders or the disks change. Making rules takes many milliseconds, so ask for these wherever
+ * thousands of files are judged one by one. Throws like `readPermissionSettings`.
+ */
+export async function standingRules(): Promise<StandingRules> {
+  if (standing && Math.abs(Date.now() - standing.at) < LOOK_AGAIN_MS && isStill(standing.madeOf)) return standing
+  await hearDisks()
+  const madeOf = whatRulesAreMadeOf()
+  const settings = readPermissionSettings()
+  const rules = rulesFor({ settings })
+  standing = { settings, rules, madeOf, at: Date.now() }
+  return standing
+}
+
+/** For a change that can lead links elsewhere. */
+export const makeRulesAnew = (): void => void (standing = undefined)
+
+const isStill = (madeOf: readonly unknown[]) => whatRulesAreMadeOf().every((part, index) => part === madeOf[index])
+
+function whatRulesAreMadeOf(): readonly unknown[] {
+  const told = statSync(toldFile(), { bigint: true, throwIfNoEntry: false })
+  return [readPermissionSettings(), getWorkspaceConfig(), os.homedir(), told?.ino, told?.ctimeNs, mounts(), silentPlaces().join('\0')]
+}

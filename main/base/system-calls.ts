@@ -10,6 +10,7 @@ const open = () => {
   const ffi = process.getBuiltinModule('node:ffi')
   const { functions: library } = ffi.dlopen(null, {
     __errno_location: { return: 'pointer', arguments: [] },
+    fcntl: { return: 'int32', arguments: ['int32', 'int32', 'int64'] },
     ioctl: { return: 'int32', arguments: ['int32', 'int64', 'pointer'] },
     mmap: { return: 'pointer', arguments: ['pointer', 'int64', 'int32', 'int32', 'int32', 'int64'] },
     poll: { return: 'int32', arguments: ['pointer', 'int64', 'int32'] },
@@ -47,6 +48,16 @@ function failure(call: string): Error {
   return Object.assign(new Error(`${code}: ${call}`), { code })
 }
 
+/** Whether this thread can make these calls. */
+export function reachesSystem(): boolean {
+  try {
+    return hasSystemCalls && system() !== undefined
+  } catch {
+    // It was started without the flag, or the system's library is too old.
+    return false
+  }
+}
+
 const WORKING_FOLDER = -100
 const EXCHANGE = 2
 
@@ -55,6 +66,25 @@ export function exchange(one: string, other: string): void {
   const { at, library } = system()
   const [from, to] = [one, other].map((place) => Buffer.from(`${place}\0`))
   if (library.renameat2(WORKING_FOLDER, at(from), WORKING_FOLDER, at(to), EXCHANGE) !== 0) throw failure(`exchange '${one}' and '${other}'`)
+}
+
+const [SET_SIGNAL, SET_LEASE] = [10, 1024]
+const [AGAINST_WRITERS, NO_LEASE] = [0n, 2n]
+/** The system tells with a signal that somebody waits for the lease. Unlike the usual one, this one doesn't end a process that ignores it. */
+const HARMLESS_SIGNAL = 23n
+
+/**
+ * Whether anybody has a file open to write, given a descriptor that only reads it. Undefined if that can't be told: the file belongs to
+ * another account, or its disk doesn't know.
+ */
+export function isOpenToWrite(file: number): boolean | undefined {
+  const { lastError, library } = system()
+  library.fcntl(file, SET_SIGNAL, HARMLESS_SIGNAL)
+  // Only granted while there is no writer. Whoever opens the file to write at this moment waits until it is given back.
+  const isGranted = library.fcntl(file, SET_LEASE, AGAINST_WRITERS) === 0
+  if (!isGranted) return lastError() === TRY_AGAIN ? true : undefined
+  library.fcntl(file, SET_LEASE, NO_LEASE)
+  return false
 }
 
 // The calls below let one process learn what others are about to do, as `seccomp_unotify(2)` describes.
@@ -116,14 +146,16 @@ export function sharedMemory(file: number, length: number): Buffer {
   return toBuffer(memory, length)
 }
 
-/** Copies memory of another process. Returns false if that can't be read. */
-export function readMemory(process: number, address: bigint, into: Buffer, length: number): boolean {
+/** Returns a function that copies memory of other processes. It returns false if that can't be read. */
+export function readingMemory(into: Buffer): (process: number, address: bigint, length: number) => boolean {
   const { at, library, vectors } = system()
   vectors.buffer.writeBigUInt64LE(at(into), 0)
-  vectors.buffer.writeBigUInt64LE(BigInt(length), 8)
-  vectors.buffer.writeBigUInt64LE(address, 16)
-  vectors.buffer.writeBigUInt64LE(BigInt(length), 24)
-  return Number(library.process_vm_readv(process, vectors.at, 1n, vectors.at + 16n, 1n, 0n)) === length
+  return (process, address, length) => {
+    vectors.buffer.writeUInt32LE(length, 8)
+    vectors.buffer.writeBigUInt64LE(address, 16)
+    vectors.buffer.writeUInt32LE(length, 24)
+    return Number(library.process_vm_readv(process, vectors.at, 1n, vectors.at + 16n, 1n, 0n)) === length
+  }
 }
 
 /** Paths stay inside the root, and no link of the kernel's own, like those in `/proc`, leads anywhere. */
@@ -167,8 +199,11 @@ export function openProcess(pid: number): number | undefined {
 const [READABLE, ENDED] = [1, 0x10 | 0x08 | 0x20]
 type Waited = 'ended' | 'readable' | undefined
 
-/** Returns a function that waits until something can be read from one of these descriptors, or the other side of one has ended. */
-export function waitingFor(descriptors: readonly number[]): (timeoutMs: number) => Waited[] {
+/**
+ * Returns a function that waits until something can be read from one of these descriptors, or the other side of one has ended. Its answer is
+ * the same list each time.
+ */
+export function waitingFor(descriptors: readonly number[]): (timeoutMs: number) => readonly Waited[] {
   const { at, library } = system()
   const asked = Buffer.alloc(8 * descriptors.length)
   descriptors.forEach((descriptor, index) => {
@@ -176,11 +211,13 @@ export function waitingFor(descriptors: readonly number[]): (timeoutMs: number) 
     asked.writeInt16LE(READABLE, 8 * index + 4)
   })
   const [askedAt, count] = [at(asked), BigInt(descriptors.length)]
+  const answer: Waited[] = descriptors.map(() => undefined)
   return (timeoutMs) => {
     library.poll(askedAt, count, timeoutMs)
-    return descriptors.map((_, index) => {
-      const found = asked.readInt16LE(8 * index + 6)
-      return found & READABLE ? 'readable' : found & ENDED ? 'ended' : undefined
-    })
+    for (let index = 0; index < answer.length; index++) {
+      const found = asked[8 * index + 6]
+      answer[index] = found & READABLE ? 'readable' : found & ENDED ? 'ended' : undefined
+    }
+    return answer
   }
 }

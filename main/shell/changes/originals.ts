@@ -53,7 +53,7 @@ export class Originals {
         this.makeFolder()
       }
     }
-    if (lstatSync(copy, { bigint: true }).ino === was.ino) return copy
+    if (lstatSync(copy).ino === Number(was.ino)) return copy
     rmSync(copy, { force: true })
     return undefined
   }

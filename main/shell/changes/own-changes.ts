@@ -13,8 +13,11 @@ import { couldKeep } from './room.ts'
  * once the change may happen. It rejects with a `NotKeptError` if the change would overwrite something of which no copy can be kept.
  */
 export type OwnChanges = {
-  /** A file is written in place, or created. Call what it resolves to once that is done: whoever writes there later is somebody else. */
-  writes: (place: Place) => Promise<() => void>
+  /**
+   * A file is written or created. Call what it resolves to once that is done: whoever writes there later is somebody else. Pass false if
+   * nothing was written after all, so that what the next attempt finds counts as found.
+   */
+  writes: (place: Place) => Promise<(isWritten?: boolean) => void>
   /** The same for a file to which a program has written that got it open, if the place was let go of meanwhile. */
   leaves: (place: Place) => void
   /** A folder, a link or a further name of a file is created. */
@@ -102,10 +105,18 @@ function changesOf(journal: string, call: string): OwnChanges {
       if (!was) note({ made: place.real, isFile: true })
       else if (was.isFile() && left.get(idIn(was)) !== stampOf(was)) {
         const kept = await copyOf(originals, place, was)
-        if ('lost' in kept) throw new NotKeptError(kept.lost)
+        if ('lost' in kept) {
+          const is = look(place)
+          // Somebody else has just saved it as a new file.
+          if (is && is.ino !== was.ino) return this.writes(place)
+          throw new NotKeptError(kept.lost)
+        }
         note({ changed: place.real, original: { ...statsOf(was), ...kept } })
       }
-      return () => leaves(place)
+      return (isWritten = true) => {
+        if (isWritten) leaves(place)
+        else if (was) note({ left: place.real, id: idIn(was), size: Number(was.size), written: writtenIn(was) })
+      }
     },
     leaves,
     async makes(place) {

@@ -38,17 +38,18 @@ function keepOriginals() {
   let [hasApp, living] = [true, sandboxes.all()]
   let wait = waitingFor([LISTENER, ASKED])
   for (let count = 1; ; count++) {
-    const [reported, asked, ...ended] = wait(timeoutMs())
+    const waited = wait(tasks.length ? 0 : living.length ? lookAfterMs : -1)
+    const [reported, asked] = waited
     if (reported === 'ended') return
     if (reported && reports.next()) answer()
     if (asked === 'readable') readAsked()
     const hadApp = hasApp
     hasApp &&= asked !== 'ended'
-    living.forEach((sandbox, index) => {
-      if (!ended[index]) return
-      sandboxes.end(sandbox)
-      tasks.push(settle(sandbox.notes))
-    })
+    for (let index = 0; index < living.length; index++) {
+      if (!waited[index + 2]) continue
+      sandboxes.end(living[index])
+      tasks.push(settle(living[index].notes))
+    }
     if (hadApp !== hasApp || living !== sandboxes.all()) {
       living = sandboxes.all()
       wait = waitingFor([LISTENER, hasApp ? ASKED : NOTHING, ...living.map(({ life }) => life)])
@@ -140,28 +141,23 @@ function* lookAtOpen(notes: TurnNotes, running: readonly Sandbox[]): Generator<v
 }
 
 function work() {
-  if (!tasks.length && timeoutMs() === 0) {
-    const notes = new Set(openTurns())
-    for (const each of notes) {
-      const running = sandboxes.all().filter((sandbox) => sandbox.notes === each)
-      const before = each.files.open.size
-      tasks.push(lookAtOpen(each, running))
-      lookAfterMs = before === lastOpen ? Math.min(lookAfterMs * 2, LAST_LOOK_MS) : FIRST_LOOK_MS
-      lastOpen = before
-    }
+  if (!tasks.length && Date.now() - looked >= lookAfterMs) {
+    const notes = new Set(sandboxes.all().map((sandbox) => sandbox.notes))
+    const open = Array.from(notes).reduce((sum, { files }) => sum + files.open.size, 0)
+    lookAfterMs = open === lastOpen ? Math.min(lookAfterMs * 2, LAST_LOOK_MS) : FIRST_LOOK_MS
+    lastOpen = open
     looked = Date.now()
+    for (const each of notes)
+      tasks.push(
+        lookAtOpen(
+          each,
+          sandboxes.all().filter((sandbox) => sandbox.notes === each),
+        ),
+      )
   }
   if (tasks[0]?.next().done) tasks.shift()
 }
 let lastOpen = 0
-
-const openTurns = () => sandboxes.all().flatMap(({ notes }) => (notes.files.open.size ? notes : []))
-
-/** When there is something to do without a report. */
-function timeoutMs(): number {
-  if (tasks.length) return 0
-  return openTurns().length ? Math.max(0, looked + lookAfterMs - Date.now()) : -1
-}
 
 keepOriginals()
 slowCopies?.postMessage('end')

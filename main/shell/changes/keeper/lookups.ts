@@ -1,5 +1,5 @@
 import { accessSync, closeSync, constants, fstatSync, readlinkSync, type BigIntStats } from 'node:fs'
-import { openInRoot, readMemory, targetOf } from '../../../base/system-calls.ts'
+import { openInRoot, readingMemory, targetOf } from '../../../base/system-calls.ts'
 import { mountOfPlace, placeOnComputer, type SeenMount } from './mount-view.ts'
 import type { ReportedCall } from './reported-calls.ts'
 import type { Sandbox } from './sandboxes.ts'
@@ -17,6 +17,8 @@ export type Folder = {
   /** Its real path on the computer. Undefined if nothing can change there, or nothing that is worth keeping. */
   real: string | undefined
   mount: SeenMount
+  /** The names in it at which something else is mounted. */
+  mounted: ReadonlySet<string> | undefined
   mayChange: boolean
 }
 /** What a program names, at a place where it may change something. `was` is what is there now, and is open as `held` until it is released. */
@@ -55,7 +57,8 @@ export function createLookups(notKept: readonly string[]) {
       const mount = mountOfPlace(sandbox.mounts, inside)
       if (!mount) return undefined
       const real = keptPlace(sandbox, mount, inside)
-      return { inside, mount, real, mayChange: real !== undefined && may(fstatSync(opened, { bigint: true }), WRITE, opened) }
+      const mounted = sandbox.mounts.names.get(inside)
+      return { inside, mount, mounted, real, mayChange: real !== undefined && may(fstatSync(opened, { bigint: true }), WRITE, opened) }
     } finally {
       closeSync(opened)
     }
@@ -78,7 +81,7 @@ export function createLookups(notKept: readonly string[]) {
     find(sandbox: Sandbox, place: string, follows: boolean): Found | undefined {
       let wanted = place
       for (let links = 0; links <= MOST_LINKS; links++) {
-        const end = wanted.replace(/\/+$/, '')
+        const end = wanted.endsWith('/') ? wanted.replace(/\/+$/, '') : wanted
         const cut = end.lastIndexOf('/')
         const name = end.slice(cut + 1)
         if (name === '.' || name === '..') {
@@ -91,7 +94,7 @@ export function createLookups(notKept: readonly string[]) {
         if (!folder) return undefined
         const inside = `${folder.inside}/${name}`
         // A single file can be mounted, with other rights than the folder around it.
-        const isMounted = sandbox.mounts.inside.has(`${folder.mount.id} ${inside}`)
+        const isMounted = folder.mounted?.has(name) ?? false
         const mount = isMounted ? mountOfPlace(sandbox.mounts, inside) : undefined
         const real = mount ? keptPlace(sandbox, mount, inside) : folder.real && `${folder.real}/${name}`
         if (real === undefined && !follows) return undefined
@@ -144,9 +147,12 @@ const STANDARD: Record<string, string> = { stdin: 'fd/0', stdout: 'fd/1', stderr
 const FROM_WORKING_FOLDER = -100
 const PAGE = 4096
 const text = Buffer.alloc(2 * PAGE)
+let reading: ReturnType<typeof readingMemory> | undefined
+const readMemory = (thread: number, address: bigint, length: number) => (reading ??= readingMemory(text))(thread, address, length)
 
 /** The path that a program has given for a call, from the root of its sandbox. Undefined if it names no file, such as a pipe. */
 export function pathOf(
+  sandbox: Sandbox,
   thread: number,
   { folder, path }: Pick<ReportedCall, 'folder' | 'path'>,
   args: (index: number) => bigint,
@@ -161,23 +167,34 @@ export function pathOf(
   }
   if (word.startsWith('/')) return word
   const from = folder === undefined ? FROM_WORKING_FOLDER : Number(BigInt.asIntN(32, args(folder)))
-  const around = readlinkSync(from === FROM_WORKING_FOLDER ? `/proc/${thread}/cwd` : `/proc/${thread}/fd/${from}`, 'latin1')
+  const around = from === FROM_WORKING_FOLDER ? workingFolder(sandbox, thread) : readlinkSync(`/proc/${thread}/fd/${from}`, 'latin1')
   return `${around === '/' ? '' : around}/${word}`
+}
+
+/** Another thread of the same program may just be on its way elsewhere. */
+const ENTERED_WITHIN_MS = 50
+
+function workingFolder({ entered, workingFolders }: Sandbox, thread: number): string {
+  const known = workingFolders.get(thread)
+  if (known !== undefined) return known
+  const found = readlinkSync(`/proc/${thread}/cwd`, 'latin1')
+  if (Date.now() - entered > ENTERED_WITHIN_MS) workingFolders.set(thread, found)
+  return found
 }
 
 function wordAt(thread: number, address: bigint): string {
   // The next page may not exist.
   const first = PAGE - Number(address & BigInt(PAGE - 1))
   for (const length of [first, first + PAGE]) {
-    if (!readMemory(thread, address, text, length)) break
-    const end = text.subarray(0, length).indexOf(0)
-    if (end >= 0) return text.toString('latin1', 0, end)
+    if (!readMemory(thread, address, length)) break
+    const end = text.indexOf(0)
+    if (end >= 0 && end < length) return text.toString('latin1', 0, end)
   }
   throw new Error('its path is unreadable')
 }
 
 /** The flags of `openat2`, which are in the program's memory. */
 export function flagsAt(thread: number, address: bigint): number {
-  if (!readMemory(thread, address, text, 8)) throw new Error('its flags are unreadable')
+  if (!readMemory(thread, address, 8)) throw new Error('its flags are unreadable')
   return text.readUInt32LE(0)
 }

@@ -4,12 +4,12 @@ import { readFileSync } from 'node:fs'
 // character for each byte.
 
 export type SeenMount = { id: string; at: string; isReadOnly: boolean; disk: string; root: string }
-/** `inside` has each mount by the one around it and its place. */
-export type MountTable = { top: SeenMount | undefined; inside: Map<string, SeenMount>; all: SeenMount[] }
+/** `inside` has each mount by the one around it and its place, and `names` those in each folder. */
+export type MountTable = { top: SeenMount | undefined; inside: Map<string, SeenMount>; names: Map<string, Set<string>>; all: SeenMount[] }
 
 /** The mounts as a process sees them. */
 export function mountTable(process: number | 'self'): MountTable {
-  const table: MountTable = { top: undefined, inside: new Map(), all: [] }
+  const table: MountTable = { top: undefined, inside: new Map(), names: new Map(), all: [] }
   for (const line of readFileSync(`/proc/${process}/mountinfo`, 'latin1').split('\n')) {
     const [id, around, disk, root, at, options] = line.split(' ')
     if (!options) continue
@@ -17,6 +17,9 @@ export function mountTable(process: number | 'self'): MountTable {
     table.all.push(mount)
     table.inside.set(`${around} ${mount.at}`, mount)
     if (mount.at === '') table.top ??= mount
+    const cut = mount.at.lastIndexOf('/')
+    const names = table.names.get(mount.at.slice(0, cut)) ?? new Set()
+    table.names.set(mount.at.slice(0, cut), names.add(mount.at.slice(cut + 1)))
   }
   return table
 }

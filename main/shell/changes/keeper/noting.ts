@@ -1,12 +1,11 @@
-import { isUtf8 } from 'node:buffer'
 import { linkSync, renameSync, type BigIntStats } from 'node:fs'
 import { targetOf } from '../../../base/system-calls.ts'
 import type { Lost, Original, What } from '../journal.ts'
 import { idIn, statsOf } from '../originals.ts'
 import { asBytes, byBytes, flagsAt, isOwners, mayRead, mayWrite, ofDescriptor, pathOf, type Found, type Lookups } from './lookups.ts'
-import type { OwnFile } from './own-files.ts'
+import { stampOf, type OwnFile } from './own-files.ts'
 import { OPENS, reportedCall, WRITES, type ReportedCall } from './reported-calls.ts'
-import type { Sandbox } from './sandboxes.ts'
+import { forgetFolders, type Sandbox } from './sandboxes.ts'
 import type { Report } from './slots.ts'
 
 type Kept = { copy: string } | { lost: Lost }
@@ -34,19 +33,21 @@ const DATABASE_WITHIN_MS = 2000
 /** Flags of `renameat2`. */
 const [ONLY_IF_FREE, SWAPS] = [1, 2]
 
-/** Changes whenever somebody writes to the file. */
-export const stampOf = ({ ctimeNs, mtimeNs, size }: BigIntStats): string => `${size} ${mtimeNs} ${ctimeNs}`
-
 /** Notes what a call is about to change, and keeps what was there. Returns what the call has to wait for, if that takes long. */
 export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): Waits | undefined {
   const { argument, thread } = report
   const call = reportedCall(report.kind, report.call)
-  const path = call && pathOf(thread, call, argument)
+  if (call?.does === 'enter') {
+    sandbox.workingFolders.clear()
+    sandbox.entered = Date.now()
+    return undefined
+  }
+  const path = call && pathOf(sandbox, thread, call, argument)
   if (path === undefined) return undefined
   if (call?.does === 'open' || call?.does === 'open-as-told' || call?.does === 'truncate')
     return opens(sandbox, path, flagsOf(call, report), find)
   if (call?.does === 'move') {
-    const [from, target] = [find(sandbox, path, false), call.to && pathOf(thread, call.to, argument)]
+    const [from, target] = [find(sandbox, path, false), call.to && pathOf(sandbox, thread, call.to, argument)]
     const to = from?.was && target !== undefined ? find(sandbox, target, false) : undefined
     return from && to && moves(sandbox, from, to, call.flags === undefined ? 0 : Number(argument(call.flags)))
   }
@@ -59,11 +60,7 @@ export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): W
   return undefined
 }
 
-function note(sandbox: Sandbox, what: What) {
-  const texts = Object.values(what).filter((value) => typeof value === 'string')
-  const areText = texts.every((text) => !/[\x80-\xff]/.test(text) || isUtf8(byBytes(text)))
-  sandbox.notes.note(sandbox.call, areText ? what : { missed: 'a name that is no text' })
-}
+const note = ({ call, notes }: Sandbox, what: What) => notes.note(call, what)
 
 function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['find']): Waits | undefined {
   if (!(flags & WRITES) || flags & OPENS.unnamed) return undefined
@@ -79,8 +76,8 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['fi
     return undefined
   }
   if (mustBeNew || !was.isFile() || !(flags & (OPENS.toWrite | OPENS.emptied)) || !mayWrite(found)) return undefined
-  const [id, stamp] = [idIn(was), stampOf(was)]
-  const own = files.at(real, id, stamp)
+  const id = idIn(was)
+  const own = files.at(real, id, was)
   if (own) {
     files.reopened(real, own)
     return own.copying && { copying: own.copying }
@@ -89,7 +86,7 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['fi
   const kept = copyNow(sandbox, found)
   const copy = kept ? ('copy' in kept ? kept.copy : undefined) : originals.free(name)
   const original = withKept(statsOf(was), copy === undefined ? kept : { copy })
-  const file = files.changed(real, { id, call: sandbox.call, before: { stamp, original } })
+  const file = files.changed(real, { id, call: sandbox.call, before: { stamp: stampOf(was), original } })
   if (copy !== undefined && !kept)
     return {
       held,
@@ -125,14 +122,15 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   // What is mounted can't be removed.
   if (!was || found.isMounted || !found.folder.mayChange) return undefined
   const { files, links, originals } = sandbox.notes
-  const own = was.isFile() ? files.at(real, idIn(was), stampOf(was)) : undefined
+  const original = statsOf(was)
+  const own = was.isFile() ? files.at(real, original.id, was) : undefined
   files.removed(real)
   // What the program has made itself is nobody's loss.
   if (own?.isMade) return undefined
   if (!was.isFile()) {
-    sandbox.folders.clear()
+    forgetFolders(sandbox)
     const more = was.isDirectory() ? { isFolder: true as const } : was.isSymbolicLink() ? { link: targetOf(held) } : {}
-    note(sandbox, { removed: real, original: statsOf(was), ...more })
+    note(sandbox, { removed: real, original, ...more })
     return undefined
   }
   // What the turn has written into it isn't the person's.
@@ -141,9 +139,14 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
     return undefined
   }
   const link = originals.link(byBytes(real), name, was)
-  if (link !== undefined) links.set(idIn(was), [...(links.get(idIn(was)) ?? []), { copy: asBytes(link), place: real, by: sandbox }])
+  if (link !== undefined) {
+    const linked = { copy: asBytes(link), place: real, by: sandbox, hasOthers: was.nlink > 1n }
+    const same = links.get(original.id)
+    if (same) same.push(linked)
+    else links.set(original.id, [linked])
+  }
   const kept = link === undefined ? copyNow(sandbox, found) : { copy: link }
-  const what: What = { removed: real, original: withKept(statsOf(was), kept) }
+  const what: What = { removed: real, original: withKept(original, kept) }
   if (!kept) return { held, copy: originals.free(name), links: [], was, what, withinMs: Infinity }
   note(sandbox, what)
   return undefined
@@ -155,7 +158,7 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   const canMove = from.folder.mayChange && to.folder.mayChange && from.folder.mount === to.folder.mount && !from.isMounted && !to.isMounted
   if (!from.was || !canMove || (flags & ONLY_IF_FREE && to.was) || (to.was && idIn(to.was) === idIn(from.was))) return undefined
   const isFolder = from.was.isDirectory()
-  if (isFolder || to.was?.isDirectory()) sandbox.folders.clear()
+  if (isFolder || to.was?.isDirectory()) forgetFolders(sandbox)
   if (flags & SWAPS) {
     if (to.was) note(sandbox, { swapped: from.real, with: to.real })
     files.swapped(from.real, to.real)

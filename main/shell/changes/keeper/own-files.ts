@@ -1,4 +1,8 @@
+import type { BigIntStats } from 'node:fs'
 import type { Original } from '../journal.ts'
+
+/** Changes whenever somebody writes to a file. */
+export const stampOf = ({ ctimeNs, mtimeNs, size }: BigIntStats): string => `${size} ${mtimeNs} ${ctimeNs}`
 
 /** A file that the programs of a sandbox have made, or of which an original has been kept. */
 export type OwnFile = {
@@ -37,13 +41,13 @@ export class OwnFiles {
     return this.put(place, { isMade: false, id, call, before })
   }
 
-  /** The file at a place, if it is the program's. `stamp` tells whether somebody else has written to it since. */
-  at(place: string, id: string, stamp: string): OwnFile | undefined {
+  /** The file at a place, if it is the program's and nobody else has written to it since. */
+  at(place: string, id: string, is: BigIntStats): OwnFile | undefined {
     const [folder, name] = split(place)
     const there = this.folders.get(folder)?.get(name)
     if (there && there.id === undefined) this.learn(there, id)
     const found = this.numbers.get(id)
-    return found && (found.left === undefined || found.left === stamp) ? found : undefined
+    return found && (found.left === undefined || found.left === stampOf(is)) ? found : undefined
   }
 
   /** The program opens one of its files again. */

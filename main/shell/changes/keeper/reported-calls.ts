@@ -3,7 +3,7 @@
 
 /** A call that may change something. The numbers are the positions of its arguments. */
 export type ReportedCall = {
-  does: 'link' | 'make' | 'mode' | 'move' | 'open' | 'open-as-told' | 'remove' | 'truncate'
+  does: 'enter' | 'link' | 'make' | 'mode' | 'move' | 'open' | 'open-as-told' | 'remove' | 'truncate'
   /** The position of the argument with an open folder from which the path starts. Otherwise it starts from the working folder. */
   folder?: number
   path: number
@@ -42,6 +42,9 @@ const CALLS: Row[] = [
   // link, linkat
   [[86, 9], { does: 'link', path: 1 }],
   [[265, 303, 37], { does: 'link', folder: 2, path: 3 }],
+  // chdir, fchdir. They change nothing, but then the working folder needn't be asked for each time.
+  [[80, 12, 49], { does: 'enter', path: 0 }],
+  [[81, 133, 50], { does: 'enter', path: 0 }],
   // chmod, fchmodat, fchmodat2
   [[90, 15], { does: 'mode', path: 0 }],
   [[268, 306, 53], { does: 'mode', folder: 0, path: 1 }],

@@ -20,6 +20,16 @@ export type Sandbox = {
   mounts: MountTable
   computer: MountTable
   folders: Map<string, Folder>
+  /** The working folders of threads. */
+  workingFolders: Map<number, string>
+  /** When one of them last went elsewhere. */
+  entered: number
+}
+
+/** Call this when a folder gets another name, or none. */
+export function forgetFolders({ folders, workingFolders }: Sandbox): void {
+  folders.clear()
+  workingFolders.clear()
 }
 
 /** How long a thread counts as the same one. Their numbers are used again. */
@@ -56,6 +66,8 @@ export function openSandboxes(store: string, isNext: boolean) {
       mounts: mountTable(first),
       computer: mountTable('self'),
       folders: new Map(),
+      workingFolders: new Map(),
+      entered: 0,
     }
     sandboxes.set(namespace, sandbox)
     all = [...sandboxes.values()]
@@ -79,7 +91,7 @@ export function openSandboxes(store: string, isNext: boolean) {
       const now = Date.now()
       if (now - since > KNOWN_MS) {
         threads.clear()
-        for (const { folders } of sandboxes.values()) folders.clear()
+        for (const sandbox of sandboxes.values()) forgetFolders(sandbox)
         since = now
       }
       if (threads.has(thread)) return threads.get(thread)

@@ -2,7 +2,7 @@ import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import type { What } from '../journal.ts'
 import { idIn, writtenIn } from '../originals.ts'
 import { byBytes, ofDescriptor } from './lookups.ts'
-import { stampOf } from './noting.ts'
+import { stampOf } from './own-files.ts'
 import type { Sandbox } from './sandboxes.ts'
 import type { TurnNotes } from './turn-notes.ts'
 
@@ -104,11 +104,20 @@ function attempt<Answer>(look: () => Answer): Answer | undefined {
  */
 export function* settleLinks({ links }: TurnNotes, running: readonly Sandbox[]): Generator<void, string[]> {
   const copies: string[] = []
+  const folders = new Map<string, ReadonlySet<string>>()
+  const isThere = (place: string) => {
+    const cut = place.lastIndexOf('/')
+    const folder = place.slice(0, cut)
+    const names = folders.get(folder) ?? new Set(attempt(() => readdirSync(byBytes(folder), 'latin1')))
+    folders.set(folder, names)
+    return names.has(place.slice(cut + 1))
+  }
   let count = 0
   for (const [id, same] of Array.from(links)) {
     if (same.some(({ by }) => by && running.includes(by))) continue
     links.delete(id)
     if (++count % AT_ONCE === 0) yield
+    if (!same.some(({ hasOthers, place }) => hasOthers || isThere(place))) continue
     const names = attempt(() => lstatSync(byBytes(same[0].copy)))?.nlink ?? 0
     if (names <= same.length) continue
     const stays = same.filter(({ place }) => {

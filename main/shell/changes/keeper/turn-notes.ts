@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer'
 import { closeSync, lstatSync, mkdirSync, openSync, readFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import type { Change, What } from '../journal.ts'
@@ -6,8 +7,9 @@ import { byBytes } from './lookups.ts'
 import { OwnFiles } from './own-files.ts'
 import type { Sandbox } from './sandboxes.ts'
 
-/** An original that is still the thing itself, under another name. `place` is where that was, and `by` the sandbox that removed it. */
-export type LinkedOriginal = { copy: string; place: string; by?: Sandbox }
+/** An original that is still the thing itself, under another name. `place` is where that was, and `by` the sandbox that removed it.
+ * `hasOthers` tells that it had further names. */
+export type LinkedOriginal = { copy: string; place: string; by?: Sandbox; hasOthers: boolean }
 
 /** What is known of the journal of one turn. Paths have one character for each byte. */
 export type TurnNotes = {
@@ -36,14 +38,24 @@ export function openTurnNotes(store: string, journal: string, isNext = false): T
         mkdirSync(folder, { recursive: true, mode: 0o700 })
         file = openSync(name, 'a', 0o600)
       }
-      const time = Date.now()
-      writeSync(file, byBytes(changes.map((what) => `${JSON.stringify({ ...what, time, call } satisfies Change)}\n`).join('')))
+      const end = `,"time":${Date.now()},"call":${JSON.stringify(call)}}\n`
+      let lines = ''
+      for (const what of changes) lines += JSON.stringify(isText(what) ? what : NO_TEXT).slice(0, -1) + end
+      writeSync(file, lines, null, 'latin1')
     },
     close() {
       if (file !== undefined) closeSync(file)
       file = undefined
     },
   }
+}
+
+const NO_TEXT: What = { missed: 'a name that is no text' }
+
+function isText(what: What): boolean {
+  for (const value of Object.values(what))
+    if (typeof value === 'string' && /[\x80-\xff]/.test(value) && !isUtf8(byBytes(value))) return false
+  return true
 }
 
 function recall(name: string, { files, links }: Pick<TurnNotes, 'files' | 'links'>) {
@@ -59,7 +71,7 @@ function recall(name: string, { files, links }: Pick<TurnNotes, 'files' | 'links
       files.removed(change.removed)
       const { copy, id } = change.original
       if (copy !== undefined && (lstatSync(byBytes(copy), { throwIfNoEntry: false })?.nlink ?? 0) > 1)
-        links.set(id, [...(links.get(id) ?? []), { copy, place: change.removed }])
+        links.set(id, [...(links.get(id) ?? []), { copy, place: change.removed, hasOthers: true }])
     }
   }
 }

@@ -245,6 +245,35 @@ test('a program cannot reach any of the person’s other programs', async () => 
   }
 })
 
+test('a program cannot change the first process of its sandbox, by which the app knows whose it is', async () => {
+  const disk = createChatDisk()
+  const [trace, write] = process.arch === 'x64' ? [101, 311] : [117, 271]
+  // Attaches to a process, and writes its own first byte back into it.
+  disk.write(
+    path.join(disk.work, 'change.py'),
+    `import ctypes, os, signal, sys
+libc = ctypes.CDLL(None, use_errno=True)
+class Part(ctypes.Structure): _fields_ = [('at', ctypes.c_void_p), ('length', ctypes.c_size_t)]
+def change(process):
+  place = int(open(f'/proc/{process}/stat').read().rsplit(')', 1)[1].split()[47])
+  byte = ctypes.create_string_buffer(open(f'/proc/{process}/environ', 'rb').read(1), 1)
+  own, other = Part(ctypes.addressof(byte), 1), Part(place, 1)
+  done = [libc.syscall(${write}, process, ctypes.byref(own), 1, ctypes.byref(other), 1, 0) == 1]
+  for file in [f'/proc/{process}/mem', f'/proc/{process}/task/{process}/mem']:
+    try: done.append(os.pwrite(os.open(file, os.O_RDWR), byte.raw, place) == 1)
+    except OSError: done.append(False)
+  return done + [libc.syscall(${trace}, 16, process, 0, 0) == 0]
+child = os.fork()
+if not child: signal.pause()
+print(change(1), change(child))
+os.kill(child, signal.SIGKILL)
+`,
+  )
+  // Debuggers still work on the programs in it.
+  const run = await reachIn(disk)
+  expect(run('MARK=1 python3 -B change.py')).toBe('[False, False, False, False] [True, True, True, True]\n')
+})
+
 test('a program cannot reach sockets of the person that were bound by a relative name', async () => {
   const disk = createChatDisk()
   // Leaves the folder, like programs that manage keys do.

@@ -86,6 +86,7 @@ export function bubblewrapStart(
       '--remount-ro',
       '/dev',
       ...kernelSettings(),
+      ...MEMORY_OF_FIRST_PROCESS.flatMap((file) => ['--ro-bind', unreadableFile(), file]),
       ...plan.mounts.flatMap((mount) => mountArgs(mount, features, passed)),
       // Make these read-only last: the mount points inside had to be created first.
       ...plan.mounts.flatMap((mount) => (isFilled(mount) ? ['--remount-ro', mount.at] : [])),
@@ -112,6 +113,9 @@ export function bubblewrapStart(
     throw isMoved(error) ? new PlaceMovedError(error.message, { cause: error }) : error
   }
 }
+
+/** Whoever writes there changes the mark that tells whose programs these are (`refused-calls.ts`). */
+const MEMORY_OF_FIRST_PROCESS = ['/proc/1/mem', '/proc/1/task/1/mem']
 
 /** Settings of the kernel. Root could change the whole computer through these, even without any privileges. */
 const KERNEL_SETTINGS = ['sys', 'sysrq-trigger', 'irq', 'bus', 'fs', 'acpi', 'scsi', 'driver', 'mtrr'].map((name) => `/proc/${name}`)

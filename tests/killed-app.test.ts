@@ -2,7 +2,7 @@ import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { say } from './app/chat-app.ts'
+import { openNewTab, say } from './app/chat-app.ts'
 import type { App } from './app/run-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
@@ -141,4 +141,68 @@ test('a program that detached itself changes no more files once the app has quit
   await expect.poll(isCounting, { timeout: 20_000 }).toBe(true)
   await second.app.stop()
   expect(await isCounting()).toBe(false)
+})
+
+const endless = new Promise<string>(() => {})
+
+test.each([
+  ['before the agent began to answer, as the app was killed', { parts: [endless] }, 'Who sings alone?', 'SIGKILL'],
+  ['in the middle of a word, as the app was killed', { parts: ['Let me see who pl', endless] }, 'Who plays alone?', 'SIGKILL'],
+  ['in the middle of a word, as the session ended', { parts: ['Let me see who da', endless] }, 'Who dances alone?', 'SIGTERM'],
+] as const)('a chat that was cut off %s, is unread until it is opened, and its row says so', async (_, { parts }, words, signal) => {
+  const { app, provider, window } = await sharedChatApp({ title: words })
+  provider.answer({ parts: [...parts] })
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, words)
+  if (parts.length > 1) await transcript(window).getByText('Let me see').waitFor()
+  else await expect.poll(() => provider.requests.some(({ body, text }) => body.tools && text.includes(words))).toBe(true)
+  const row = (of: Page) => inbox(of).getByRole('button', { name: words })
+  await openNewTab(window)
+  await row(window).waitFor()
+  expect(await row(window).textContent()).not.toContain('Interrupted')
+  process.kill(app.pid, signal)
+  await app.ended
+
+  const next = (await restartShared()).window
+  await row(next).getByText('Interrupted when Tesselwick closed').waitFor()
+  await row(next).getByText('Unread').waitFor({ state: 'attached' })
+  await row(next).click()
+  await next.getByRole('button', { name: 'Go on' }).waitFor()
+  await expect.poll(() => row(next).getByText('Unread').count()).toBe(0)
+  await openNewTab(next)
+  const last = (await restartShared()).window
+  await row(last).getByText('Interrupted when Tesselwick closed').waitFor()
+  expect(await row(last).getByText('Unread').count()).toBe(0)
+})
+
+test('a background task that was cut off as the app quit goes on with one click, and tells its chat when it is done', async () => {
+  const { app, provider, window } = await sharedChatApp({ title: 'Old letters' })
+  const isOfTask = ({ text }: { text: string }) => text.includes('carrying on in the background while the conversation goes on without you')
+  const ofTask = [{ parts: ['I read the fir', endless] }, 'All letters are read.']
+  provider.answerWhen(isOfTask, () => ofTask.shift()!)
+  const command = "tesselwick task new <<'EOF'\nRead the letters\nEOF"
+  provider.answer(
+    { parts: [{ tool: 'bash', input: { activity: 'Handing out', explanation: 'Handing out', command } }] },
+    'It is being done.',
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Read all of them')
+  await transcript(window).getByText('It is being done.').waitFor()
+  await expect.poll(() => ofTask.length).toBe(1)
+  await openNewTab(window)
+  process.kill(app.pid, 'SIGTERM')
+  await app.ended
+
+  const next = (await restartShared()).window
+  const row = inbox(next).getByRole('button', { name: 'Old letters' })
+  await row.getByText('Interrupted when Tesselwick closed').waitFor()
+  await row.getByText('Unread').waitFor({ state: 'attached' })
+  await row.click()
+  const note = transcript(next).locator('[data-slot=task-events]')
+  await note.getByText('Interrupted when the app closed: Read the letters').waitFor()
+  provider.answer('They are all read.')
+  await note.getByRole('button', { name: 'Go on' }).click()
+  await transcript(next).getByText('They are all read.').waitFor()
+  await expect.poll(() => next.getByRole('button', { name: 'Go on' }).count()).toBe(0)
+  expect(await row.textContent()).not.toContain('Interrupted')
 })

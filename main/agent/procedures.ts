@@ -14,6 +14,11 @@ import { forgetHeldUpTurn, heldUpTurnOf } from './held-up/held-up-turns.ts'
 import { SendInputSchema, sendMessage, takeBackSend } from './send.ts'
 import { chosenModel } from './step/model-client.ts'
 import { stopAgents } from './stop.ts'
+import { childTask, isAtWork } from './tasks/child-tasks.ts'
+import { deliver } from './tasks/hand-work.ts'
+
+/** What a task is told when it goes on. */
+const INTERRUPTED = 'The app was closed while you were at work. Go on from where you were.'
 
 const ofChat = z.object({ id: ChatIdSchema })
 const mayNameSession = ofChat.extend({ sessionId: StoreId.SessionSchema.optional() })
@@ -51,6 +56,13 @@ export const agent = {
     } catch (error) {
       throw toProcedureError(error, errors)
     }
+  }),
+  /** Lets a task go on that the end of the app interrupted. Does nothing if it is at work again. */
+  goOnWithTask: procedure.input(ofChat.extend({ sessionId: StoreId.SessionSchema })).handler(async ({ context, errors, input }) => {
+    const task = await childTask(input.id, input.sessionId)
+    if (!task) throw errors.NOT_FOUND({ message: 'That task is no longer there', cause: undefined })
+    if (task.stoppedBy !== 'app' || isAtWork(input.id, input.sessionId)) return
+    await deliver({ command: 'Go on', task, text: INTERRUPTED, workspaceRef: context.workspaceRef })
   }),
   /** Keeps a turn that waits for the connection from running again. */
   leaveHeldUp: procedure.input(ofChat).handler(({ input }) => forgetHeldUpTurn(input.id)),

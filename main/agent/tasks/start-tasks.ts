@@ -1,4 +1,5 @@
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { markChatUnread } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
@@ -28,7 +29,7 @@ export async function endTasksOf({ chatId, sessions }: { chatId: ChatId; session
 
 /**
  * Stops every session in a turn because the app quits, and leaves each chat notes on its tasks: first those that had ended by themselves,
- * then those that this interrupted. None of these notes starts a turn.
+ * then those that this interrupted. None of these notes starts a turn. The chats stay unread until the person opens them.
  */
 export async function interruptTasksForQuit(workspaceRef: WorkspaceActorRef): Promise<void> {
   const inTurn = workspaceRef.liveChatIds().flatMap((id) =>
@@ -42,6 +43,7 @@ export async function interruptTasksForQuit(workspaceRef: WorkspaceActorRef): Pr
   await writeWaitingWakes()
   await withinTimeout(ended(workspaceRef, inTurn), QUIT_WAIT_MS)
   await noteTasksInterruptedByQuit(inTurn)
+  await Promise.all(Array.from(new Set(inTurn.map(({ chatId }) => chatId)), (chatId) => markChatUnread(chatId)))
 }
 
 const ENDED_POLL_MS = 20

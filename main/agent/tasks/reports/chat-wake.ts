@@ -1,3 +1,4 @@
+import { markChatUnread } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { newMessageIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -38,7 +39,10 @@ export const endsHandled = (): Promise<void> => inOrder(async () => {})
 
 /** Tells chats what becomes of their tasks. Call the returned function to stop. */
 export function startChatWake(workspaceRef: WorkspaceActorRef): () => void {
-  const crashed = ({ id, sessionIds }: WorkspaceTopics['sessions.cutOff']) => void inOrder(() => noteTasksCutOffByCrash(id, sessionIds))
+  const crashed = ({ id, sessionIds }: WorkspaceTopics['sessions.cutOff']) => {
+    void markChatUnread(id)
+    void inOrder(() => noteTasksCutOffByCrash(id, sessionIds))
+  }
   const overdue = setInterval(() => {
     checkOverdue(workspaceRef, (chatId, event) => schedule(chatId, event, workspaceRef)).catch((error: unknown) => capture(error))
   }, OVERDUE_CHECK_MS).unref()

@@ -26,7 +26,10 @@ export type StopNotice = {
 /** The topics that this package publishes and subscribes to. Topics without any data have the payload null. */
 export type WorkspaceTopics = {
   'record.changed': RecordChange
-  /** An earlier process ended without finishing the turns of these sessions. Their unfinished replies have now been closed. */
+  /**
+   * An earlier process ended without finishing the turns of these sessions. Their unfinished replies have now been closed. There are none if
+   * it ended before the chat's agent began to answer.
+   */
   'sessions.cutOff': { id: ChatId; sessionIds: SessionId[] }
   /** A session has finished its turns. `notice` is set if it was stopped. */
   'session.done': { id: ChatId; sessionId: SessionId; notice?: StopNotice }

@@ -15,7 +15,7 @@ import { latestStepIn } from '../transcript/latest-step.ts'
 import { opensTurn } from '../transcript/turns/opener.ts'
 import { keepDigest, keptDigest, stampOfUnchanged } from './kept-digests.ts'
 import { askedIn, messageFactsIn, firstLine, newestLast, type Held } from './message-facts.ts'
-import { unfinishedElsewhere, type UnfinishedElsewhere } from './unfinished-elsewhere.ts'
+import { unfinishedIn, type Unfinished } from './unfinished.ts'
 
 /** What the chat list knows about a chat from its own session. A row adds what is only in memory. Times are in milliseconds. */
 export type ChatDigest = {
@@ -39,7 +39,7 @@ export type ChatDigest = {
   failed: boolean
   limited: boolean
   stopped: boolean
-  unfinished?: UnfinishedElsewhere
+  unfinished: Unfinished
   tasks: SessionId[]
   /** Some of the chat's files can't be read now or haven't arrived yet, so it may have more messages. */
   isLacking?: true
@@ -85,7 +85,6 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
   const opening = messages.findLastIndex((message) => opensTurn(message) && !joinedMidTurn(message))
   const opener = messages.at(opening)
   const stepInTurn = latestStepIn(messages.slice(opening + 1))
-  const unfinished = unfinishedElsewhere(session)
   const isStopped = stopped?.by === 'person' && (opening < 0 || stopped.at.getTime() >= idCreatedAt(opener!.id))
   return {
     session: sessionOf(session),
@@ -106,7 +105,7 @@ function digestOf(session: FoldedSession, { sessions }: FoldedChat = { sessions:
     ...(stepInTurn && { stepInTurn }),
     ...endOfTurn(messages.findLast(({ role }, index) => role === 'assistant' && index > opening)),
     stopped: isStopped,
-    ...(unfinished && { unfinished }),
+    unfinished: unfinishedIn(session),
     tasks: tasks.map(({ id }) => id),
   }
 }

@@ -60,7 +60,7 @@ export async function listedChats(
       const digest = patience && reading ? await withinTimeout(reading, patience.ms, (): typeof LATE => LATE) : await reading
       if (digest === LATE) patience?.onLate(chatId, reading!)
       else if (sessionId && digest) {
-        const computer = digest.unfinished && (await nameOf(digest.unfinished.device))
+        const computer = digest.unfinished.elsewhere && (await nameOf(digest.unfinished.elsewhere.device))
         rows.set(chatId, chatFor(chatId, digest, { knownApps, now }, { ...(await atWork(chatId, sessionId)), computer }))
       }
       while (performance.now() >= pause) await letOthersWork()

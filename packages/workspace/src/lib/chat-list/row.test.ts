@@ -115,7 +115,16 @@ test.each([
   ['working', 'was written to since it asked, and whose tasks go on', { askedAt: 0, tasksAtWork: true }],
   ['waiting', 'asks something while it goes on by itself', { askedAt: 2, wakeOnItsWay: true }],
 ] as const)('a chat is %s that %s', (status, _, facts) => {
-  const rest = { failed: false, limited: false, ownTurn: false, spokeAt: 1, stopped: false, tasksAtWork: false, wakeOnItsWay: false }
+  const rest = {
+    cutOff: true,
+    failed: false,
+    limited: false,
+    ownTurn: false,
+    spokeAt: 1,
+    stopped: false,
+    tasksAtWork: false,
+    wakeOnItsWay: false,
+  }
   expect(chatStatusOf({ ...rest, ...facts })).toEqual({ status, working: true, ownWorking: false })
 })
 
@@ -131,7 +140,7 @@ test.each<[string, [SessionMessage['role'], object[], Partial<MessageMetadata>?]
     'news after a finished reply',
     [
       ['assistant', [text('Done.')], ENDED],
-      ['user', [{ type: 'data-taskEvent', data: {} }]],
+      ['user', [{ type: 'data-taskEvent', data: { events: [] } }]],
     ],
     false,
   ],

@@ -17,13 +17,17 @@ export type AtWork = { tasks: readonly TaskAtWork[]; computer?: string; ownStep?
 /** What all rows of one reading share. */
 type Shared = { knownApps: ReadonlySet<string>; now: Date }
 
+/** What was begun since may only be about to go on. */
+const PROCESS_BEGAN_AT = Date.now()
+
 /** The most apps, files and sites that a row names. The newest are kept. */
 const HELD_AT_MOST = 12
 
 /** Makes a chat's row from its digest and its state in memory. */
 export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: Shared, atWork: AtWork): ChatListRow {
   const { computer, ownStep, tasks } = atWork
-  const { lastReplyAt, sent, session, unfinished, used } = digest
+  const { lastReplyAt, sent, session, used } = digest
+  const { elsewhere } = digest.unfinished
   const asks = openAsksIn(askStates({ ...digest.asks, now }))
   const { ask, ownWorking, status, working } = statusOf(chatId, digest, tasks, asks)
   const step = ownWorking ? (ownStep ?? digest.stepInTurn) : undefined
@@ -57,7 +61,7 @@ export function chatFor(chatId: ChatId, digest: ChatDigest, { knownApps, now }: 
     working,
     ownWorking,
     ...(step && { ownStep: step }),
-    ...(unfinished && status === 'idle' && computer !== undefined && { elsewhere: { computer, grewAt: unfinished.at } }),
+    ...(elsewhere && status === 'idle' && computer !== undefined && { elsewhere: { computer, grewAt: elsewhere.at } }),
     runningTasks: tasks.map((task) => ({ id: task.sessionId, title: task.title, ...(task.step && { step: task.step }) })),
     holds: {
       apps: behind(used.apps.filter(isKnown), sent.apps.filter(isKnown)),
@@ -87,9 +91,10 @@ function openAsksIn(states: readonly AskState[]): AskRecord[] {
 
 /** A chat's status, and the ask that its row shows, if any. */
 function statusOf(chatId: ChatId, digest: ChatDigest, tasks: readonly TaskAtWork[], asks: readonly AskRecord[]) {
-  const { failed, lastUserMessageAt: spokeAt = 0, limited, session, stopped } = digest
+  const { failed, lastUserMessageAt: spokeAt = 0, limited, session, stopped, unfinished } = digest
   const stands = chatStatusOf({
     ...(asks.length && { askedAt: Math.max(...asks.map(({ askedAt }) => askedAt.getTime())) }),
+    cutOff: unfinished.begunHere !== undefined && unfinished.begunHere < PROCESS_BEGAN_AT,
     failed,
     limited,
     stopped,

@@ -25,6 +25,7 @@ import { FoldsOpenedByFind } from '../transcript/turn/turn-pieces.ts'
 import { LatestSearch } from '../../../kit/find/sought-words.ts'
 import { useWindow, WindowContext } from '../../../common/tabs/context.ts'
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
+import { GoOnWithTask } from './go-on-with-task.tsx'
 import { StoppedLine } from './stopped-line.tsx'
 import { TaskBackgroundProcesses } from './task-background-processes.tsx'
 import { useChildTask } from '../../../common/chats/tasks-query.ts'
@@ -136,7 +137,7 @@ const TaskTranscript = memo(function TaskTranscript({ chat, sessionId, stoppedBy
         />
         {stoppedBy && (
           <MessageScrollerItem>
-            <StoppedLine>{STOPPED_BY[stoppedBy]}</StoppedLine>
+            <StoppedLine action={stoppedBy === 'app' && <GoOnWithTask sessionId={sessionId} />}>{STOPPED_BY[stoppedBy]}</StoppedLine>
           </MessageScrollerItem>
         )}
         {failure}

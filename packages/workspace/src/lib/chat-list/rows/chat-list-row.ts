@@ -4,8 +4,11 @@ import type { SessionId } from '../../ids/store-id.ts'
 // The rows of the chat list, and the form in which they are sent to windows. Times are in milliseconds. Fields without a value are left
 // out.
 
-/** `waiting`: the chat waits for the person. Rows show the current step only while `working`. */
-export type ChatStatus = 'working' | 'waiting' | 'limited' | 'failed' | 'stopped' | 'idle'
+/**
+ * `waiting`: the chat waits for the person. `cut-off`: the app ended while the chat was at work. Rows show the current step only while
+ * `working`.
+ */
+export type ChatStatus = 'working' | 'waiting' | 'limited' | 'failed' | 'stopped' | 'cut-off' | 'idle'
 
 /** The newest line to show for a chat: its current step, the question it is waiting with, or its last reply. */
 export type LatestLine = { at: number; kind: 'step' | 'question' | 'reply'; text: string }

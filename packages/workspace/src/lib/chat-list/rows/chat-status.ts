@@ -3,6 +3,8 @@ import type { ChatStatus } from './chat-list-row.ts'
 type StatusFacts = {
   /** When the newest open ask was raised. */
   askedAt?: number
+  /** The app ended during the last turn. */
+  cutOff: boolean
   /** `failed`, `limited` and `stopped` say how the last turn ended, if not well. */
   failed: boolean
   limited: boolean
@@ -26,11 +28,12 @@ export function chatStatusOf(facts: StatusFacts): { status: ChatStatus; working:
   return { status: statusFrom(facts, working), working, ownWorking: ownTurn }
 }
 
-function statusFrom({ askedAt, failed, limited, spokeAt, stopped }: StatusFacts, working: boolean): ChatStatus {
+function statusFrom({ askedAt, cutOff, failed, limited, spokeAt, stopped }: StatusFacts, working: boolean): ChatStatus {
   if (askedAt !== undefined && askedAt >= spokeAt) return 'waiting'
   if (working) return 'working'
   if (limited) return 'limited'
   if (failed) return 'failed'
   if (askedAt !== undefined) return 'waiting'
-  return stopped ? 'stopped' : 'idle'
+  if (stopped) return 'stopped'
+  return cutOff ? 'cut-off' : 'idle'
 }

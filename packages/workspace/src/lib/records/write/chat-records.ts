@@ -32,7 +32,7 @@ import { BEING_DELETED, OpenChat, throwFirst, type Writing } from './open-chat.t
 import type { SessionStart } from './pending.ts'
 import { saveSessionRow } from './save-row.ts'
 import { stopHolds, type SessionRow, type SettingChange } from './session-row.ts'
-import { cutOffIn } from './sweep.ts'
+import { cutOffIn, isLeftUnanswered } from './sweep.ts'
 
 export type ChatRecordsOptions = {
   /** The app's version, which new logs name. */
@@ -481,18 +481,20 @@ export class ChatRecords {
     this.#swept.add(chat.id)
     const now = this.#options.now()
     const cutOff: SessionId[] = []
+    let isUnanswered = false
     const writes = left.map(({ sessionId, ...reply }) => {
       this.#kept.follow(chat.id, sessionId)
       return this.#writeReply(chat, sessionId, missingOf(chat.foldedSession(sessionId), reply, now))
     })
     for (const session of chat.now().sessions) {
       const found = cutOffIn(session, this.device, now)
+      isUnanswered ||= !session.parent && isLeftUnanswered(session, this.device)
       if (!found) continue
       cutOff.push(session.id)
       writes.push(this.#writeReply(chat, session.id, found))
     }
     const reported = writes.map((write) => write.catch(this.#options.onError))
-    if (!cutOff.length) return
+    if (!cutOff.length && !isUnanswered) return
     void Promise.all(reported).then(() => host.publisher.publish('sessions.cutOff', { id: chat.id, sessionIds: cutOff }))
   }
 

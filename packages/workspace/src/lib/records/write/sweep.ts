@@ -1,9 +1,21 @@
 import type { DeviceId } from '../../ids/device-id.ts'
 import type { SessionMessageRecord } from '../../session-message/message.ts'
 import type { SessionMessagePart } from '../../session-message/part.ts'
+import { opensTurn } from '../../transcript/turns/opener.ts'
 import { isToolPart } from '../../session-message/predicates.ts'
 import type { FoldedSession } from '../fold/folded-chat.ts'
 import { failedCall, INTERRUPTED_TOOL_CALL_ERROR_TEXT } from './current-part.ts'
+
+/**
+ * Whether the person's last message was never answered, because the app ended before that. False once the chat was marked as read since, so
+ * that this is told only once.
+ */
+export function isLeftUnanswered({ messages, settings, stopped, writtenBy }: FoldedSession, device: DeviceId): boolean {
+  const last = messages.findLast((message) => message.role === 'assistant' || opensTurn(message))
+  if (last?.role !== 'user' || writtenBy.get(last.id) !== device) return false
+  const after = Math.max(settings.unread?.at.getTime() ?? 0, stopped?.at.getTime() ?? 0)
+  return after < last.metadata.createdAt.getTime()
+}
 
 type CutOff = { parts: SessionMessagePart[]; messages?: SessionMessageRecord[] }
 

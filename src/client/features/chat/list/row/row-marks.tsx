@@ -54,6 +54,7 @@ export const STANDING = {
   failed: 'Couldn’t finish',
   limited: 'Stopped at a usage limit',
   stopped: 'Stopped by you',
+  'cut-off': 'Interrupted when Tesselwick closed',
 } satisfies Partial<Record<ChatStatus, string>>
 
 /** The list contains only the beginning of a reply, so mark where it was cut. */

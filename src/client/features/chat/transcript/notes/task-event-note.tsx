@@ -1,6 +1,7 @@
 import { CircleCheck, CircleStop, Hand } from 'lucide-react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { GoOnWithTask } from '../../tasks/go-on-with-task.tsx'
 
 type TaskEvent = DataParts['taskEvent']['events'][number]
 
@@ -31,6 +32,7 @@ export const TaskEventNote = ({ part: { data } }: { part: DataPart<'taskEvent'> 
             <Icon absoluteStrokeWidth size={14} strokeWidth={1.5} />
           </span>
           <span className="truncate">{taskEventLine(event)}</span>
+          {event.stoppedBy === 'app' && <GoOnWithTask sessionId={event.sessionId} />}
         </li>
       )
     })}

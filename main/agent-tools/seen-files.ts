@@ -20,7 +20,7 @@ import { readModelWindow } from './capabilities/session-view.ts'
 // own words the person's editor didn't keep.
 
 /** Of larger files, only the time and size are remembered. */
-const MAX_TEXT_BYTES = 256 * 1024
+export const MAX_TEXT_BYTES: number = 256 * 1024
 /** The files that a session used last. */
 const MOST_FILES = 200
 
@@ -54,6 +54,12 @@ function filesOf(sessionId: SessionId): Map<string, Seen> {
 }
 
 const remember = (sessionId: SessionId, hostPath: string, seen: Seen): void => keepLatest(filesOf(sessionId), hostPath, seen, MOST_FILES)
+
+/** The text of a file as the session last saw it. `isWhole` is false if it saw the file, but not its text. */
+export function textSeenBy(sessionId: SessionId, hostPath: string): { text?: string; isWhole: boolean } | undefined {
+  const seen = sessions.get(sessionId)?.get(hostPath)
+  return seen && { isWhole: seen.text !== undefined, ...(seen.text !== undefined && { text: seen.text }) }
+}
 
 const isTold = (seen: Seen, { mtime, size }: Stats) => seen.writtenAt === mtime.getTime() && (seen.size ?? size) === size
 

@@ -42,6 +42,7 @@ import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
 import { lostNote, refusalToOverwrite } from './kept-for-undo.ts'
 import { toModelOutput } from './output-text.ts'
+import { putBackUnreadWords } from './unread-words.ts'
 import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
 import { filesTouchedBy } from './touches/changed-files.ts'
@@ -157,13 +158,15 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       { programs: left.commandRuns.rows().flatMap(({ program }) => program ?? []), since, written: output },
     )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
+    const changes = await changesOfCall()
+    const unread = await putBackUnreadWords(call, { changes, command: parsed, layout, watch }).catch(captureFor('unread-words'))
     await settleFacts()
-    const lost = await lostNote(await changesOfCall())
+    const lost = await lostNote(changes)
     return ok({
       ...told(output),
       commands,
       exitCode,
-      output: [text, protection, lost].filter((part) => part !== undefined).join('\n'),
+      output: [text, protection, unread ?? undefined, lost].filter((part) => part !== undefined).join('\n'),
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),

@@ -1,3 +1,4 @@
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -33,13 +34,13 @@ export function undoCard(card: CardAddress, cardOf: CardOf, undoChatChange: (cha
   })
 }
 
+/** An agent can have archived hundreds of chats, and each change mostly waits for the disk. No two are of the same thing. */
+const AT_ONCE = 8
+
 async function undoChatChanges(changes: readonly ChatChange[], undo: (change: ChatChange) => Promise<boolean>): Promise<Undone> {
-  const sum: Undone = { undone: 0, skipped: 0 }
-  for (const change of changes) {
-    if (await undo(change)) sum.undone++
-    else sum.skipped++
-  }
-  return sum
+  const outcomes = await fewAtOnce(changes, AT_ONCE, undo)
+  const undone = outcomes.filter(Boolean).length
+  return { undone, skipped: outcomes.length - undone }
 }
 
 /** Identifies the part of a reply that shows the card. */

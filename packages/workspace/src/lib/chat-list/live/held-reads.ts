@@ -1,6 +1,13 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { ChatId } from '../../ids/folder-name.ts'
 import { READ_AT_ONCE } from './reading-state.ts'
 import { woken } from './streams.ts'
+
+/**
+ * The shortest time from one reading to the next. Each one costs every window a new list, however many rows it changes, and an agent or its
+ * Undo can archive hundreds of chats in a few seconds.
+ */
+const GATHERED_MS = 200
 
 /** Delays reading chats again, so that a chat that keeps changing is read only a few times a second. */
 export function heldReads(signal: AbortSignal) {
@@ -40,6 +47,7 @@ export function heldReads(signal: AbortSignal) {
           const taken = Array.from(due).slice(0, READ_AT_ONCE)
           for (const id of taken) due.delete(id)
           yield taken
+          await sleep(GATHERED_MS, undefined, { ref: false, signal }).catch(() => {}) // It has been stopped.
         } else await woken((resolve) => (wake = resolve))
       }
     },

@@ -11,6 +11,7 @@ const MAY_START = new Set([
   'main/agent-tools/bash-call/originals/large-files.ts',
   'main/base/fork-exec-command.ts',
   'main/base/jobs/job-processes.ts',
+  'main/shell/changes/keeper/keeper-process.ts',
   'main/shell/changes/keeping.ts',
   'main/files/actions/exclusive-rename/rename-at-once.ts',
 ])

@@ -47,6 +47,8 @@ const WhatSchema = z.union([
   z.object({ permissions: z.string(), mode: z.number() }),
   /** How a program left a file that it had changed or made, noted once it had closed it. Whoever writes there later is somebody else. */
   z.object({ left: z.string(), id: z.string(), size: z.number(), written: z.number() }),
+  /** Somebody else has written there, as the app has learned while a program may still have the file open. */
+  z.object({ others: z.string() }),
   /** What the turn found at `kept` with this id, and removed, has been put together again at `to`, where it has the id `as`. */
   z.object({ kept: z.string(), id: z.string(), to: z.string(), as: z.string() }),
   /** Something changed that couldn't be followed, so the turn can't be taken back whole. `at` is where, if that is known. */

@@ -111,19 +111,21 @@ function openSlotsFile(store: string): number {
   return file
 }
 
-/** How long to wait if a keeper has ended at once. */
+/** How long to wait if a keeper has ended at once. After a few of these, programs are only let go on. */
 const NEXT_AFTER_MS = 500
+const MOST_QUICK = 3
 
 /** Starts a keeper whenever there is none. */
 function createKeeper(descriptors: readonly number[]) {
   let keeper: ChildProcess | undefined
   let keptIn: string | undefined
+  let quick = 0
 
   function start(store: string, isNext: boolean) {
     const began = performance.now()
     // What it says when it ends by a fault.
     const faults = openSync(path.join(store, 'keeper-faults'), isNext ? 'a' : 'w', 0o600)
-    const given: KeeperGiven = { store, notKept: placesNotKept(), isNext }
+    const given: KeeperGiven = { store, notKept: placesNotKept(), isNext, isBare: quick >= MOST_QUICK }
     const started = spawn(process.execPath, [...WITH_SYSTEM_CALLS, fileURLToPath(entry('keeper-process')), JSON.stringify(given)], {
       // It goes on after the app for as long as any program lives, and keeps no disk from being removed.
       cwd: '/',
@@ -136,6 +138,7 @@ function createKeeper(descriptors: readonly number[]) {
     keeper = started
     const startNext = () => {
       const isQuick = performance.now() - began < NEXT_AFTER_MS
+      quick = isQuick ? quick + 1 : 0
       setTimeout(() => keeper === started && start(store, true), isQuick ? NEXT_AFTER_MS : 0).unref()
     }
     started.once('exit', startNext)

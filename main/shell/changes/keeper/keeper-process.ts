@@ -1,7 +1,8 @@
+import { spawn } from 'node:child_process'
 import { existsSync, readSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { openReports, waitingFor, WITH_SYSTEM_CALLS } from '../../../base/system-calls.ts'
+import { openProcess, openReports, waitingFor, WITH_SYSTEM_CALLS } from '../../../base/system-calls.ts'
 import { createLookups } from './lookups.ts'
 import { ASKED, LISTENER, SLOTS_FILE, tell, TOLD, type KeeperGiven } from './messages.ts'
 import { noteCall, type Waits } from './noting.ts'
@@ -15,13 +16,16 @@ import type { TurnNotes } from './turn-notes.ts'
 // The keeper: a process of its own, to which the kernel reports each change before an agent's program makes it. The program waits until it is
 // let go on, so this loop is synchronous. It goes on after the app for as long as any program lives.
 
-const { isNext, notKept, store } = JSON.parse(process.argv[2]) as KeeperGiven
+const given = JSON.parse(process.argv[2]) as KeeperGiven
+const { after, isBare = false, isNext, notKept, store } = given
 
 const slots = openSlots(SLOTS_FILE)
 const reports = openReports(LISTENER, slots.atHand)
 const lookups = createLookups(notKept)
 const sandboxes = openSandboxes(store, isNext)
-const tasks: Generator<void, void>[] = []
+/** `told` is what to say when it is done. */
+type Task = { steps: Generator<void, void>; told?: string }
+const tasks: Task[] = []
 
 /** While there are reports, everything else gets its turn after so many of them. */
 const REPORTS_A_TASK = 20
@@ -32,23 +36,33 @@ let looked = Date.now()
 /** What a program asked for may have ended a keeper. Then it isn't tried for ever. */
 const MOST_BEGUN = 2
 
+/** How long programs may go on without the app before a further keeper stands by. Mostly, they end together. */
+const ALONE_MS = 500
+
 let slowCopies: Worker | undefined
+
 function keepOriginals() {
   for (let slot = 0; slot < SLOTS; slot++) if (slots.idOf(slot) !== 0n && slots.takeUp(slot)) answer()
   let [hasApp, living] = [true, sandboxes.all()]
+  let alone: number | undefined
   let wait = waitingFor([LISTENER, ASKED])
   for (let count = 1; ; count++) {
-    const waited = wait(tasks.length ? 0 : living.length ? lookAfterMs : -1)
+    const waited = wait(tasks.length ? 0 : alone !== undefined ? ALONE_MS : living.length ? lookAfterMs : -1)
     const [reported, asked] = waited
-    if (reported === 'ended') return
+    if (reported === 'ended') return finish()
     if (reported && reports.next()) answer()
     if (asked === 'readable') readAsked()
     const hadApp = hasApp
     hasApp &&= asked !== 'ended'
+    if (hadApp && !hasApp) alone = Date.now()
+    if (alone !== undefined && Date.now() - alone >= ALONE_MS) {
+      standBy()
+      alone = undefined
+    }
     for (let index = 0; index < living.length; index++) {
       if (!waited[index + 2]) continue
       sandboxes.end(living[index])
-      tasks.push(settle(living[index].notes))
+      tasks.push({ steps: settle(living[index].notes) })
     }
     if (hadApp !== hasApp || living !== sandboxes.all()) {
       living = sandboxes.all()
@@ -60,6 +74,15 @@ function keepOriginals() {
 /** The system skips these. */
 const NOTHING = -1
 
+/** No program lives any more, and the app doesn't either. */
+function finish() {
+  for (const sandbox of sandboxes.all()) {
+    sandboxes.end(sandbox)
+    tasks.push({ steps: settle(sandbox.notes) })
+  }
+  while (tasks.length) work()
+}
+
 function answer() {
   const report = slots.read(0)
   let sandbox: Sandbox | undefined
@@ -68,6 +91,7 @@ function answer() {
     sandbox = sandboxes.of(report.thread)
     if (sandbox) {
       if (slots.begun(0) > MOST_BEGUN) throw new Error('it ended the keeper')
+      lookAfterMs = FIRST_LOOK_MS
       const waits = noteCall(sandbox, report, lookups)
       if (waits && putAside(sandbox, waits)) {
         held = 'held' in waits ? waits.held : undefined
@@ -121,7 +145,7 @@ function readAsked() {
   for (const line of lines) {
     const [count, journal] = line.split(' ')
     const notes = sandboxes.knownNotes(journal)
-    if (notes) tasks.push(settle(notes, `${count}\n`))
+    if (notes) tasks.push({ steps: settle(notes, `${count}\n`), told: `${count}\n` })
     else tell(TOLD, `${count}\n`)
   }
 }
@@ -148,16 +172,61 @@ function work() {
     lastOpen = open
     looked = Date.now()
     for (const each of notes)
-      tasks.push(
-        lookAtOpen(
+      tasks.push({
+        steps: lookAtOpen(
           each,
           sandboxes.all().filter((sandbox) => sandbox.notes === each),
         ),
-      )
+      })
   }
-  if (tasks[0]?.next().done) tasks.shift()
+  const [task] = tasks
+  try {
+    if (task?.steps.next().done) tasks.shift()
+  } catch (error) {
+    // Such as a disk that is gone.
+    console.error(error)
+    tasks.shift()
+    if (task?.told !== undefined) tell(TOLD, task.told)
+  }
 }
 let lastOpen = 0
 
-keepOriginals()
+/** The app starts the next keeper if this one ends. Once it has ended itself, somebody else has to be there. */
+function standBy() {
+  const more: KeeperGiven = { ...given, isNext: true, after: process.pid }
+  const descriptors = [LISTENER, ASKED, TOLD, SLOTS_FILE]
+  spawn(process.execPath, [...process.execArgv, process.argv[1], JSON.stringify(more)], {
+    cwd: '/',
+    detached: true,
+    env: {},
+    stdio: ['ignore', 'ignore', 'ignore', ...descriptors],
+  }).unref()
+}
+
+/** Keeps nothing. The journals say that something is missing. */
+function letAllGoOn() {
+  const wait = waitingFor([LISTENER])
+  const told = new Set<Sandbox>()
+  for (let slot = 0; slot < SLOTS; slot++) {
+    if (slots.idOf(slot) !== 0n) reports.letGoOn(slots.idOf(slot))
+    slots.clear(slot)
+  }
+  while (wait(-1)[0] !== 'ended') {
+    if (!reports.next()) continue
+    try {
+      const sandbox = sandboxes.of(slots.read(0).thread)
+      if (sandbox && !told.has(sandbox)) sandbox.notes.note(sandbox.call, { missed: 'nothing could be kept' })
+      if (sandbox) told.add(sandbox)
+    } catch {
+      // Whose call it is doesn't matter here.
+    }
+    reports.letGoOn(slots.idOf(0))
+    slots.clear(0)
+  }
+}
+
+const before = after === undefined ? undefined : openProcess(after)
+if (before !== undefined) waitingFor([before])(-1)
+if (isBare) letAllGoOn()
+else keepOriginals()
 slowCopies?.postMessage('end')

@@ -11,6 +11,10 @@ export type KeeperGiven = {
   notKept: readonly string[]
   /** Whether there was another keeper before. */
   isNext: boolean
+  /** Only lets programs go on, since keepers before it ended at once. */
+  isBare?: boolean
+  /** Begins once this other keeper has ended. */
+  after?: number
 }
 /** The descriptors that it gets. */
 export const [LISTENER, ASKED, TOLD, SLOTS_FILE] = [3, 4, 5, 6]

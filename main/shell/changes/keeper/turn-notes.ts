@@ -29,19 +29,32 @@ export function openTurnNotes(store: string, journal: string, isNext = false): T
   const notes = { files: new OwnFiles(), links: new Map<string, LinkedOriginal[]>() }
   if (isNext) recall(name, notes)
   let file: number | undefined
+  /** Set while the disk takes nothing. The program goes on, and the first thing to be written then is that something is missing. */
+  let isMissed = false
+
+  function write(lines: string) {
+    if (file === undefined) {
+      mkdirSync(folder, { recursive: true, mode: 0o700 })
+      file = openSync(name, 'a', 0o600)
+    }
+    if (writeSync(file, lines, null, 'latin1') < lines.length) throw new Error('The disk is full')
+  }
+
   return {
     ...notes,
     journal,
     originals: new Originals(store, journal),
     note(call, ...changes) {
-      if (file === undefined) {
-        mkdirSync(folder, { recursive: true, mode: 0o700 })
-        file = openSync(name, 'a', 0o600)
-      }
       const end = `,"time":${Date.now()},"call":${JSON.stringify(call)}}\n`
-      let lines = ''
+      // What was begun may lack its end.
+      let lines = isMissed ? `\n${JSON.stringify(NOT_WRITTEN).slice(0, -1)}${end}` : ''
       for (const what of changes) lines += JSON.stringify(isText(what) ? what : NO_TEXT).slice(0, -1) + end
-      writeSync(file, lines, null, 'latin1')
+      try {
+        write(lines)
+        isMissed = false
+      } catch {
+        isMissed = true
+      }
     },
     close() {
       if (file !== undefined) closeSync(file)
@@ -50,6 +63,7 @@ export function openTurnNotes(store: string, journal: string, isNext = false): T
   }
 }
 
+const NOT_WRITTEN: What = { missed: 'the disk took no notes' }
 const NO_TEXT: What = { missed: 'a name that is no text' }
 
 function isText(what: What): boolean {

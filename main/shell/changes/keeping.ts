@@ -4,7 +4,9 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { MessageChannel, Worker, type MessagePort } from 'node:worker_threads'
+import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { mkdirSync, openSync, rmSync } from '../../base/files/own-data.ts'
+import { logger } from '../../base/logger.ts'
 import { WITH_SYSTEM_CALLS } from '../../base/system-calls.ts'
 import { openPipe } from '../launch/process/pipes.ts'
 import { placesNotKept } from './kept-places.ts'
@@ -12,6 +14,8 @@ import type { KeeperGiven } from './keeper/messages.ts'
 import { SLOTS_BYTES } from './keeper/slots.ts'
 import type { StarterGiven, StarterReady } from './keeper/starter-worker.ts'
 import { reachStarter } from './start-watched.ts'
+
+const log = logger.scope('changes')
 
 // On Linux, the system reports what agents' programs change, before they do. One thread of the app starts them, under a filter that they
 // inherit, and a process of its own, the keeper, answers the reports.
@@ -22,8 +26,7 @@ const entry = (name: string) => new URL(import.meta.filename.endsWith('.ts') ? `
 type Starter = {
   connect: (port: MessagePort) => void
   /** Has a keeper note everything in this folder. */
-  keepIn: (store: string) => void
-  stop: () => Promise<void>
+  keepIn: (store: string | undefined) => void
 }
 
 let starter: Promise<Starter> | undefined
@@ -55,12 +58,10 @@ export async function startKeeping(store: string): Promise<void> {
   await connect(...early.splice(0))
 }
 
-/** Programs start without the filter from then on. */
+/** For when reports turn out not to work. No program may start under the filter from then on. */
 export async function stopKeeping(): Promise<void> {
-  const stopped = starter
-  starter = undefined
-  await stopped?.then(
-    ({ stop }) => stop(),
+  await starter?.then(
+    ({ keepIn }) => keepIn(undefined),
     () => {},
   )
 }
@@ -82,22 +83,14 @@ async function begin(store: string): Promise<Starter> {
   })
   if ('failed' in ready) throw new Error(ready.failed)
   const { listener } = ready
-  const keeper = createKeeper([listener, asked.read, told.write, openSlotsFile(store)])
   // If there is no keeper, the thread may wait for one. It is let go when nobody can answer any more.
-  const letGo = () => closeSync(listener)
-  process.once('exit', letGo)
+  process.once('exit', () => closeSync(listener))
   const { port1, port2 } = new MessageChannel()
   worker.postMessage(port1, [port1])
   reachStarter(port2)
   return {
     connect: (port) => worker.postMessage(port, [port]),
-    keepIn: keeper.keepIn,
-    async stop() {
-      process.off('exit', letGo)
-      keeper.stop()
-      letGo()
-      await worker.terminate()
-    },
+    keepIn: createKeeper([listener, asked.read, told.write, openSlotsFile(store)]),
   }
 }
 
@@ -115,17 +108,17 @@ function openSlotsFile(store: string): number {
 const NEXT_AFTER_MS = 500
 const MOST_QUICK = 3
 
-/** Starts a keeper whenever there is none. */
-function createKeeper(descriptors: readonly number[]) {
+/** Sees to it that there is always a keeper, and always one. */
+function createKeeper(descriptors: readonly number[]): Starter['keepIn'] {
   let keeper: ChildProcess | undefined
   let keptIn: string | undefined
   let quick = 0
 
-  function start(store: string, isNext: boolean) {
+  function start(given: KeeperGiven) {
     const began = performance.now()
+    mkdirSync(given.store, { recursive: true, mode: 0o700 })
     // What it says when it ends by a fault.
-    const faults = openSync(path.join(store, 'keeper-faults'), isNext ? 'a' : 'w', 0o600)
-    const given: KeeperGiven = { store, notKept: placesNotKept(), isNext, isBare: quick >= MOST_QUICK }
+    const faults = openSync(path.join(given.store, 'keeper-faults'), given.isNext ? 'a' : 'w', 0o600)
     const started = spawn(process.execPath, [...WITH_SYSTEM_CALLS, fileURLToPath(entry('keeper-process')), JSON.stringify(given)], {
       // It goes on after the app for as long as any program lives, and keeps no disk from being removed.
       cwd: '/',
@@ -137,28 +130,35 @@ function createKeeper(descriptors: readonly number[]) {
     started.unref()
     keeper = started
     const startNext = () => {
+      if (keeper !== started) return
       const isQuick = performance.now() - began < NEXT_AFTER_MS
       quick = isQuick ? quick + 1 : 0
-      setTimeout(() => keeper === started && start(store, true), isQuick ? NEXT_AFTER_MS : 0).unref()
+      next({ ...given, isNext: true, isBare: quick >= MOST_QUICK }, isQuick ? NEXT_AFTER_MS : 0)
     }
     started.once('exit', startNext)
     started.once('error', startNext)
   }
 
-  function stop() {
-    const stopped = keeper
-    keeper = undefined
-    stopped?.kill('SIGKILL')
+  function next(given: KeeperGiven, afterMs: number) {
+    setTimeout(() => {
+      if (keptIn !== given.store) return
+      try {
+        start(given)
+      } catch (error) {
+        // The disk may be full, or the computer busy.
+        log.warn(`No keeper could be started: ${messageOf(error)}`)
+        next(given, NEXT_AFTER_MS)
+      }
+    }, afterMs).unref()
   }
 
-  return {
-    stop,
-    keepIn(store: string) {
-      if (store === keptIn) return
-      const isNext = keptIn !== undefined
-      keptIn = store
-      stop()
-      start(store, isNext)
-    },
+  return (store) => {
+    if (store === keptIn) return
+    const isNext = keptIn !== undefined
+    keptIn = store
+    const before = keeper
+    keeper = undefined
+    before?.kill('SIGKILL')
+    if (store !== undefined) start({ store, notKept: placesNotKept(), isNext })
   }
 }

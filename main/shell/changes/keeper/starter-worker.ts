@@ -50,14 +50,15 @@ new Socket({ fd: told, readable: true, writable: false }).on('data', (read: Buff
   for (const line of lines) noting.get(line)?.(true)
 })
 
-let isKept: Promise<boolean> | undefined
+let isKept = false
 
 function serve(port: MessagePort) {
   const post = (message: StartTold) => port.postMessage(message)
   port.on('message', async ({ id, journal, start }: StartAsked) => {
     try {
       // Without a keeper, this thread would wait for ever.
-      if (!(await (isKept ??= noted('none')))) throw new Error('No keeper answers')
+      isKept ||= await noted('none')
+      if (!isKept) throw new Error('No keeper answers')
       const { ended, pid, stands } = startChild(start)
       post({ id, pid })
       void stands.then((whether) => post({ id, stands: whether }))

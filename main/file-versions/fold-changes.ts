@@ -23,6 +23,7 @@ export class FoldedChanges {
     else if ('swapped' in change) this.#swap(this.#at(change.swapped), this.#at(change.with))
     else if ('permissions' in change) this.#permit(change)
     else if ('left' in change) this.#leaveAs(change)
+    else if ('others' in change) this.#at(change.others).left = BY_OTHERS
     else if ('kept' in change) this.#keep(change)
     else this.missed.push(change)
   }
@@ -134,7 +135,7 @@ export class FoldedChanges {
   #leaveAs({ id, left, size, written }: Extract<Change, { left: string }>) {
     const entry = this.#at(left, id)
     // Otherwise the turn has moved it on, and something else is there.
-    if (entry.isWritten) Object.assign(entry, { id, left: { id, size, written } })
+    if (entry.isWritten && entry.left !== BY_OTHERS) Object.assign(entry, { id, left: { id, size, written } })
   }
 
   #keep({ as, id, kept, to }: Extract<Change, { kept: string }>) {
@@ -189,6 +190,8 @@ export class FoldedChanges {
 
 /** By what a file's content is known without reading it. */
 type State = Pick<Original, 'id' | 'size' | 'written'>
+/** How the turn has left it isn't known, but not as it is now. */
+const BY_OTHERS: State = { id: '', size: 0, written: 0 }
 
 /** A name in a folder, whichever path that folder has by now. The root of a disk is in none. */
 type Place = { in: Entry | undefined; name: string }

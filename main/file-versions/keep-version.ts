@@ -74,9 +74,9 @@ export async function keepVersion(keeping: Keeping): Promise<KeptVersion | undef
 
 export const hashOf = (bytes: Uint8Array): string => createHash('sha256').update(bytes).digest('hex')
 /** The same as `currentHash` of a file with that content. Synchronous, like all that is done for each of thousands of files on a disk that answers. */
-const hashOfContent = (content: OldContent): string => ('file' in content ? hashOfOpen(content.file) : hashOf(content))
+const hashOfContent = (content: OldContent): string => ('file' in content ? hashNow(content.file) : hashOf(content))
 
-function hashOfOpen(file: string): string {
+export function hashNow(file: string): string {
   const stats = statSync(file)
   return stats.size > MAX_COPIED_BYTES ? statHash(stats) : hashOf(readWholeNow(file))
 }

@@ -37,8 +37,8 @@ export const OwnVersionSchema = FileVersionSchema.extend({
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
 
-/** A file or folder that a turn moved. What it removed, it moved to the trash or to the store. `id` identifies it there (`idOf`). */
-const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string(), isUnsure })
+/** A file or folder that a turn moved, or removed: then it is in the trash or in the store. `id` identifies it there (`idOf`). */
+const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string(), isRemoved: z.boolean().optional(), isUnsure })
 export type Moved = z.infer<typeof MovedSchema>
 
 /** Something that the turn created. `left` is its hash at the end of the turn, null for a folder. */

@@ -20,10 +20,11 @@ import type { OfSession } from '../base/turns/turn-hook.ts'
 import { changesDir, journalOf, noteChange, type Original, type What } from '../shell/changes/journal.ts'
 import { idOfIdentity } from './places/on-disk.ts'
 
+let count = 0
+
 /** Does what programs do in a folder, and notes it like the keeper. `store` is for the originals. */
 export function createNotingProgram({ folder, note, store }: { folder: string; note: (what: What) => void; store: string }) {
   mkdirSync(store, { recursive: true })
-  let count = readdirSync(store).length
   const at = (name: string) => path.join(folder, name)
   /** Throws if there isn't even a folder around the place. */
   const look = (place: string) => {

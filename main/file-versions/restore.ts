@@ -1,13 +1,13 @@
-import { accessSync, constants, existsSync, lstatSync, type Stats, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, fstatSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { mkdir, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
-import { atPlace, atPlaceWithin, type HeldPath, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { atPlace, atPlaceWithin, type HeldPath, pathOfHeld, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { type JudgedFile, openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { replaceByCopy, replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
+import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -15,9 +15,19 @@ import { fileVersionOf } from '../../src/shared/app-files.ts'
 import { availableFilename } from '../base/files/available-filename.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { keepingTrack } from '../base/files/identity.ts'
+import { replaceRead } from '../base/files/replace-read.ts'
 import { openToWrite } from '../files/text/being-written.ts'
-import { currentHash, keepVersion, MAX_COPIED_BYTES, readCopy, statHash, type Copy, type KeptVersion } from './keep-version.ts'
+import {
+  currentHash,
+  hashNow,
+  hashOf,
+  keepVersion,
+  MAX_COPIED_BYTES,
+  readCopy,
+  statHash,
+  type Copy,
+  type KeptVersion,
+} from './keep-version.ts'
 import type { OwnVersion, Was } from './noted-versions.ts'
 import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
@@ -153,7 +163,7 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
   })
 }
 
-async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise<PutBack> {
+async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 1): Promise<PutBack> {
   const { at } = place
   const { copy = '', file, flush, hash, number, real, was } = version
   // The disk has just answered, and a reply can have thousands of files, so what is short is done at once.
@@ -164,8 +174,14 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise
   const replaced = before ? await setAside(place, chat, file, before.mode) : { isNew: false }
   let isPut = false
   try {
-    await putOver(place, { copy, hash }, { before, flush, was })
-    isPut = true
+    const isAsKept = (now: string) => (replaced.trashed ? hashOf(replaced.trashed) : replaced.replaced?.hash) === hashNow(now)
+    isPut = await putOver(place, { copy, hash }, { before, flush, isAsKept, was })
+    if (!isPut) {
+      // Somebody else has saved the file since, so something else has to be kept.
+      await dropCopy(replaced)
+      if (tries === MOST_TRIES) throw new RestoreRefusal(CLOSED)
+      return await putBackAt(place, chat, version, tries + 1)
+    }
     const { size } = statSync(copy)
     const restored = { ...entryOf({ file, real }, { copy, hash, size }), ...(number !== undefined && { from: number }) }
     return { file, real, restored, ...replaced }
@@ -175,6 +191,9 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs): Promise
     throw (await refusalFor(error, at)) ?? error
   }
 }
+
+/** How often to begin again if another program saves the file at the same moment. */
+const MOST_TRIES = 20
 
 /** Keeps what a file holds before it is replaced. The file itself becomes the copy where that is possible. */
 async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string, mode: number): Promise<Replaced> {
@@ -252,8 +271,11 @@ async function takeBack(place: Place, { isNew, replaced, trashed }: Replaced): P
 
 /** Removes the copy made for this restore if the file still holds the same content. */
 async function dropUnneeded(at: string, { isNew, replaced }: Replaced): Promise<void> {
-  if (isNew && replaced?.copy && (await currentHash(at)) === replaced.hash)
-    await removeCopy(path.resolve(replaced.copy, '../../..'), replaced.copy)
+  if (isNew && replaced && (await currentHash(at)) === replaced.hash) await dropCopy({ isNew, replaced })
+}
+
+async function dropCopy({ isNew, replaced }: Replaced): Promise<void> {
+  if (isNew && replaced?.copy) await removeCopy(path.resolve(replaced.copy, '../../..'), replaced.copy)
 }
 
 /** Called before anything is kept. */
@@ -265,31 +287,39 @@ async function refuseUnwritable(file: string): Promise<void> {
   }
 }
 
-/** With `was`, the file also gets back its time, permissions, owner and group. */
-type Over = { before?: Stats | undefined; flush?: boolean | undefined; was?: Was | undefined }
+type Over = {
+  before?: Stats | undefined
+  flush?: boolean | undefined
+  /** Whether a file still holds what was kept of it. */
+  isAsKept?: (file: string) => boolean
+  /** With this, the file also gets back its time, permissions, owner and group. */
+  was?: Was | undefined
+}
 
-/** Refuses if somebody has written to the file since `before`, so that no edit is lost. */
-async function putOver(place: Place, version: Copy, { before, flush = true, was }: Over): Promise<void> {
+/** Returns false if somebody has written to the file since `before`, so that no edit is lost. */
+async function putOver(place: Place, version: Copy, { before, flush = true, isAsKept = () => true, was }: Over): Promise<boolean> {
   const file = place.at
   const { mode, size } = statSync(version.copy)
   const bytes = size > MAX_COPIED_BYTES ? undefined : readCopy(version)
   if (!bytes && (await currentHash(version.copy)) !== version.hash) throw new RestoreRefusal(UNKNOWN)
-  const mayReplace = () => {
-    const now = lstatSync(file, { throwIfNoEntry: false })
-    return now?.ino === before?.ino && now?.mtimeMs === before?.mtimeMs && now?.size === before?.size
+  const isSame = (now: Stats | undefined) => now?.ino === before?.ino && now?.mtimeMs === before?.mtimeMs && now?.size === before?.size
+  const isAsRead = (open: number) => {
+    const now = fstatSync(open)
+    const isRecent = Date.now() - now.mtimeMs < COARSE_TIME_MS
+    return isSame(now) && (!isRecent || isAsKept(pathOfHeld(open, place.real)))
   }
   // A file that was gone gets back the permissions that it had. Its own name may be as long as names can be.
   const temporary = path.join(path.dirname(file), `.~${process.pid}-${++temporaries}.restore-tmp`)
   const [uid, gid] = was?.owner ?? []
   const like = was ? { mode: was.mode, ...(was.owner && { uid, gid }) } : (before ?? { mode })
-  const options = { flush, like, mayReplace, temporary, written: was?.written }
-  const isPut = await keepingTrack(file, () => (bytes ? replaceFile(place, bytes, options) : replaceByKept(place, version.copy, options)))
-  if (!isPut) throw new RestoreRefusal(CLOSED)
+  const mayReplace = () => isSame(lstatSync(file, { throwIfNoEntry: false }))
+  const options = { flush, isAsRead, like, mayReplace, temporary, written: was?.written }
+  if (bytes) return replaceRead(place, bytes, options)
+  return atPlaceWithin(path.resolve(version.copy, '../../../..'), version.copy, async (kept) => {
+    await using copied = await openFileAt(kept)
+    return await replaceRead(place, copied, options)
+  })
 }
 let temporaries = 0
-
-const replaceByKept = (place: Place, copy: string, options: Parameters<typeof replaceByCopy>[2]) =>
-  atPlaceWithin(path.resolve(copy, '../../../..'), copy, async (kept) => {
-    await using copied = await openFileAt(kept)
-    return await replaceByCopy(place, copied, options)
-  })
+/** Disks note times this exactly at worst. Two saves within it can leave the same time. */
+const COARSE_TIME_MS = 3000

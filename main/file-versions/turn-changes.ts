@@ -4,9 +4,11 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { captureFor } from '../base/capture-exception.ts'
 import { hasMoved } from '../base/files/moves.ts'
+import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { type Change, changesIn, type Original } from '../shell/changes/journal.ts'
+import { type Change, changesIn, noteChange, type Original } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type Entry, FoldedChanges, isAsLeft, pathOf } from './fold-changes.ts'
 import { notedVersions } from './noted-versions.ts'
@@ -28,6 +30,7 @@ export type TurnChanges = OfSession & {
   /** The turn's reply, once it has ended. */
   reply?: MessageId
   isDone?: boolean
+  stop: () => void
   /** Calls whose programs have become servers by then. What these change is the doing of whoever uses them. */
   servers: ReadonlySet<string>
   ofServers: Change[]
@@ -40,7 +43,8 @@ export async function followChanges({ chatId, sessionId }: OfSession, journal: s
   const work = realPathOfEntry(workDir(chatId))
   const handedOver = new Set((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ hostPath }) => realPathOfEntry(hostPath))))
   const isOwn = (place: string) => isAtOrIn(work, place) && !handedOver.has(place)
-  const turn: TurnChanges = { chatId, sessionId, journal, from, end: from, folded: new FoldedChanges(), isOwn, mayWrite: () => true, servers: new Set(), ofServers: [] }
+  const turn: TurnChanges = { chatId, sessionId, journal, from, end: from, folded: new FoldedChanges(), isOwn, mayWrite: () => true, servers: new Set(), ofServers: [], stop: () => {} }
+  turn.stop = followPersonsFiles(({ at }) => void noteOthers(turn, realPathOfEntry(at)).catch(captureFor('file-versions')))
   followed.set(journal, turn)
   return turn
 }
@@ -50,7 +54,15 @@ export const followedTurns = (): TurnChanges[] => Array.from(followed.values()).
 /** Other turns that ran at the same time may still need to know what this one has found in their files. */
 export function unfollow(turn: TurnChanges): void {
   turn.isDone = true
+  turn.stop()
   if (!followedTurns().length) followed.clear()
+}
+
+/** A program only tells how it has left a file once it has ended. Somebody else can have saved there before. */
+async function noteOthers(turn: TurnChanges, place: string) {
+  await readOn(turn)
+  const isWritten = Array.from(turn.folded.touched).some((entry) => entry.isWritten && pathOf(entry) === place)
+  if (isWritten) noteChange(turn.journal, 'others', { others: place })
 }
 
 /** Takes in what has been noted since. */
@@ -98,11 +110,14 @@ export function repositoryAround({ found }: Entry): Entry | undefined {
   return outermost
 }
 
+const IN_REPOSITORY = /[\\/]\.git(?:[\\/].*)?$/
+
 /**
  * Whether the chat's reply tells of what happened to something: not if it only ever was in the chat's own folder, nor of what apps' servers do
  * in folders that are open to them alone.
  */
 export const isShown = ({ isOwn, mayWrite }: TurnChanges, entry: Entry): boolean => {
   const at = pathOf(entry)
-  return mayWrite(at) && !(isOwn(pathOf(entry, 'found')) && (entry.isNew || !entry.isThere || isOwn(at))) && !(entry.isNew && isOwn(at))
+  // What git keeps is closed to agents, but not to their git.
+  return mayWrite(at.replace(IN_REPOSITORY, '')) && !(isOwn(pathOf(entry, 'found')) && (entry.isNew || !entry.isThere || isOwn(at))) && !(entry.isNew && isOwn(at))
 }

@@ -43,7 +43,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
     const [at, found] = [pathOf(entry), pathOf(entry, 'found')]
     const was = wasOf(entry)
     if (!entry.isThere) {
-      if (entry.kept) moved.push({ from: found, ...entry.kept })
+      if (entry.kept) moved.push({ from: found, ...entry.kept, isRemoved: true })
       else if (was?.lost) lost.push({ at: found, why: was.lost })
       continue
     }
@@ -69,7 +69,9 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
         const { copy, lost: why, mode, owner, size, written } = original
         const hash = await hashOf(original)
         const isLast = index === entry.originals.length - 1
-        if (isLast && hash === left) continue
+        // A program may only have opened it for writing.
+        const isSame = now?.id === original.id && now.size === size && now.written === written
+        if (isLast && (hash === left || isSame)) continue
         files.push({
           hash,
           size,

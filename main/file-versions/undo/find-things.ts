@@ -45,12 +45,12 @@ export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now
   const isOther = (thing: Thing, id: string) => (things.withId(id) ?? thing) !== thing
 
   const whereIs = async (thing: Thing): Promise<Seen | undefined> => {
-    const { contents, ids, place, places } = thing
+    const { contents, ids, paths, place, places } = thing
     if (!place) return undefined
     const expected = isAround(place) ? await look(pathOf(place)) : undefined
     if (expected && ids.has(expected.id)) return expected
     if (ids.size) {
-      const others = new Set(places.toReversed().flatMap(({ found: before, left }) => [pathOf(left), pathOf(before)]))
+      const others = new Set(places.toReversed().flatMap(({ found: before, left }) => [pathOf(left), pathOf(before)])).union(paths)
       for (const other of others) {
         const seen = await look(other)
         if (seen && ids.has(seen.id)) return seen

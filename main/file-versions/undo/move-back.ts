@@ -1,12 +1,17 @@
+import { lstatSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { rmdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { type Place, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { moving } from '../../base/files/moves.ts'
 import { renameHeld } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
 import { recordOf, trashRecordOf } from '../../files/actions/trash/trash-records.ts'
+import { workOnTree } from '../../files/finder-placing/tree-work.ts'
 import type { Moved } from '../noted-versions.ts'
 import { carried, type Moves } from '../places/carried.ts'
-import { idOf } from '../places/on-disk.ts'
+import { idOf, namesIn } from '../places/on-disk.ts'
 import { atFile, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
@@ -74,6 +79,23 @@ function isSwapped(thing: Back, waiting: readonly Back[], done: Moves): boolean 
   return false
 }
 
+async function moveHeld(from: Place, to: Place, kind: 'moved' | 'restored'): Promise<void> {
+  try {
+    await renameHeld(from, to, kind)
+  } catch (error) {
+    if (codeOf(error) === 'EEXIST' && (await isEmptyFolder(from)) && lstatSync(to.at).isDirectory()) return rmdir(from.at)
+    if (codeOf(error) !== 'EXDEV') throw error
+    // What was removed from another disk has been kept on this one.
+    const left = await moving({ from: from.real, to: to.real, kind, by: 'person' }, () => workOnTree('copy', { from: from.at, to: to.at }))
+    if (!left.length) removeHeld(from.at)
+  }
+}
+
+/** An empty folder is back if there is any folder. */
+async function isEmptyFolder({ at }: Place): Promise<boolean> {
+  return lstatSync(at).isDirectory() && !(await namesIn(at)).length
+}
+
 async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
   const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
   await makeFolder(chat, there)
@@ -82,7 +104,7 @@ async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
     atFile(chat, there, async (_wanted, wanted) => {
       if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
       try {
-        await renameHeld(held, wanted, isTrashed ? 'restored' : 'moved')
+        await moveHeld(held, wanted, isTrashed ? 'restored' : 'moved')
       } catch (error) {
         throw (await refusalFor(error, at)) ?? error
       }

@@ -22,6 +22,8 @@ export class Thing {
   /** What turns did to it, the earliest first. */
   readonly contents: ContentChange[] = []
   readonly places: Change<Place>[] = []
+  /** The paths at which turns have had it, whatever has become of the folders around it. */
+  readonly paths = new Set<string>()
   /** Its permissions, where nothing else changed. */
   readonly modes: Change<number>[] = []
   /** Where the notes say that it is, or was last. Undefined for the root of a disk. */
@@ -30,6 +32,8 @@ export class Thing {
   isThere = true
   /** It got back an earlier content. */
   isRestored = false
+  /** A turn removed it, and nothing has brought it back. */
+  isRemoved = false
   /** Undo put it into the trash, with all that turns had done to it. */
   isTrashed = false
   /** The last note that says that it was removed, or something in it. */
@@ -152,7 +156,7 @@ export class Things {
 
   #turn(note: number, { at, files, made = [], moved = [], permitted = [], units = [] }: Noted): void {
     // First everything as the turn found it, then as it left it.
-    const movers = inward(moved, ({ from }) => from).map(({ from, id, to }) => ({ thing: this.#found(from, id), id, to }))
+    const movers = inward(moved, ({ from }) => from).map(({ from, id, isRemoved, to }) => ({ thing: this.#found(from, id), from, id, isRemoved, to }))
     const changed = files.map((version) => ({ version, thing: this.at(version.found ?? version.real ?? version.hostPath) }))
     const found = new Map(movers.map(({ thing }) => [thing, thing.place]))
     for (const { thing } of movers) this.#leave(thing)
@@ -166,6 +170,8 @@ export class Things {
         thing = this.#put(arrival.thing, place)
         const from = found.get(thing)
         if (from) thing.places.push({ note, found: from, left: place })
+        thing.isRemoved = arrival.isRemoved ?? false
+        thing.paths.add(arrival.from).add(to)
       } else {
         const before = this.lastAt(place)
         // What was in a removed folder comes back into its successor.
@@ -197,7 +203,7 @@ export class Things {
     for (const { thing } of movers) this.#leave(thing)
     for (const { thing, to } of inward(movers, (each) => each.to)) {
       this.#put(thing, { in: this.at(path.dirname(to)), name: path.basename(to) })
-      thing.at = at
+      Object.assign(thing, { at, isRemoved: false })
       this.#markUndone(thing.places, reply)
     }
     for (const thing of back.map(this.at)) for (const changes of [thing.contents, thing.modes]) this.#markUndone(changes, reply)

@@ -93,9 +93,13 @@ export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked)
     Array.from(found).flatMap(([thing, { id, place }]) => (id === undefined ? [] : [[keyOf(place), thing.self] as const])),
   )
   const all = Array.from(undos, ([reply, { last, stays, wanted }]): UndoOfReply => {
-    for (const [thing, why] of blocked(wanted, { found, holders, missing, things })) stays.set(thing, why)
-    for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
-    for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
+    // A new folder that has to stay is in the way of what was there before it.
+    for (let size = -1; size !== wanted.size;) {
+      size = wanted.size
+      for (const [thing, why] of blocked(wanted, { found, holders, missing, things })) stays.set(thing, why)
+      for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
+      for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
+    }
     const told = toldOf(wanted, { found, holders })
     const stay = Array.from(stays, ([thing, why]) => {
       const { id, path: file = thing.path } = found.get(thing) ?? {}
@@ -138,6 +142,7 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
   if (content && !version) {
     // It goes to the trash only as the turns left it, where they left it.
     if (isGone || !thing.isThere) return thing.isThere ? 'moved' : 'already'
+    if (thing.isRemoved) return 'already'
     return keyOf(now.place) === keyOf(thing.place) ? { isTrashed: true } : 'moved'
   }
   if (version?.copy !== undefined) return { version, ...back }

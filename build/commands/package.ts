@@ -27,6 +27,7 @@ import { stringify } from 'yaml'
 import { z } from 'zod'
 import type { ReleaseFile } from '../../main/app/launch/build.ts'
 import { joinNetwork } from '../../main/base/network/network.ts'
+import { WITH_SYSTEM_CALLS } from '../../main/base/system-calls.ts'
 import { trustedAddress } from '../../main/desktop-services/updates/feed/feed-settings.ts'
 import { releaseFileName } from '../../main/desktop-services/updates/feed/release-file.ts'
 import { LEFT_COPIES } from '../../main/desktop-services/updates/linux/install-script.ts'
@@ -219,7 +220,7 @@ function menuEntry(): string {
 Type=Application
 Name=${APP_NAME}
 Comment=Work with agents on your own computer
-Exec=${CURRENT}/${OWN_NODE} ${CURRENT}/${path.relative(root, MAIN_FILE)} %U
+Exec=${CURRENT}/${OWN_NODE} ${WITH_SYSTEM_CALLS.join(' ')} ${CURRENT}/${path.relative(root, MAIN_FILE)} %U
 Icon=${NAME}
 Terminal=false
 StartupWMClass=${APP_NAME}

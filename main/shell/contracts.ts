@@ -38,7 +38,10 @@ export type Layout = {
 }
 
 /** The disk as the interpreter sees it, within the chat's rules. */
-export type ShellFileSystem = IFileSystem
+export type ShellFileSystem = IFileSystem & {
+  /** Replaces a file by its next version, made from what was `read` there. Returns false, without writing, if somebody else has saved it since. */
+  replaceFile: (path: string, content: string, read: Uint8Array) => Promise<boolean>
+}
 
 /** A command that the app adds to the agent's shell. */
 export type ShellCommand = {

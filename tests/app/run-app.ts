@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import type { Browser, Page } from 'playwright-core'
 import { MAIN_FILE } from '../../build/build-app.ts'
+import { WITH_SYSTEM_CALLS } from '../../main/base/system-calls.ts'
 import { attachToBrowser, writeOpenBrowser } from './drive-browser.ts'
 import { bringInstalledBrowser } from './installed-browser.ts'
 
@@ -66,7 +67,7 @@ export async function runApp(options: AppOptions = {}): Promise<App> {
   const pinned =
     options.environment && 'TESSELWICK_WORKSPACE' in options.environment ? options.environment.TESSELWICK_WORKSPACE : workspaceFolder
   if (!options.home && pinned) bringInstalledBrowser(path.join(home, 'data'), pinned)
-  const child = spawn(process.execPath, [MAIN_FILE, ...(options.arguments ?? [])], {
+  const child = spawn(process.execPath, [...WITH_SYSTEM_CALLS, MAIN_FILE, ...(options.arguments ?? [])], {
     cwd: home,
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {

@@ -39,12 +39,11 @@ export const WriteFile = modelTool(
               return inFileTurn(disk, file, async () => {
                 const { content } = call.input
                 const isNewFile = !(await disk.fs.exists(file))
-                const others = isNewFile ? ok() : await keepsOthersWords(call, disk, file)
-                if (!others.ok) return others
                 const isOpen = !isNewFile && (await isOpenElsewhere(disk, file))
                 const folder = path.posix.dirname(file)
                 if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })
-                await disk.fs.writeFile(file, content)
+                const written = await (isNewFile ? disk.fs.writeFile(file, content).then(() => ok()) : writeOver(call, disk, file))
+                if (!written.ok) return written
                 const shown = disk.shown(file)
                 await wroteFile(call.sessionId, { hostPath: await disk.hostPath(file), shown, text: content })
                 return ok({
@@ -73,6 +72,21 @@ const isMissing = (disk: ToolFs, folder: string) =>
     () => false,
     (error: unknown) => codeOf(error) === 'ENOENT',
   )
+
+/** Overwrites a file, unless somebody else has changed it since the session last knew it. */
+async function writeOver(call: OfSession & { input: { content: string } }, disk: ToolFs, file: string): Promise<Result<void>> {
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    // First, so that what is saved from now on is noticed.
+    const read = await disk.fs.readFileBuffer(file).catch(() => undefined)
+    const others = await keepsOthersWords(call, disk, file)
+    if (!others.ok) return others
+    // What can't be read has no words to keep.
+    if (!read) await disk.fs.writeFile(file, call.input.content)
+    if (!read || (await disk.fs.replaceFile(file, call.input.content, read))) return ok()
+  }
+  return fail(new Error(`Nothing was written: another program keeps writing to ${disk.shown(file)}.`))
+}
+const MOST_TRIES = 10
 
 /** A longer answer says less than the file itself. */
 const MAX_CHANGES_LENGTH = 20_000

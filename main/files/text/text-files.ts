@@ -199,7 +199,7 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
         if (stamp === undefined) await makePersonsFolder(path.dirname(at))
         const was = lstatSync(at, { throwIfNoEntry: false })
         // Another program wrote the file in the meantime. Start over with its text.
-        if (!(await writeWhole(at, saved, { mode: modes.get(at), stamp }))) {
+        if (!(await writeWhole(at, saved, { mode: modes.get(at), read: bytes, stamp }))) {
           if (Date.now() - begun > WRITERS_WAIT_MS) throw new TextFileError('BEING_WRITTEN')
           continue
         }

@@ -4,13 +4,12 @@ import { access, stat } from 'node:fs/promises'
 import path from 'node:path'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { codeOf, NO_FOLLOW, NO_WAIT, openToRead } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { readRefusalOf } from '../disk/refusals.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { fittingName } from '../../base/files/fitting-name.ts'
-import { keepingTrack } from '../../base/files/identity.ts'
+import { holds, replaceRead } from '../../base/files/replace-read.ts'
 import { overwriteFile } from './cut-off-writes.ts'
 import { whileNoted } from '../../base/files/unfinished-writes.ts'
 
@@ -28,6 +27,8 @@ export function fileStampOf(at: string): string | undefined {
 type Writing = {
   /** The permissions for a file that has to be created. */
   mode: number | undefined
+  /** What the file held when it had this stamp. Undefined if there was none. */
+  read: Uint8Array | undefined
   stamp: string | undefined
 }
 
@@ -40,7 +41,7 @@ export function writeWhole(given: string, bytes: Uint8Array, writing: Writing): 
   return atPersonsPlace(given, (place) => writeAt(place, bytes, writing), { follow: true })
 }
 
-async function writeAt(place: Place, bytes: Uint8Array, { mode, stamp }: Writing): Promise<boolean> {
+async function writeAt(place: Place, bytes: Uint8Array, { mode, read, stamp }: Writing): Promise<boolean> {
   const { at: target, real } = place
   const before = await stat(target).catch((error: unknown) => {
     if (codeOf(error) === 'ENOENT') return undefined
@@ -56,9 +57,8 @@ async function writeAt(place: Place, bytes: Uint8Array, { mode, stamp }: Writing
   // A new file would take only one of the names, and the others would keep the old text.
   if (before && before.nlink > 1) return writeInto({ at: target, real }, bytes, mayReplace)
   try {
-    return await whileNoted(path.join(path.dirname(real), name), () =>
-      keepingTrack(target, () => replaceFile(place, bytes, { like, mayReplace, temporary })),
-    )
+    const isAsRead = read ? holds(read) : () => false
+    return await whileNoted(path.join(path.dirname(real), name), () => replaceRead(place, bytes, { isAsRead, like, mayReplace, temporary }))
   } catch (error) {
     if (!before || !isFolderClosed(error)) throw error
     return writeInto({ at: target, real }, bytes, mayReplace)

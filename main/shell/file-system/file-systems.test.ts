@@ -112,8 +112,10 @@ test('the shell handles files like a shell', async () => {
   ])
 })
 
+const inMemory = () => Object.assign(new InMemoryFs(), { replaceFile: async () => false })
+
 test('searching a huge folder ends with advice', async () => {
-  const memory = new InMemoryFs()
+  const memory = inMemory()
   for (let file = 0; file < 2500; file++) memory.writeFileSync(`/tree/${file}`, '')
   const budget = createWalkBudget(5000)
   const fs = budget.wrap(memory, '/tree', (folder) => folder === '/exempt')
@@ -128,7 +130,7 @@ test('searching a huge folder ends with advice', async () => {
 test('the base below the mounts is never written, and refused files are distinguished from missing ones', async () => {
   const written: string[] = []
   const base = new ReadOnlyBaseFs({
-    disk: new InMemoryFs(),
+    disk: inMemory(),
     onMissing: (name) => (name === '/closed' ? 'refused' : undefined),
     onWrite: (name) => written.push(name),
   })

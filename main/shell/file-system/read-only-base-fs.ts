@@ -59,6 +59,7 @@ export class ReadOnlyBaseFs implements ShellFileSystem {
   link = (_existing: string, newPath: string) => this.#refuse('link', newPath)
   mkdir = (path: string) => this.#refuse('mkdir', path)
   mv = (_from: string, to: string) => this.#refuse('mv', to)
+  replaceFile = (path: string) => this.#refuse('write', path)
   rm = (path: string) => this.#refuse('rm', path)
   symlink = (_target: string, linkPath: string) => this.#refuse('symlink', linkPath)
   utimes = (path: string) => this.#refuse('utimes', path)

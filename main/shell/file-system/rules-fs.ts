@@ -1,5 +1,5 @@
 import { constants, type Dirent, type Stats } from 'node:fs'
-import { lstat, readlink, type FileHandle } from 'node:fs/promises'
+import { access, lstat, readlink, type FileHandle } from 'node:fs/promises'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
@@ -22,6 +22,8 @@ import { ownChanges } from '../changes/own-changes.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, linkTargetMapper, resolveHostPath, shellPathIn } from '../paths/layout.ts'
 import { silentPlaceOn } from '../../base/disks/silent-disks.ts'
+import { holds, replaceRead } from '../../base/files/replace-read.ts'
+import { reachesSystem } from '../../base/system-calls.ts'
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
 import { fileError, MAX_PATH_LENGTH, withShownPath } from './file-error.ts'
@@ -44,6 +46,7 @@ type Look = 'look'
 
 export const NOWHERE = '/dev/null'
 type Judged = { shown: string; op: FolderOperation | Look; options?: RefusalOptions }
+type Written = { bytes: Uint8Array; given: string; how: 'append' | 'replace'; wrote: ((isWritten?: boolean) => void) | undefined }
 
 /**
  * The disk within the chat's rules. Each call is judged by the path as written and by every place that its links lead to. It then works on
@@ -102,23 +105,42 @@ export class RulesFs implements ShellFileSystem {
     // On every system, scripts discard output by writing to this name.
     if (normalizePath(given) === NOWHERE) return
     await this.#at(given, 'open', { op: 'write' }, true, async (place) => {
+      await this.#writeAt(place, { bytes, given, how, wrote: await ownChanges()?.writes(place) })
+    })
+  }
+
+  async #writeAt(place: Place, { bytes, given, how, wrote }: Written): Promise<void> {
+    const flags = constants.O_WRONLY | constants.O_CREAT | (how === 'append' ? constants.O_APPEND : 0)
+    const handle = await openPlace(place, flags, 0o666)
+    try {
+      const stats = await handle.stat()
+      if (!stats.isFile()) throw fileError('EACCES', 'open', given)
+      // The file may have other names in folders that the agent can't change. So this name gets a separate copy.
+      if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
+      if (how === 'append') return await handle.writeFile(bytes)
+      await replaceContent(handle, stats.size, bytes).catch(async (error: unknown) => {
+        if (!place.found && !stats.size) await removeEmpty(place, handle)
+        throw error
+      })
+    } finally {
+      await handle.close()
+      wrote?.()
+    }
+  }
+
+  async replaceFile(given: string, content: string, read: Uint8Array): Promise<boolean> {
+    if (normalizePath(given) === NOWHERE) return true
+    const bytes = Buffer.from(content)
+    return this.#at(given, 'open', { op: 'write' }, true, async (place) => {
       const wrote = await ownChanges()?.writes(place)
-      const flags = constants.O_WRONLY | constants.O_CREAT | (how === 'append' ? constants.O_APPEND : 0)
-      const handle = await openPlace(place, flags, 0o666)
-      try {
-        const stats = await handle.stat()
-        if (!stats.isFile()) throw fileError('EACCES', 'open', given)
-        // The file may have other names in folders that the agent can't change. So this name gets a separate copy.
-        if (stats.nlink > 1) return await replaceLinked(place, stats, how === 'append' ? await this.#withOld(given, bytes) : bytes)
-        if (how === 'append') return await handle.writeFile(bytes)
-        await replaceContent(handle, stats.size, bytes).catch(async (error: unknown) => {
-          if (!place.found && !stats.size) await removeEmpty(place, handle)
-          throw error
-        })
-      } finally {
-        await handle.close()
-        wrote?.()
+      const isReplaced = await replacedAt(place, bytes, { isAsRead: holds(read), onReplaced: wrote })
+      // One more look, as late as possible.
+      if (isReplaced === false || (isReplaced === undefined && !(await isStill(place, holds(read))))) {
+        wrote?.(false)
+        return false
       }
+      if (!isReplaced) await this.#writeAt(place, { bytes, given, how: 'replace', wrote })
+      return true
     })
   }
 
@@ -477,6 +499,33 @@ async function pour(from: FileHandle, to: FileHandle) {
     await to.writeFile(chunk.subarray(0, read.bytesRead))
 }
 const COPY_CHUNK_BYTES = 1024 * 1024
+
+/** Why a file is written in place, in spite of the risk: it is open elsewhere, its folder is closed, or there is no room for a second one. */
+const IN_PLACE = new Set(['EACCES', 'EBUSY', 'EDQUOT', 'ENOSPC', 'EPERM', 'EROFS'])
+
+/** Puts a new file in the old one's place. Returns nothing if the file has to be written in place. */
+async function replacedAt(place: Place, next: Uint8Array, noted: Pick<Parameters<typeof replaceRead>[2], 'isAsRead' | 'onReplaced'>) {
+  const { found } = place
+  if (!found?.isFile() || found.nlink > 1 || found.uid !== process.getuid?.() || !reachesSystem()) return undefined
+  // Replacing a file would get around its write protection.
+  await access(place.at, constants.W_OK)
+  // Special bits could give somebody else's rights to a program that the agent has written.
+  const like = { gid: found.gid, mode: found.mode & 0o777, uid: found.uid }
+  try {
+    // Flushing first would take so long that a program which saves often is always faster.
+    const isReplaced = await replaceRead(place, next, { ...noted, flush: false, like })
+    if (isReplaced) await onFile(place, (handle) => handle.sync()).catch(ignoreMissing)
+    return isReplaced
+  } catch (error) {
+    if (IN_PLACE.has(codeOf(error) ?? '')) return undefined
+    throw error
+  }
+}
+
+async function isStill(place: Place, isAsRead: (file: number) => boolean): Promise<boolean> {
+  await using file = await openFileAt(place)
+  return isAsRead(file.handle.fd)
+}
 
 /** Removes the empty file left by a full disk, unless somebody else has written to it by now. */
 async function removeEmpty({ at, folder, name }: Place, handle: FileHandle) {

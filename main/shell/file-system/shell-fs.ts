@@ -98,6 +98,7 @@ const WRITES: Partial<Record<keyof ShellFileSystem, number[]>> = {
   link: [1],
   mkdir: [0],
   mv: [0, 1],
+  replaceFile: [0],
   rm: [0],
   symlink: [1],
   utimes: [0],

@@ -59,7 +59,18 @@ export const EditFile = modelTool(
 
 type Call = OfSession & { input: EditFileInput }
 
+/** Begins again with the new text whenever somebody else saves the file at the same moment. */
 async function edit(disk: ToolFs, file: string, call: Call): Promise<Result<EditFileOutput>> {
+  for (const begun = Date.now(); Date.now() - begun < MOST_TRIED_MS;) {
+    const edited = await tryEdit(disk, file, call)
+    if (edited) return edited
+  }
+  return fail(new Error(`Nothing was changed: another program keeps writing to ${disk.shown(file)}.`))
+}
+const MOST_TRIED_MS = 10_000
+
+/** Returns nothing if the text has changed meanwhile. */
+async function tryEdit(disk: ToolFs, file: string, call: Call): Promise<Result<EditFileOutput> | undefined> {
   const { input, sessionId } = call
   const text = await readText(disk, file)
   if (!text.ok) return text
@@ -76,7 +87,7 @@ async function edit(disk: ToolFs, file: string, call: Call): Promise<Result<Edit
   // The model has not seen what somebody else wrote around its edit.
   const hasSeenAll = !(await seenBeforeChange(call, { hostPath, shown: filePath }))
   const edited = convertToLineEnding(withReplaced(content, found.value, newString), ending)
-  await disk.fs.writeFile(file, edited)
+  if (!(await disk.fs.replaceFile(file, edited, Buffer.from(text.value)))) return undefined
   if (hasSeenAll) await wroteFile(sessionId, { before: text.value, hostPath, shown: filePath, text: edited })
   const diff = trimDiff(editDiff(filePath, content, found.value, newString))
   return ok({

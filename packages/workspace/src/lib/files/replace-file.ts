@@ -13,7 +13,7 @@ import { MAX_RESERVED_BYTES, withReserve, withReserveSync } from './reserve.ts'
 // Replaces files as a whole. Readers find either the old or the new file, at any moment and after any crash. If replacing fails, the old
 // file remains, with no leftovers beside it.
 
-type ReplaceOptions = {
+export type ReplaceOptions = {
   /** Where to write the new file first. Must be in the same folder. */
   temporary?: string
   /** The old file. The new one gets its permissions and attributes, and the owner and group if given. */
@@ -27,9 +27,11 @@ type ReplaceOptions = {
   flush?: boolean
   /** Called just before the new file takes the old one's place. If it returns false, the old file stays. */
   mayReplace?: () => boolean
+  /** Gives the new file the old one's place, instead of `renameOver`. What it leaves at `temporary` is deleted. */
+  put?: (temporary: string) => Promise<boolean>
 }
 
-type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace' | 'written'> & { mode?: number; setAside?: string }
+type SyncOptions = Omit<ReplaceOptions, 'like' | 'mayReplace' | 'put' | 'written'> & { mode?: number; setAside?: string }
 
 /** Sync services ignore names that begin like this. */
 export const temporaryFileFor = (file: string, kind = ''): string =>
@@ -80,7 +82,7 @@ export async function replaceByCopy(file: Place, copied: JudgedFile, options: Re
 type Make = { open: (temporary: string) => Promise<FileHandle>; write?: (handle: FileHandle) => Promise<void> }
 
 async function replaceNow(file: string, make: Make, options: ReplaceOptions): Promise<boolean> {
-  const { flush = true, like, mayReplace, temporary = temporaryFileFor(file), written } = options
+  const { flush = true, like, mayReplace, put, temporary = temporaryFileFor(file), written } = options
   try {
     const handle = await make.open(temporary)
     try {
@@ -94,8 +96,8 @@ async function replaceNow(file: string, make: Make, options: ReplaceOptions): Pr
     } finally {
       await handle.close()
     }
-    const isReplaced = await renameOver(temporary, file, mayReplace)
-    if (!isReplaced) await rm(temporary, { force: true })
+    const isReplaced = await (put ? put(temporary) : renameOver(temporary, file, mayReplace))
+    if (put || !isReplaced) await rm(temporary, { force: true })
     return isReplaced
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {})

@@ -85,6 +85,22 @@ test('Ctrl+End leads behind the text of the last footnote', async () => {
   await expect.poll(onDisk).toBe(text.replace('Ten days.', 'Ten days. Or nine.'))
 })
 
+test('in a long document, the shortcuts for its ends reach the very ends, and select up to them', async () => {
+  const text = `${Array.from({ length: 500 }, (_, day) => `Day ${day} ${'is a long one. '.repeat(day % 9)}`.trim()).join('\n\n')}\n`
+  const { editor, onDisk, page } = await open(text)
+  await editor.getByText('Day 0').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type('!')
+  await expect.poll(onDisk).toBe(text.replace(/\n$/, '!\n'))
+  const last = editor.locator('p').last()
+  expect(await last.evaluate((block) => block.getBoundingClientRect().bottom < innerHeight)).toBe(true)
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Control+Shift+End')
+  await page.keyboard.type('.')
+  await expect.poll(onDisk).toBe('Day 0.\n')
+})
+
 test('an agent’s text appears around the caret, is highlighted, and stays when the person undoes', async () => {
   const { line, onDisk, page, replace } = await open()
   await typeAtEndOf(page, 'Day 2 is', ' Two')

@@ -10,6 +10,7 @@ import { keymap as wordKeys } from '@milkdown/kit/prose/keymap'
 import { TextSelection, type Command } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
 import { createElement as draw, Fragment, useLayoutEffect } from 'react'
+import { isMacOS } from '../../../../../shared/os-conventions.ts'
 import { syntaxClassHighlighter } from '../../../../../shared/syntax-highlight.ts'
 import { useIsActiveTab } from '../../../../kit/hooks/active-tab.ts'
 import type { EditorPart } from '../editor-part.ts'
@@ -97,19 +98,30 @@ const leavesAtEnd = (ctx: Ctx) => {
   return Prec.highest(keymap.of([{ key: 'ArrowDown', run }]))
 }
 
-const EDGES = { 'Mod-End': 'end', 'Mod-Home': 'start' } as const
-type Edge = (typeof EDGES)[keyof typeof EDGES]
+type Edge = 'end' | 'start'
+/** The shortcuts for the ends of a document. */
+const shortcutsToEdges = (): [key: string, edge: Edge][] =>
+  Object.entries({ 'Mod-End': 'end', 'Mod-Home': 'start', ...(isMacOS() && { 'Meta-ArrowDown': 'end', 'Meta-ArrowUp': 'start' }) })
 
-/** Moves to the start or end of the document if there is a code block. The browser's own keys stop before it. */
+/** Moves to the start or end of the document. The browser's own keys stop before code, and before blocks that aren't laid out yet. */
 const toEdge =
-  (edge: Edge, isAsked = false): Command =>
-  ({ doc, tr }, dispatch) => {
-    const outermost = edge === 'end' ? doc.lastChild : doc.firstChild
-    if (!isAsked && !outermost?.type.spec.code) return false
-    dispatch?.(tr.setSelection(edge === 'end' ? TextSelection.atEnd(doc) : TextSelection.atStart(doc)).scrollIntoView())
+  (edge: Edge, isSelecting = false): Command =>
+  ({ doc, selection, tr }, dispatch) => {
+    const there = edge === 'end' ? TextSelection.atEnd(doc) : TextSelection.atStart(doc)
+    const next = isSelecting ? TextSelection.between(selection.$anchor, there.$head) : there
+    dispatch?.(tr.setSelection(next).scrollIntoView())
     return true
   }
-const edgeKeys = $prose(() => wordKeys(Object.fromEntries(Object.entries(EDGES).map(([key, edge]) => [key, toEdge(edge)]))))
+const edgeKeys = $prose(() =>
+  wordKeys(
+    Object.fromEntries(
+      shortcutsToEdges().flatMap(([key, edge]) => [
+        [key, toEdge(edge)],
+        [`Shift-${key}`, toEdge(edge, true)],
+      ]),
+    ),
+  ),
+)
 
 /** The same keys also leave a code block in the middle of the document. */
 const leavesForEdges = (ctx: Ctx) => {
@@ -118,11 +130,11 @@ const leavesForEdges = (ctx: Ctx) => {
     const block = codeBlockAt(view, code.dom)
     const isAtEdge = block && (edge === 'start' ? block.pos === 0 : block.pos + block.node.nodeSize === view.state.doc.content.size)
     if (!block || isAtEdge) return false
-    toEdge(edge, true)(view.state, view.dispatch)
+    toEdge(edge)(view.state, view.dispatch)
     view.focus()
     return true
   }
-  return Prec.highest(keymap.of(Object.entries(EDGES).map(([key, edge]) => ({ key, run: leave(edge) }))))
+  return Prec.highest(keymap.of(shortcutsToEdges().map(([key, edge]) => ({ key, run: leave(edge) }))))
 }
 
 /** Shows the source of a formula when it is clicked. Cards have a button for that. */

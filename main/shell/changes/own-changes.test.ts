@@ -1,4 +1,4 @@
-import { chmodSync, lstatSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { holdJudged, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
@@ -51,6 +51,23 @@ test('what the app writes for an agent is noted in order, with what was there be
     { moved: place('b'), to: place('c'), id: expect.any(String) },
     { permissions: place('d'), mode: expect.any(Number) },
   ])
+})
+
+test('nothing is noted of what must fail', async () => {
+  const { at, disk, noted, own, place } = begin()
+  writeFileSync(place('file'), '')
+  disk.write(place('full/file'), '')
+  mkdirSync(place('empty'))
+  for (const [from, to] of [
+    ['file', 'empty'],
+    ['empty', 'file'],
+    ['empty', 'full'],
+  ])
+    await own.moves(at(from), at(to))
+  await own.moves(at('full'), placeInHeldFolder(holdJudged(place('full')), 'in'))
+  await own.removes(at('full'))
+  await own.makes(at('file'))
+  expect(await noted()).toEqual([])
 })
 
 test('a removed file is kept without being copied, and nothing is kept of the chat’s own temporary files', async () => {

@@ -1,6 +1,7 @@
 import { lstatSync, readlinkSync, type BigIntStats } from 'node:fs'
-import { open } from '@tesselwick/workspace/lib/files/held-calls.ts'
-import { pathOfHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { open, readdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdChild, pathOfHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { currentCall } from '../../base/turns/call-context.ts'
 import { changesDir, noteChange, type Lost, type Original, type What } from './journal.ts'
@@ -76,7 +77,7 @@ function changesOf(journal: string, call: string): OwnChanges {
 
   async function removes(place: Place) {
     const was = look(place)
-    if (!was || !isWorthKeeping(place.real)) return
+    if (!was || !isWorthKeeping(place.real) || (was.isDirectory() && !isEmpty(place))) return
     const original: Original = statsOf(was)
     if (was.isFile()) {
       // With another name elsewhere, it could still be written to.
@@ -127,14 +128,24 @@ function changesOf(journal: string, call: string): OwnChanges {
       const [was, replaced] = [look(from), look(to)]
       if (!was || (replaced && idIn(replaced) === idIn(was))) return
       if (!isWorthKeeping(from.real) && !isWorthKeeping(to.real)) return
+      // Nothing is noted that must fail, since it would read as if the thing had been removed.
+      const isFolder = was.isDirectory()
+      if (isFolder && isBelow(from.real, to.real)) return
+      if (lstatSync(to.folder.at('')).dev !== Number(was.dev)) return
+      if (replaced && (replaced.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return
       if (replaced) await removes(to)
-      note({ moved: from.real, to: to.real, id: idIn(was), ...(was.isDirectory() && { isFolder: true }) })
+      note({ moved: from.real, to: to.real, id: idIn(was), ...(isFolder && { isFolder: true }) })
     },
     async permits(place) {
       const was = isWorthKeeping(place.real) ? look(place) : undefined
       if (was) note({ permissions: place.real, mode: Number(was.mode) })
     },
   }
+}
+
+function isEmpty(place: Place): boolean {
+  using folder = holdChild(place)
+  return readdirSync(folder).length === 0
 }
 
 /** Copies exactly the file that is at the place now, even if another program puts something else there meanwhile. */

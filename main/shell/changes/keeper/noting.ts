@@ -1,4 +1,4 @@
-import { linkSync, renameSync, type BigIntStats } from 'node:fs'
+import { linkSync, opendirSync, renameSync, type BigIntStats } from 'node:fs'
 import { targetOf } from '../../../base/system-calls.ts'
 import type { Lost, Original, What } from '../journal.ts'
 import { idIn, statsOf } from '../originals.ts'
@@ -30,6 +30,8 @@ export type Waits = SlowCopy | { copying: NonNullable<OwnFile['copying']> }
 
 /** What is only written to in parts, such as a database, may be larger than what can be copied while a program waits. */
 const DATABASE_WITHIN_MS = 2000
+/** A flag of `unlinkat`. */
+const REMOVES_FOLDER = 0x200
 /** Flags of `renameat2`. */
 const [ONLY_IF_FREE, SWAPS] = [1, 2]
 
@@ -53,7 +55,11 @@ export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): W
   }
   const found = find(sandbox, path, call?.does === 'mode')
   if (!found) return undefined
-  if (call?.does === 'remove') return removes(sandbox, found)
+  if (call?.does === 'remove') {
+    const isForFolders = call.isForFolders ?? (call.flags !== undefined && (Number(argument(call.flags)) & REMOVES_FOLDER) !== 0)
+    const canBe = found.was?.isDirectory() === isForFolders && (!isForFolders || isEmpty(found))
+    return canBe ? removes(sandbox, found) : undefined
+  }
   if (call?.does === 'mode') {
     if (isOwners(found)) note(sandbox, { permissions: found.real, mode: Number(found.was?.mode) })
   } else if (!found.was && found.folder.mayChange) note(sandbox, { made: found.real, ...(call?.does === 'link' && { isFile: true }) })
@@ -158,6 +164,9 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   const canMove = from.folder.mayChange && to.folder.mayChange && from.folder.mount === to.folder.mount && !from.isMounted && !to.isMounted
   if (!from.was || !canMove || (flags & ONLY_IF_FREE && to.was) || (to.was && idIn(to.was) === idIn(from.was))) return undefined
   const isFolder = from.was.isDirectory()
+  // Nothing is noted that must fail, since it would read as if the thing had been removed.
+  if (isFolder && to.real.startsWith(`${from.real}/`)) return undefined
+  if (!(flags & SWAPS) && to.was && (to.was.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return undefined
   if (isFolder || to.was?.isDirectory()) forgetFolders(sandbox)
   if (flags & SWAPS) {
     if (to.was) note(sandbox, { swapped: from.real, with: to.real })
@@ -170,6 +179,11 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   if (waits) return { ...waits, moves: what }
   note(sandbox, what)
   return undefined
+}
+
+function isEmpty({ held }: Found): boolean {
+  using folder = opendirSync(ofDescriptor(held), { bufferSize: 1 })
+  return folder.readSync() === null
 }
 
 const copyNow = ({ notes: { originals } }: Sandbox, found: Found): Kept | undefined =>

@@ -8,6 +8,8 @@ export type ReportedCall = {
   folder?: number
   path: number
   flags?: number
+  /** Only removes folders. */
+  isForFolders?: true
   /** Where something is moved to. */
   to?: { folder?: number; path: number }
 }
@@ -26,8 +28,8 @@ const CALLS: Row[] = [
   [[undefined, 193], { does: 'truncate', path: 0 }],
   // unlink, rmdir, unlinkat
   [[87, 10], { does: 'remove', path: 0 }],
-  [[84, 40], { does: 'remove', path: 0 }],
-  [[263, 301, 35], { does: 'remove', folder: 0, path: 1 }],
+  [[84, 40], { does: 'remove', path: 0, isForFolders: true }],
+  [[263, 301, 35], { does: 'remove', folder: 0, path: 1, flags: 2 }],
   // rename, renameat, renameat2
   [[82, 38], { does: 'move', path: 0, to: { path: 1 } }],
   [[264, 302, 38], { does: 'move', folder: 0, path: 1, to: { folder: 2, path: 3 } }],

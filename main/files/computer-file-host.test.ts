@@ -59,6 +59,8 @@ test('a window gets the files of this computer, completely or in part, but none 
   expect([await statusOf(`${chat}/ses_1.jsonl`), await statusOf(`${chat}/attachments/../ses_1.jsonl`)]).toEqual([404, 404])
   expect([await statusOf('gone.txt'), await statusOf('data/..'), await statusOf('page.html', { method: 'PUT' })]).toEqual([404, 404, 404])
 
+  expect(await ask('Choir')).toEqual({ status: 404, headers: { 'x-tesselwick-refusal': 'folder' } })
+
   // Opening a pipe would block forever.
   spawnSync('mkfifo', [path.join(home, 'pipe.txt')])
   expect([await statusOf('pipe.txt'), await statusOf('page.html', { query: 'thumbnail=64' })]).toEqual([404, 404])

@@ -13,6 +13,7 @@ import { hostPathOfUrlPath, isRefusedByName, type ViewRule } from './view-rule.t
 /** A year. The address of a file changes with its contents. */
 export const IMMUTABLE_CACHE_SECONDS = 31_536_000
 const NOT_FOUND: OriginAnswer = { status: 404 }
+const FOLDER: OriginAnswer = { status: 404, headers: { [COMPUTER_FILE_REFUSAL_HEADER]: 'folder' } }
 /** Used for the app's own data, without giving a reason. */
 const REFUSED: OriginAnswer = { status: 403 }
 /** Types that can hold scripts. */
@@ -36,8 +37,8 @@ export function createComputerFileHost(services: ComputerFileServices): OriginHa
     if (isRefusedByName(await disk.look('realPath', { at: hostPath }), rule)) return REFUSED
     const preview = (['storyboard', 'thumbnail'] as const).find((kind) => query.has(kind))
     if (preview) return previews[preview]({ hostPath, query, signal })
-    const isFile = await disk.look('regularFile', { at: hostPath })
-    return isFile ? answerFile(hostPath, query.get('version')) : NOT_FOUND
+    if (await disk.look('regularFile', { at: hostPath })) return answerFile(hostPath, query.get('version'))
+    return (await disk.look('examine', { at: hostPath })).kind === 'folder' ? FOLDER : NOT_FOUND
   }
 
   return async ({ method, path, query, signal }) => {

@@ -15,7 +15,7 @@ const HOSTS: ReadonlySet<string> = new Set([COMPUTER_FILE_HOST, DIRECTORY_ICON_H
 
 /**
  * Says why the system refused a file: "account" or "system". Without this header, the file was refused because it is part of the app's own
- * data.
+ * data. In the answer that there is no such file, "folder" says that there is a folder.
  */
 export const COMPUTER_FILE_REFUSAL_HEADER = 'x-tesselwick-refusal'
 

@@ -113,7 +113,7 @@ type FileCardProps = {
 /** One file. The card renders from the path alone, and checks whether the file still exists only when it is about to scroll into view. */
 function FileCard({ className, file: { filePath, hostPath, path, url }, isPicture, version }: FileCardProps) {
   const { chatId } = useContext(MarkdownChatContext)
-  const { isMissing, ref } = useFilePresence(url)
+  const { isFolder, isMissing, ref } = useFilePresence(url)
   const missingLabel = useElsewhereLabel(path, isMissing) ?? FILE_MISSING_LABEL
   const name = nameOfPath(path)
   // A missing picture says so in its own place and keeps its height, so that the text below doesn't jump.
@@ -121,6 +121,8 @@ function FileCard({ className, file: { filePath, hostPath, path, url }, isPictur
   const kept = hostPath !== undefined && url ? { hostPath, url } : undefined
   const here = isMissing ? undefined : kept
   const icon = <FileMark className="size-5" hostPath={here?.hostPath} name={name} />
+  // The reply named it without the slash at its end.
+  if (isFolder) return <FolderRowCard hostPath={hostPath} path={path} />
   return (
     <RowCard
       action={

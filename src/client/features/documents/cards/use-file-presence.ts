@@ -1,21 +1,30 @@
 import { useEffect, useState } from 'react'
+import { COMPUTER_FILE_REFUSAL_HEADER } from '../../../../shared/app-files.ts'
 import { useNearViewport } from '../../../kit/hooks/use-near-viewport.ts'
 
+type FilePresence = {
+  isMissing: boolean
+  /** There is a folder at the address. */
+  isFolder: boolean
+  ref: ReturnType<typeof useNearViewport>['ref']
+}
+
 /** Whether a file is gone. Checks with a HEAD request once the element with `ref` comes near the view. Only a "not found" counts. */
-export function useFilePresence(url: string | undefined): { isMissing: boolean; ref: ReturnType<typeof useNearViewport>['ref'] } {
+export function useFilePresence(url: string | undefined): FilePresence {
   const { isNear, ref } = useNearViewport()
-  const [missing, setMissing] = useState<string>()
+  const [found, setFound] = useState<{ isFolder: boolean; url: string }>()
   useEffect(() => {
     if (!isNear || !url) return undefined
     const request = new AbortController()
     fetch(url, { method: 'HEAD', signal: request.signal }).then(
-      ({ status }) => {
-        if (status === 404) setMissing(url)
+      ({ headers, status }) => {
+        if (status === 404) setFound({ isFolder: headers.get(COMPUTER_FILE_REFUSAL_HEADER) === 'folder', url })
       },
       // A request that fails or is aborted says nothing about the file.
       () => {},
     )
     return () => request.abort()
   }, [isNear, url])
-  return { isMissing: url !== undefined && missing === url, ref }
+  const isNoFile = url !== undefined && found?.url === url
+  return { isFolder: isNoFile && found.isFolder, isMissing: isNoFile && !found.isFolder, ref }
 }

@@ -61,16 +61,16 @@ const following = (work: () => Promise<number | void>) => async () => {
 
 try {
   await measure({
-    name: `renaming ${FILES} files with permissions that follow them, against renaming them`,
+    name: `renaming ${FILES} files with permissions that follow them, against the same without any`,
     ours: following(rename),
     floor: rename,
-    runs: 3,
+    atMost: 10,
   })
   await measure({
-    name: `learning that a command has renamed ${FILES} files, against the same without permissions`,
+    name: `hearing that a command has renamed ${FILES} files, against the same without any permissions`,
     ours: following(learn),
     floor: learn,
-    runs: 3,
+    atMost: 10,
   })
 } finally {
   rmSync(folder, { recursive: true, force: true })

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { comparedPath, isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { LevelSchema, type Level, type PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { LevelSchema, type Level, type PermissionSettings, type RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import type { Move } from '../../base/files/moves.ts'
 import { movedPath } from '../../base/files/moves/moved-path.ts'
 import { isPassingName } from '../../base/files/passing-names.ts'
@@ -46,9 +46,14 @@ export function permissionsAfter(settings: PermissionSettings, move: Move, ahead
     return isGone || (hasPassed(rule, move) && !ahead.some((other) => isSameRule(other, rule))) ? [] : [rule]
   })
   const given = withGiven(settings, allowed)
+  // A rule for the trash that was written before the move stays as it is, so that nothing has to be written again.
+  const kept = folders.filter((rule) => {
+    const limit = limits.find((other) => isSamePlace(other, rule))
+    return !limit || (limit.level === rule.level && limit.isPassing && rule.isPassing)
+  })
   return {
     ...given,
-    folders: [...folders.filter((rule) => !limits.some((limit) => isSamePlace(limit, rule))), ...limits],
+    folders: [...kept, ...limits.filter((limit) => !kept.some((rule) => isSamePlace(limit, rule)))],
     chats: Object.fromEntries(Object.entries(given.chats).map(([id, held]) => [id, { ...held, denials: denied(held.denials) }])),
   }
 }
@@ -56,8 +61,8 @@ export function permissionsAfter(settings: PermissionSettings, move: Move, ahead
 /** The rules that limit agents in what a move brings to a new place. */
 export function limitsAfter(settings: PermissionSettings, move: Move): FolderRule[] {
   const { from, kind, to } = move
-  const { rules } = rulesFor({ settings })
-  const ofPlaces = rules.filter(({ dotEntries, level, source }) => source === 'place' && !dotEntries && closes(level))
+  const now = rulesFor({ settings })
+  const ofPlaces = now.rules.filter(({ dotEntries, level, source }) => source === 'place' && !dotEntries && closes(level))
   const brought = [
     ...settings.folders.flatMap(({ isPassing: _isPassing, ...rule }) => {
       const place = rule.level === 'allow' ? undefined : limitedAfter(rule.path, move)
@@ -70,7 +75,7 @@ export function limitsAfter(settings: PermissionSettings, move: Move): FolderRul
     }),
   ]
   const isClosedWithFolder =
-    kind === 'trashed' && !brought.some((rule) => isSamePlace(rule, { path: to })) && closedLevel(settings, from) === 'never'
+    kind === 'trashed' && !brought.some((rule) => isSamePlace(rule, { path: to })) && closedLevel(now, from) === 'never'
   if (isClosedWithFolder) brought.push({ addedAt: new Date(), level: 'never', path: to })
   if (!brought.length) return []
 
@@ -88,11 +93,10 @@ export function limitsAfter(settings: PermissionSettings, move: Move): FolderRul
 /** The level of the closed folder into which something moves, judged without the rules that it brings. */
 function levelAround(settings: PermissionSettings, move: Move, brought: readonly FolderRule[]): Level | undefined {
   const isBrought = (rule: FolderRule) => limitedAfter(rule.path, move) !== undefined || brought.some((other) => isSameRule(other, rule))
-  return closedLevel({ ...settings, folders: settings.folders.filter((rule) => !isBrought(rule)) }, move.to)
+  return closedLevel(rulesFor({ settings: { ...settings, folders: settings.folders.filter((rule) => !isBrought(rule)) } }), move.to)
 }
 
-function closedLevel(settings: PermissionSettings, place: string): Level | undefined {
-  const rules = rulesFor({ settings })
+function closedLevel(rules: RuleSet, place: string): Level | undefined {
   if (reachOf(rules, place, 'read').level === 'never') return 'never'
   return reachOf(rules, place, 'write').level === 'never' ? 'readOnly' : undefined
 }

@@ -14,7 +14,7 @@ export type StandingRules = { settings: PermissionSettings; rules: RuleSet }
 let standing: (StandingRules & { madeOf: readonly unknown[]; at: number }) | undefined
 
 /** Nothing tells that other programs have changed a link on the way to a rule's folder, or have made a new place for passwords. */
-const LOOK_AGAIN_MS = 1000
+const LOOK_AGAIN_MS = 5000
 
 /**
  * The same object until the settings, the known folders or the disks change. Making rules takes many milliseconds, so ask for these wherever

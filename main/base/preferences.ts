@@ -98,6 +98,8 @@ export const MACHINE_PREFERENCES = {
       procedure: 'dictation.setSounds',
     },
   },
+  /** Whether somebody has made a new line in a message. Until then, composers say how. */
+  hasMadeNewLine: { kept: z.boolean().default(false) },
   platformApiServer: { kept: PlatformApiServerSchema.optional() },
   /** Undefined means the default channel. */
   releaseChannel: {

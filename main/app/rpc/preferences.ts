@@ -83,6 +83,7 @@ export const preferences = {
   setPlatformApiServer: procedure.input(z.object({ server: PlatformApiServerSchema.optional() })).handler(async ({ input }) => ({
     outcome: await relaunchWith(() => getMachinePreferences().change({ platformApiServer: input.server })),
   })),
+  noteNewLine: procedure.handler(() => choose(getMachinePreferences(), { hasMadeNewLine: true })),
   /** Adds a folder to the places in the Files sidebar. */
   pinSidebarPlace: procedure
     .input(z.object({ path: z.string().min(1) }))

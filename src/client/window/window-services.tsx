@@ -7,6 +7,7 @@ import type { MenuCommand } from '../../shared/menus.ts'
 import { tasksOfHref } from '../../shared/screen-routes.ts'
 import type { ChordId } from '../../shared/window-chords.ts'
 import { useCompletionPages } from '../common/pages/use-browser-history.ts'
+import { useLivePreferences } from '../common/base/use-choice.ts'
 import { useDeveloperMode } from '../common/base/use-developer-mode.ts'
 import { ComputersHoldingContext } from '../common/files/use-computers-holding.ts'
 import { SKILL_LIST_OPTIONS, SkillListContext } from '../features/chat/skills/use-skills-by-name.ts'
@@ -53,6 +54,9 @@ const computersHolding = ({ filePaths, id, namedIn }: { filePaths: string[]; id:
     namedIn,
   })
 
+// If it can't be noted, composers go on saying how.
+const noteNewLine = () => void rpcClient.preferences.noteNewLine.call().catch(() => {})
+
 const composerServices: ComposerServices = {
   appName: (slug) => getDefaultStore().get(appsBySlugAtom)[slug]?.name,
   Dictation: late(async () => (await import('../features/chat/dictation/composer-dictation.tsx')).ComposerDictation),
@@ -61,6 +65,7 @@ const composerServices: ComposerServices = {
   SkillMention: SkillMentionByName,
   missingPaths: async (paths) => (await rpcClient.files.missing.call({ paths })).missing,
   closedPaths: async (paths) => (await rpcClient.files.closed.call({ paths })).closed,
+  useFirstNewLine: () => (useLivePreferences()?.hasMadeNewLine === false ? noteNewLine : undefined),
   async chooseFolder() {
     const chosen = await rpcClient.utils.showFolderPicker.call({
       buttonLabel: 'Add',

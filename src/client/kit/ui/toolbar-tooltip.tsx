@@ -4,8 +4,16 @@ import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../
 import { formatAcceleratorText } from '../tools/format-accelerator.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from './tooltip.tsx'
 
+type ToolbarTooltipProps = {
+  children: ReactElement
+  chord?: WindowShortcutId
+  /** More that the tooltip says, for those who see it. */
+  hint?: string
+  label: string
+}
+
 /** A tooltip with the name of a toolbar's control and its shortcut. For icon buttons, it is also the name for screen readers. */
-export function ToolbarTooltip({ children, chord, label }: { children: ReactElement; chord?: WindowShortcutId; label: string }) {
+export function ToolbarTooltip({ children, chord, hint, label }: ToolbarTooltipProps) {
   const accelerator = chord && resolveAccelerator(WINDOW_SHORTCUTS[chord].accelerator, isMacOS())
   return (
     <Tooltip>
@@ -15,6 +23,7 @@ export function ToolbarTooltip({ children, chord, label }: { children: ReactElem
       <TooltipContent>
         {/* Screen readers get this label from the control itself. */}
         <span aria-hidden>{label}</span>
+        {hint && <span className="text-muted-foreground">{hint}</span>}
         {accelerator && <span className="text-muted-foreground">{formatAcceleratorText(accelerator)}</span>}
       </TooltipContent>
     </Tooltip>

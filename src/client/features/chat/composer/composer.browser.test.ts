@@ -69,6 +69,20 @@ test('Enter sends the message, Shift+Enter starts a new line, and an empty box s
   expect(await kept(page)).toBe('y')
 })
 
+test('until somebody has made a new line, an empty box and the send button say how', async () => {
+  const page = await open('FirstMessage')
+  const how = page.getByText('Enter sends, Shift+Enter makes a new line')
+  await how.waitFor()
+  await page.getByRole('button', { name: 'Send', exact: true }).hover()
+  await expect.poll(() => how.count()).toBe(2)
+  await page.keyboard.type('Dear Margaret,')
+  await expect.poll(() => how.first().isVisible()).toBe(false)
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Backspace')
+  await expect.poll(() => how.count()).toBe(0)
+})
+
 test('lists continue automatically, and a marker typed out of habit is removed', async () => {
   const page = await open('Reply')
   const line = async (text: string) => {

@@ -100,6 +100,17 @@ function Composer(props: Partial<PromptInputProps>) {
   )
 }
 
+/** Nobody has made a new line in a message yet. */
+export function FirstMessage() {
+  const [isKnown, setKnown] = useState(false)
+  const services = useMemo(() => ({ useFirstNewLine: () => (isKnown ? undefined : () => setKnown(true)) }), [isKnown])
+  return (
+    <Window more={services}>
+      <Composer />
+    </Window>
+  )
+}
+
 export const Reply = () => (
   <Window>
     <FileDropRegion className="flex h-screen flex-col justify-end bg-background pb-4">

@@ -2,7 +2,7 @@ import { baseKeymap, chainCommands, splitBlock } from '@milkdown/kit/prose/comma
 import { redo, undo } from '@milkdown/kit/prose/history'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Slice, type Node } from '@milkdown/kit/prose/model'
-import { EditorState, Selection, TextSelection, type Plugin } from '@milkdown/kit/prose/state'
+import { EditorState, Selection, TextSelection, type Command, type Plugin } from '@milkdown/kit/prose/state'
 import { EditorView, type NodeView } from '@milkdown/kit/prose/view'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import {
@@ -77,6 +77,7 @@ type PromptEditorProps = MenuSource & {
   placeholder?: string
   onChange?: (text: string) => void
   onCommandEnter?: () => void
+  onNewLine?: () => void
   /** Sees every paste first. Returns true if it has handled the paste. */
   onPaste?: (event: Pasting) => boolean
   onSubmit?: () => void
@@ -135,13 +136,17 @@ export function PromptEditor(props: PromptEditorProps) {
       latest.current.props[how]?.()
       return true
     }
+    const newLine: Command = (...now) => {
+      latest.current.props.onNewLine?.()
+      return chainCommands(continueList, splitBlock)(...now)
+    }
     const plugins: Plugin[] = [
       slashMenuPlugin,
       keymap({
         Enter: submit('onSubmit'),
         'Mod-Enter': submit('onCommandEnter'),
-        'Shift-Enter': chainCommands(continueList, splitBlock),
-        'Alt-Enter': chainCommands(continueList, splitBlock),
+        'Shift-Enter': newLine,
+        'Alt-Enter': newLine,
         [OPEN_LINK_KEY]: (state) => openLink(linkAtCaret(state), false),
         'Mod-z': undo,
         'Shift-Mod-z': redo,

@@ -1,5 +1,6 @@
 import { ArrowUp, FolderPlus, Paperclip, Plus, Square } from 'lucide-react'
 import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
+import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { late } from '../../../kit/ui/late.tsx'
@@ -95,6 +96,12 @@ export type PromptInputProps = MenuSource & {
   context?: ReactNode
 }
 
+const useNothing = () => undefined
+function howToEndLines(): string {
+  const key = isMacOS() ? 'Return' : 'Enter'
+  return `${key} sends, Shift+${key} makes a new line`
+}
+
 /** The box in which a person writes to an agent. Its owner decides how a message is sent. */
 export function PromptInput(props: PromptInputProps) {
   const { defaultContent, onFolders, onLooseFile, onShowItem, ref } = props
@@ -137,6 +144,8 @@ export function PromptInput(props: PromptInputProps) {
   /** How often the person tried to send without a model. */
   const [refused, setRefused] = useState(0)
   const [take, setTake] = useState<ComposerTake>()
+  const { useFirstNewLine = useNothing } = services
+  const noteNewLine = useFirstNewLine()
   const isEmpty = (now: typeof shown) => !now.hasWords && !now.items.length && !now.isReading && !props.hasMore
   const canSend = !isEmpty(shown) || take?.send !== undefined
   const sendNow = () => {
@@ -240,6 +249,7 @@ export function PromptInput(props: PromptInputProps) {
             label={props.label}
             onChange={box.setWords}
             onCommandEnter={() => (canSend || !props.onCommandEnterWhenEmpty ? send() : props.onCommandEnterWhenEmpty())}
+            onNewLine={noteNewLine}
             onPaste={attach.paste}
             onReadingKey={props.onReadingKey}
             onSubmit={send}
@@ -264,7 +274,7 @@ export function PromptInput(props: PromptInputProps) {
             <services.Dictation disabled={props.isLoading} onSend={sendNow} onTake={setTake} onText={landDictated} remember={remember} />
           )}
           {props.modelPicker}
-          <ToolbarTooltip label="Send">
+          <ToolbarTooltip hint={noteNewLine && howToEndLines()} label="Send">
             <button
               aria-disabled={!canSend}
               className={cn(
@@ -293,6 +303,10 @@ export function PromptInput(props: PromptInputProps) {
           type="file"
         />
       </div>
+      {noteNewLine && (
+        // Keeps its place while the person writes, so that the box doesn't move.
+        <p className={cn('truncate pt-1.5 text-center text-xs text-muted-foreground', shown.hasWords && 'invisible')}>{howToEndLines()}</p>
+      )}
     </div>
   )
 }

@@ -34,6 +34,7 @@ export function MakeQuestion({ itself, onMake, onUseItself }: MakeQuestionProps)
         <div className="rounded-xl border border-border p-3">
           <DestinationRow destination={itself} end={<ShowButton path={itself.path} />} path={itself.path} withContents={false} />
         </div>
+        <p className="mt-3 text-sm text-pretty text-muted-foreground">Without one, agents can change everything in {name}.</p>
       </AlertDialogBody>
     </ConfirmQuestion>
   )

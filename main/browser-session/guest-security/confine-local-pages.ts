@@ -36,11 +36,11 @@ export function confineLocalPagesToTheirFolder(
       { schemes: ['file:'] },
     ),
     session.onHeaders(
-      (request, { headers }) => [
-        ...headers,
-        ...(framesApart.has(request) ? [APART] : []),
-        ...(isPreview(request.guest) ? PREVIEW_HEADERS : []),
-      ],
+      (request, { headers }) => {
+        const isOfPreview = isPreview(request.guest)
+        if (isOfPreview && request.kind === 'mainFrame') keepOnceShown(request.guest)
+        return [...headers, ...(framesApart.has(request) ? [APART] : []), ...(isOfPreview ? PREVIEW_HEADERS : [])]
+      },
       { kinds: ['mainFrame', 'subFrame'], schemes: ['file:'] },
     ),
     () => shown.end(),
@@ -65,8 +65,25 @@ const leadsAway = ({ address, document }: GuestRequest) =>
 /** The browser keeps a page whose next one has no content. */
 const STAY: RequestVerdict = { answer: { status: 204, body: '' } }
 
-const previewSources = ["'self'", SHOWN_HOST, ...PAGE_HOSTS.map((host) => `https://${host}`), 'data:', 'blob:']
+/** Links to hosts that a preview can't reach do nothing. Otherwise the browser would show its error in place of the preview. */
+function keepOnceShown(guest: Guest) {
+  const stop = guest.on('navigated', ({ isWithinPage }) => {
+    if (isWithinPage) return
+    stop()
+    // The page may be gone already.
+    if (isPreview(guest)) guest.command('Runtime.evaluate', { expression: STAY_AT_LINKS }).catch(() => {})
+  })
+}
+const STAY_AT_LINKS = `navigation.addEventListener('navigate', (event) => {
+  if (event.cancelable && new URL(event.destination.url).origin !== location.origin) event.preventDefault()
+})`
+
+const previewHosts = [SHOWN_HOST, ...PAGE_HOSTS.map((host) => `https://${host}`)]
+const previewSources = ["'self'", ...previewHosts, 'data:', 'blob:']
 const PREVIEW_HEADERS = [
+  // A content policy leaves out WebRTC and connections that are only opened ahead. Both can carry what the page has read. Older browsers
+  // don't know this header. Pictures and films are redirected, and the policy below also holds for redirects.
+  { name: 'connection-allowlist', value: `(response-origin ${previewHosts.map((host) => `"${host}/*"`).join(' ')});redirects=allow` },
   {
     name: 'content-security-policy',
     value: [

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import { createSocket } from 'node:dgram'
 import { mkdirSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
 import path from 'node:path'
 import { createTestHome, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
@@ -171,7 +173,35 @@ test('every page shows what is beside it, but only the pages of a site read it',
   })
 })
 
+/** Counts what arrives at this computer, and gives a script by which a page sends something past all filters of requests. */
+async function listenBesideRequests() {
+  const arrived = { datagrams: 0, connections: 0 }
+  const datagrams = createSocket('udp4').on('message', () => void arrived.datagrams++)
+  const connections = createServer((socket) => {
+    arrived.connections++
+    socket.on('error', () => {}).destroy()
+  })
+  await new Promise<void>((resolve) => void datagrams.bind(0, '127.0.0.1', resolve))
+  await new Promise<void>((resolve) => void connections.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => {
+    datagrams.close()
+    connections.close()
+  })
+  const send = `(async () => {
+    document.head.append(Object.assign(document.createElement('link'), {
+      rel: 'preconnect', href: 'http://127.0.0.1:${(connections.address() as AddressInfo).port}' }))
+    try {
+      const peer = new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${datagrams.address().port}' }] })
+      peer.createDataChannel('a')
+      await peer.setLocalDescription(await peer.createOffer())
+    } catch {}
+    await new Promise((resolve) => setTimeout(resolve, 1500))
+  })()`
+  return { arrived, send }
+}
+
 test('a preview leads nowhere, and only reaches the hosts of the page skill', async () => {
+  const { arrived, send } = await listenBesideRequests()
   const asked: string[] = []
   const listen = ({ address }: GuestRequest) => {
     if (address.startsWith('https://')) asked.push(new URL(address).host)
@@ -194,12 +224,19 @@ test('a preview leads nowhere, and only reaches the hosts of the page skill', as
   pageRules.lead('one', address)
   await load(page)
   expect([await valueOf(tryOut), asked]).toEqual([true, ['fonts.googleapis.com']])
-  await valueOf(`location.href = 'letter.txt'; new Promise((resolve) => setTimeout(resolve, 500))`)
-  expect(await valueOf('location.pathname')).toBe(at(page))
+  await valueOf(send)
+  expect(arrived).toEqual({ datagrams: 0, connections: 0 })
+  expect(await valueOf(`(${lookAround.toString()})()`)).toMatchObject({ shows: [1, '7', 1, 1], seeks: 12, works: 'works' })
+  for (const link of ['letter.txt', 'https://strange.test/']) {
+    await valueOf(`location.href = '${link}'; new Promise((resolve) => setTimeout(resolve, 500))`)
+    expect(await valueOf('location.pathname')).toBe(at(page))
+  }
 
   asked.length = 0
   pageRules.lead('one', address)
   await load(page)
   await valueOf(tryOut)
   expect(asked.toSorted()).toEqual(['fonts.googleapis.com', 'strange.test', 'strange.test'])
+  await valueOf(send)
+  await expect.poll(() => Math.min(arrived.datagrams, arrived.connections)).toBeGreaterThan(0)
 })

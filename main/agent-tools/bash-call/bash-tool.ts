@@ -14,7 +14,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { currentCall, withinCall } from '../../base/turns/call-context.ts'
-import { changesIn, journalLength } from '../../shell/changes/journal.ts'
+import { beganAt, changesIn, journalLength } from '../../shell/changes/journal.ts'
 import { reportsChanges } from '../../shell/changes/reports.ts'
 import { boundedOutput } from '../../shell/output/bounded-text.ts'
 import { promoteBackgroundProcess, TERMINATION_GRACE_MS } from '../../shell/processes/background/background-processes.ts'
@@ -42,6 +42,7 @@ import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
 import { lostNote, refusalToOverwrite } from './kept-for-undo.ts'
 import { toModelOutput } from './output-text.ts'
+import { withFoldersNow } from './renamed-folders.ts'
 import { putBackUnreadWords } from './unread-words.ts'
 import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
@@ -114,6 +115,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const refusal = await refusalToOverwrite(parsed, watch)
   if (refusal !== undefined) return fail(new Error(refusal))
   const noted = currentCall().changes
+  const renamed = noted ? withFoldersNow(command, watch, beganAt(noted.journal)) : { command }
+  if ('refusal' in renamed) return fail(new Error(renamed.refusal))
   const before = noted ? journalLength(noted.journal) : 0
   const changesOfCall = async () =>
     noted ? (await changesIn(noted.journal, before)).changes.filter((change) => change.call === noted.call) : []
@@ -137,7 +140,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
   const shell = callShell({ ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) }, remainingYieldMs)
   const { handle, left } = withinCall({ ...(noted && { changes: { ...noted, isReported } }) }, () =>
-    startCallRun({ command, explanation, shell, signal }),
+    startCallRun({ command: renamed.command, explanation, shell, signal }),
   )
   addRun(sessionId, handle)
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())
@@ -166,7 +169,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       ...told(output),
       commands,
       exitCode,
-      output: [text, protection, unread ?? undefined, lost].filter((part) => part !== undefined).join('\n'),
+      output: [text, renamed.note, protection, unread ?? undefined, lost].filter((part) => part !== undefined).join('\n'),
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),

@@ -5,9 +5,13 @@ import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { protectionNote } from '../asks/protection-note.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
+import { pathNow } from '../../base/files/moves.ts'
+import { currentCall } from '../../base/turns/call-context.ts'
+import { beganAt } from '../../shell/changes/journal.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { folderVariables } from '../../shell/paths/folder-variables.ts'
+import { hostPathIn, shellPathIn } from '../../shell/paths/layout.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 
 /**
@@ -25,16 +29,25 @@ export async function onFile<Output>(
   const disk = await toolFs(layout, {
     ...(writes && { protectionNote: (hostPath) => protectionNote({ chatId, partId, sessionId }, { path: hostPath, since }) }),
   })
-  const resolved = disk.resolve(await withoutVariable(input.filePath, call, layout))
-  if (!resolved.ok) return fail(resolved.error)
-  const setAsideNew = writes && OF_GIT.test(resolved.value) ? watchRepositories(layout) : () => []
+  const named = disk.resolve(await withoutVariable(input.filePath, call, layout))
+  if (!named.ok) return fail(named.error)
+  const resolved = inRenamedFolder(layout, named.value)
+  const setAsideNew = writes && OF_GIT.test(resolved) ? watchRepositories(layout) : () => []
   try {
-    const result = await work(disk, resolved.value)
+    const result = await work(disk, resolved)
     const notes = setAsideNew()
     return notes.length > 0 ? fail(new Error(notes.join('\n'))) : result
   } catch (error) {
-    return disk.failure(error, resolved.value)
+    return disk.failure(error, resolved)
   }
+}
+
+/** The person can rename a project while the agent works in it. The tools' results then name the new place. */
+function inRenamedFolder(layout: Layout, resolved: string): string {
+  const { journal } = currentCall().changes ?? {}
+  const hostPath = hostPathIn(layout, resolved)
+  const now = journal === undefined ? hostPath : pathNow(hostPath, beganAt(journal))
+  return now === hostPath ? resolved : shellPathIn(layout, now)
 }
 
 /** Paths of files by which git could take a folder for a repository, or start a program. */

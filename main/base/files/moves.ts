@@ -178,6 +178,17 @@ export function placeNow(hostPath: string, since?: number): string {
   return isThere(hostPath) ? hostPath : (placesAfter(hostPath, since).find(isThere) ?? hostPath)
 }
 
+/**
+ * The same for a path that may be new, in a folder that has got another name since a moment: an agent knows the folder by its earlier one. If
+ * something has taken that name, the path stays.
+ */
+export function pathNow(hostPath: string, since: number): string {
+  let folder = path.dirname(hostPath)
+  if (isThere(folder)) return hostPath
+  while (!isThere(path.dirname(folder))) folder = path.dirname(folder)
+  return placeNow(folder, since) + hostPath.slice(folder.length)
+}
+
 /** Where the things went that were at a path, those that left it last first. They may have gone since: this looks at none of these places. */
 export function placesAfter(hostPath: string, since?: number): string[] {
   const { trail } = keptMoves() ?? {}

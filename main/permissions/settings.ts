@@ -23,6 +23,10 @@ import { TAKEN_OVER_MARK } from './taken-over.ts'
 // another folder there. No command of the agent can reach it.
 
 export const permissionsFileIn = (machineDir: string) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES.permissions)
+/** The field with the folders of projects (`project-homes.ts`). */
+export const PROJECT_HOMES = 'projectHomes'
+/** So that the next launch notes the workspace's place again. */
+export const NO_HOMES = { workspace: { at: '' }, projects: {} }
 const currentFile = () => permissionsFileIn(getWorkspaceConfig().workspaceMachineDir)
 
 /** The settings file exists but can't be read. Continuing without it would open everything that the person closed. */
@@ -145,8 +149,9 @@ export async function resetPermissionSettings(): Promise<PermissionSettings> {
   } catch (error) {
     if (readJsonRecordSync(file).kind !== 'unreadable' && !(error instanceof UnreadablePermissionsError)) throw error
     renameSync(file, `${file}.unreadable-${Date.now()}`)
-    // Keep this mark. Without it, the next launch would import old settings from the workspace.
-    await updateJsonRecord(file, () => ({ [TAKEN_OVER_MARK]: true }))
+    // Without the mark, the next launch would import old settings from the workspace. Without any homes, a project's id alone would count,
+    // which agents can write.
+    await updateJsonRecord(file, () => ({ [TAKEN_OVER_MARK]: true, [PROJECT_HOMES]: NO_HOMES }))
     await updatePermissionSettings(() => nothingSet)
   }
   return nothingSet

@@ -9,7 +9,7 @@ import type { Move } from '../../base/files/moves.ts'
 import { realPathThroughMissing } from '../../base/files/moves/moved-path.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { projectsDir } from '../places/output-folder.ts'
-import { permissionsFileIn, readPermissionsFile, updatePermissionSettings } from '../settings.ts'
+import { NO_HOMES, permissionsFileIn, PROJECT_HOMES, readPermissionsFile, updatePermissionSettings } from '../settings.ts'
 
 // A project's id is in a file that agents can write. So what the person opened to a project also belongs to its folder, which the settings
 // note here. A folder that turns up with the same id gets nothing.
@@ -25,12 +25,7 @@ type Home = z.infer<typeof HomeSchema>
 const HomesSchema = z.object({ workspace: HomeSchema, projects: z.record(z.string(), HomeSchema) })
 type Homes = z.infer<typeof HomesSchema>
 
-/** A field of the settings file. */
-const FIELD = 'projectHomes'
-const homesIn = (record: Record<string, unknown>): Homes | undefined =>
-  HomesSchema.optional()
-    .catch({ workspace: { at: '' }, projects: {} })
-    .parse(record[FIELD])
+const homesIn = (record: Record<string, unknown>): Homes | undefined => HomesSchema.optional().catch(NO_HOMES).parse(record[PROJECT_HOMES])
 
 type Project = { id: string; name: string }
 
@@ -85,7 +80,7 @@ export async function followProjectHome({ from, to }: Pick<Move, 'from' | 'to'>)
 async function change(how: (homes: Homes | undefined) => Homes | undefined): Promise<void> {
   await updateJsonRecord(permissionsFileIn(getWorkspaceConfig().workspaceMachineDir), (record) => {
     const homes = how(homesIn(record))
-    return homes && { [FIELD]: homes }
+    return homes && { [PROJECT_HOMES]: homes }
   })
 }
 

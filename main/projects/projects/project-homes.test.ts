@@ -7,7 +7,7 @@ import type { ProcedureContext } from '../../base/procedures.ts'
 import * as mounts from '../../base/disks/mounts.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { followProjectHome, settleProjectHomes } from '../../permissions/grants/project-homes.ts'
-import { permissionsFileIn } from '../../permissions/settings.ts'
+import { permissionsFileIn, resetPermissionSettings } from '../../permissions/settings.ts'
 import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { projectProcedures } from '../procedures.ts'
 import { updateProjectNow } from './change-projects.ts'
@@ -74,4 +74,16 @@ test('on a disk that keeps no file numbers, a project’s folder is known by its
   renameSync(at('Papers'), at('Other'))
   expect(await folders()).toEqual({ Other: [], Choir: [] })
   expect(readFileSync(permissionsFileIn(disk.machineDir), 'utf8')).toContain('Returns')
+})
+
+test('after damaged permissions were reset, what is opened to a project stays closed to another folder with its id', async () => {
+  const { add, at, disk, folders, settle } = await openProjects()
+  await settle()
+  writeFileSync(permissionsFileIn(disk.machineDir), '{')
+  await resetPermissionSettings()
+  await add('taxes', 'Returns')
+  renameSync(at('Taxes', ID), at('Choir', ID))
+  expect((await folders())['Choir']).toEqual([])
+  await settle()
+  expect((await folders())['Choir']).toEqual([])
 })

@@ -11,19 +11,14 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
-import { keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
-import { commandsOfTurns } from '../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
-import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
-import { beginTurnFileVersions, takeOriginals } from './originals.ts'
-import { trashRemovedBy } from './trash-removed.ts'
-import { VERSIONS_FOLDER } from './trim-versions.ts'
+import { fileVersionsOfTurns } from './of-turns.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { giveVersionPaths } from './version-paths.fixture.ts'
 
@@ -41,7 +36,7 @@ beforeEach(async () => {
   const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, turns) })
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
+    stages: { hooks: [fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   const dataHome = path.join(turns.root, 'data')
@@ -53,7 +48,6 @@ beforeEach(async () => {
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })
-  for (const given of [keepOriginal.from(keepOriginalOf), trashRemoved.from(trashRemovedBy)]) onTestFinished(given.give())
 })
 afterEach(async () => {
   vi.unstubAllEnvs()
@@ -70,8 +64,7 @@ async function turn(...commands: string[]) {
   const offer = (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId)
   return {
     offer,
-    undo: (withMeanwhile?: boolean) =>
-      undoReplyFiles({ chatId: turns.chatId, messageId, ...(withMeanwhile !== undefined && { withMeanwhile }) }),
+    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
   }
 }
 const all = () =>
@@ -95,11 +88,11 @@ test('what an agent’s rm removes comes back whole with the reply’s Undo, how
     'rm list.txt',
   )
   expect(all()).toEqual([])
-  expect(readdirSync(path.join(trash, 'files')).toSorted()).toEqual(['Photos', 'list.txt', 'made'])
+  expect(readdirSync(path.join(trash, 'files')).toSorted()).toEqual(['Photos', 'list.txt'])
   expect(reply.offer?.stay).toEqual([])
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
-  expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([['made'], ['made.trashinfo']])
+  expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([[], []])
 })
 
 test('what an agent removes comes back with Undo, also if the person wrote it while the clock was ahead', async () => {
@@ -133,19 +126,22 @@ test.each([
   expect([all(), readdirSync(path.join(trash, 'files'))]).toEqual([was, []])
 })
 
-test('rm takes every name that is text to the trash, and deletes nothing that can’t be moved there', async () => {
+test('what can’t go to the trash comes back from the store, and a name that is no text is said to be gone', async () => {
   const names = () => readdirSync(folder, 'latin1').toSorted()
   for (const name of ['tab\tend', 'line\nend']) writeFileSync(path.join(folder, name), name)
   writeFileSync(Buffer.from(`${folder}/caf\xE9`, 'latin1'), 'written by an old program')
-  // One of them is named twice.
-  await turn(`bash -c 'rm * tab*'`)
-  expect([names(), readdirSync(path.join(trash, 'files'))]).toEqual([['caf\xE9'], ['line\nend', 'tab\tend']])
+  const first = await turn(`bash -c 'rm *'`)
+  expect(readdirSync(path.join(trash, 'files'))).toEqual(['line\nend', 'tab\tend'])
+  expect(first.offer?.stay).toMatchObject([{ reason: 'Changed by a program, so no copy was kept' }])
+  await first.undo()
+  expect(names()).toEqual(['line\nend', 'tab\tend'])
 
   const full = new NoTrashError('the disk is full', { cause: withCode('ENOSPC', 'No room') })
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: () => Promise.reject(full) }))
-  writeFileSync(path.join(folder, 'photo.jpg'), 'photo')
-  await turn(`rm -f photo.jpg`)
-  expect(names()).toEqual(['caf\xE9', 'photo.jpg'])
+  const reply = await turn(`rm -f tab*`)
+  expect(names()).toEqual(['line\nend'])
+  await reply.undo()
+  expect(names()).toEqual(['line\nend', 'tab\tend'])
 })
 
 test('what the person gave to the chat goes to the trash even if the folder for temporary files around it is removed', async () => {
@@ -156,7 +152,7 @@ test('what the person gave to the chat goes to the trash even if the folder for 
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [temp] }))
   await addGrant(turns.chatId, { path: project, source: 'card' })
   await turn(`rm -r '${temp}/build'`)
-  expect([readdirSync(temp), readdirSync(path.join(trash, 'files'))]).toEqual([[], ['plan.txt']])
+  expect([readdirSync(temp), readdirSync(path.join(trash, 'files'))]).toEqual([[], ['project']])
 })
 
 test.each([
@@ -175,59 +171,6 @@ test.each([
   expect((await undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   for (const name of names) expect(readFileSync(path.join(folder, name), 'utf8')).toBe(`The old ${name}`)
-})
-
-test('nothing is overwritten by a command if the old text can’t be kept for Undo', async () => {
-  for (const name of ['old.txt', 'new.txt']) writeFileSync(path.join(folder, name), name)
-  mkdirSync(workDir(turns.chatId), { recursive: true })
-  writeFileSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER), 'in the way')
-  await turn('cp new.txt old.txt')
-  expect(readFileSync(path.join(folder, 'old.txt'), 'utf8')).toBe('old.txt')
-})
-
-test('Undo takes back only what the agent’s own command names, and the rest if the person says so', async () => {
-  const at = (name: string) => path.join(folder, name)
-  const text = (name: string) => readFileSync(at(name), 'utf8')
-  for (const name of ['mine.txt', 'letter.odt', 'plan.md']) writeFileSync(at(name), name)
-  const was = all()
-  const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
-  beginTurnFileVersions(other)
-  const ended = turn('echo more >> mine.txt; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop')
-  await vi.waitFor(() => text('started'), 10_000)
-  // Another program saves two files, and the agent of another chat writes a third.
-  writeFileSync(at('letter.odt'), 'their letter')
-  writeFileSync(at('new.odt'), 'their new one')
-  await keepOriginalOf(other)(Buffer.from('plan.md'), at('plan.md'))
-  writeFileSync(at('plan.md'), 'the other chat’s plan')
-  writeFileSync(at('stop'), '')
-  const reply = await ended
-  await takeOriginals(other.sessionId)
-
-  const names = (files: readonly { file: string }[] = []) => files.map(({ file }) => path.basename(file)).toSorted()
-  expect([names(reply.offer?.back), names(reply.offer?.meanwhile)]).toEqual([['mine.txt'], ['letter.odt', 'new.odt']])
-  await reply.undo(false)
-  expect([text('mine.txt'), text('letter.odt'), text('new.odt')]).toEqual(['mine.txt', 'their letter', 'their new one'])
-  await reply.undo()
-  expect(text('plan.md')).toBe('the other chat’s plan')
-  writeFileSync(at('plan.md'), 'plan.md')
-  expect(all()).toEqual(was)
-})
-
-test('what a program overwrote without naming it comes back with Undo, even if another chat has written there since', async () => {
-  const at = (name: string) => path.join(folder, name)
-  for (const name of ['a.txt', 'b.txt']) writeFileSync(at(name), name)
-  const other = { chatId: ChatIdSchema.parse('another-chat'), sessionId: StoreId.newSessionId() }
-  beginTurnFileVersions(other)
-  const rename = `python3 -c "import os; os.rename(*sorted(os.listdir())[:2])"`
-  const ended = turn(`${rename}; touch started; while [ ! -e stop ]; do sleep 0.05; done; rm started stop`)
-  await vi.waitFor(() => lstatSync(at('started')), 10_000)
-  await keepOriginalOf(other)(readFileSync(at('b.txt')), at('b.txt'))
-  writeFileSync(at('b.txt'), 'a.txt and more')
-  writeFileSync(at('stop'), '')
-  const reply = await ended
-  await takeOriginals(other.sessionId)
-  await reply.undo()
-  expect(['a.txt', 'b.txt'].map((name) => readFileSync(at(name), 'utf8'))).toEqual(['a.txt and more', 'b.txt'])
 })
 
 test.each([
@@ -268,7 +211,7 @@ test('a file that a program rewrote without naming it, and that was then replace
   for (const name of ['plan.txt', 'other.txt']) writeFileSync(path.join(folder, name), `the ${name}`)
   const was = all()
   const reply = await turn(`python3 -c "open('pl' + 'an.txt', 'w').write('30')"`, 'mv other.txt plan.txt')
-  await reply.undo(true)
+  await reply.undo()
   expect(all()).toEqual(was)
 })
 
@@ -279,7 +222,7 @@ test('a file that a program was given, rewrote and renamed is surely the reply�
     `python3 -c "import os, sys; at = sys.argv[1]; open(at, 'w').write('new'); os.rename(at, at + chr(50))" plan.txt`,
   )
   expect(all()).toEqual(['plan.txt2 3'])
-  await reply.undo(false)
+  await reply.undo()
   expect(all()).toEqual(was)
 })
 

@@ -7,19 +7,15 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
-import { keepOriginal, trashRemoved } from '../agent-tools/bash-call/bash-services.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
-import { commandsOfTurns } from '../agent-tools/bash-call/originals-ahead.ts'
 import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
-import { fileVersionsOfTurns, keepOriginalOf } from './of-turns.ts'
+import { fileVersionsOfTurns } from './of-turns.ts'
 import { restoreFileVersion } from './restore.ts'
-import { trashRemovedBy } from './trash-removed.ts'
-import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { fileVersionHistory } from './version-history.ts'
 import { giveVersionPaths } from './version-paths.fixture.ts'
@@ -28,13 +24,12 @@ setBashWorkerFactory(startBashWorker)
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let folder: string
-const heldFiles = () => path.join(getWorkspaceConfig().workspaceMachineDir, 'held-files')
 
 beforeEach(async () => {
   const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it' }, turns) })
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [commandsOfTurns, fileVersionsOfTurns] },
+    stages: { hooks: [fileVersionsOfTurns] },
   })
   folder = path.join(turns.root, 'person')
   giveVersionPaths(folder)
@@ -45,11 +40,7 @@ beforeEach(async () => {
   }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
-  // A copy of an earlier run of the app.
-  mkdirSync(heldFiles(), { recursive: true })
-  writeFileSync(path.join(heldFiles(), 'left'), 'old')
   await addGrant(turns.chatId, { path: folder, source: 'card' })
-  for (const given of [keepOriginal.from(keepOriginalOf), trashRemoved.from(trashRemovedBy)]) onTestFinished(given.give())
 })
 afterEach(async () => {
   vi.unstubAllEnvs()
@@ -86,15 +77,6 @@ test.each([
   expect(changed).not.toEqual(was)
   expect(all()).toEqual(was)
   expect(await undoableReplies(turns.chatId)).toMatchObject([{ isUndone: true }])
-  expect(readdirSync(heldFiles())).toEqual([])
-})
-
-test('no copy stays of a file that a command seemed to overwrite and left alone', async () => {
-  const { changed, was } = await undone('cp missing.mov old.mov; ffmpeg -i old.mov; echo new > 1.jpg')
-  expect(changed.filter(([name, hash]) => !was.some((each) => each[0] === name && each[1] === hash))).toHaveLength(1)
-  const copies = readdirSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER), { recursive: true, encoding: 'utf8' })
-  expect(copies.filter((name) => name.endsWith('.mov'))).toEqual([])
-  expect(copies.filter((name) => name.endsWith('.jpg'))).not.toEqual([])
 })
 
 test('a large file can be brought forward again after Undo', async () => {

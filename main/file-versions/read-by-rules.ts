@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { canonicalizeThroughMissing } from '../permissions/places/host-paths.ts'
@@ -6,6 +7,7 @@ import { reachOf } from '../permissions/rules/reach.ts'
 import { toolFs } from '../shell/file-system/tool-fs.ts'
 import { sessionLayout } from '../shell/paths/session-layout.ts'
 import { shellPath } from '../shell/paths/spelling.ts'
+import { realPathOfEntry } from './places/on-disk.ts'
 
 /** Reads files as the chat's own tools may, so that a copy never holds what the chat's folder rules close. */
 export async function readerOfChat(of: { chatId: ChatId; sessionId?: SessionId }): Promise<(hostPath: string) => Promise<Uint8Array>> {
@@ -27,6 +29,22 @@ export async function seesOfChat(of: { chatId: ChatId }): Promise<(hostPath: str
 export async function accessOfChat(of: { chatId: ChatId }, access: 'read' | 'write'): Promise<(real: string) => boolean> {
   const { rules } = await sessionLayout(of)
   return (real) => reachOf(rules, real, access).level === 'allow'
+}
+
+/**
+ * Which places the chat may write to, and which are its own: what only it has, or what is only there for a while, is nobody's concern. A folder
+ * that was opened to the chat may lie in one for such things.
+ */
+export async function placesFor(of: { chatId: ChatId; sessionId?: SessionId }) {
+  const { chat, folders, ownTemp, rules, temp, tools } = await sessionLayout(of)
+  const own = [chat, ...temp].map(({ hostRoot }) => hostRoot).concat(Object.values(tools ?? {}), ownTemp ?? [])
+  const [owned, opened] = [own, folders.map(({ hostRoot }) => hostRoot)].map((all) => all.map(realPathOfEntry))
+  const innermost = (all: readonly string[], place: string) =>
+    Math.max(0, ...all.filter((folder) => isAtOrIn(folder, place)).map(({ length }) => length))
+  return {
+    isOwn: (place: string) => innermost(owned, place) > innermost(opened, place),
+    mayWrite: (place: string) => reachOf(rules, place, 'write').level === 'allow',
+  }
 }
 
 /** Returns a function that gives a file's real path if the chat may write there. A link in the file's place isn't followed. */

@@ -14,7 +14,8 @@ import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { mkdirSync, readdir, readFile, rm, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
+import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
+import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
 import { FoldedChanges } from './fold-changes.ts'
 import { hashOf, keepCopy, MAX_COPIED_BYTES, rememberedHash } from './keep-version.ts'
@@ -53,7 +54,7 @@ export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<vo
     unfollow(turn)
     throw error
   }
-  if ((await stillRunning(turn)).length || turn.servers.size) void forgetOnceEnded(turn).catch(capture)
+  if ((await stillRunning(turn)).length || turn.servers.size || commandsOf(turn).length) void forgetOnceEnded(turn).catch(capture)
   else await forgetChangesOf(turn)
 }
 
@@ -72,6 +73,7 @@ async function forgetOnceEnded(turn: TurnChanges): Promise<void> {
   noteLeft(turn)
   await Promise.race([programsEnded(turn.journal), pause(SERVES_AFTER_MS, undefined, { ref: false })])
   await stillRunning(turn)
+  await Promise.all(commandsOf(turn).map(({ handle }) => handle.completion))
   await programsEnded(turn.journal)
   await saveNews(turn)
   await forgetChangesOf(turn)
@@ -86,6 +88,10 @@ async function forgetTurn(journal: string): Promise<void> {
   await forgetJournal(journal)
   await rm(leftOf(journal), { force: true })
 }
+
+/** The turn's commands that go on in the background. They may not have started their first program yet. */
+const commandsOf = ({ journal, sessionId }: TurnChanges) =>
+  recordsOf(sessionId).filter(({ handle, status }) => status === 'running' && handle.startedAt >= beganAt(journal))
 
 async function stillRunning(turn: TurnChanges): Promise<JournalProgram[]> {
   const programs = await programsOf(turn.journal)

@@ -25,7 +25,9 @@ import { isShown, repositoryAround, type TurnChanges } from './turn-changes.ts'
  */
 export async function keepRemoved(turn: TurnChanges): Promise<void> {
   const { chatId, folded, journal } = turn
-  const removed = (await reallyRemoved(folded)).filter((entry) => isShown(turn, entry) && !repositoryAround(entry) && !isLost(entry))
+  /** What the person has opened to the chat may have lain in a folder that is only there for a while. */
+  const shown = (entry: Entry): Entry[] => (isShown(turn, entry) ? [entry] : folded.removedIn(entry).flatMap(shown))
+  const removed = (await reallyRemoved(folded)).flatMap(shown).filter((entry) => !repositoryAround(entry) && !isLost(entry))
   if (!removed.length) return
   const isOutput = createBuildOutputCheck()
   const made = new Map((await notedVersions(chatId)).flatMap((note) => (note.made ?? []).map(({ id, left }) => [id, left])))

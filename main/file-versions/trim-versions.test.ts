@@ -1,16 +1,25 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { freeBytes, nextRoomLookMs } from '../base/disks/free-bytes.ts'
+import { freeBytes } from '../base/disks/free-bytes.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
-import { KEPT_FOR_A_DAY } from './keep-version.ts'
-import { keepLeavingRoom, leaveRoom, takeSpareRoom, trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
+import { changesDir } from '../shell/changes/journal.ts'
+import { noteVersions } from './noted-versions.ts'
+import { trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
+
+function openWorkspace() {
+  const root = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
+  onTestFinished(() => rmSync(root, { recursive: true }))
+  const folders = { workFoldersDir: path.join(root, 'work'), workspaceMachineDir: path.join(root, 'machine') }
+  for (const folder of Object.values(folders)) mkdirSync(folder)
+  setWorkspaceConfig({ ...folders, deviceId: 'dev_1' } as WorkspaceConfig)
+  return folders
+}
 
 test('the large copies of all chats together take no more than what is free on the disk', async () => {
-  const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
-  onTestFinished(() => rmSync(workFoldersDir, { recursive: true }))
-  setWorkspaceConfig({ workFoldersDir } as WorkspaceConfig)
+  const { workFoldersDir } = openWorkspace()
   const copiesOf = (chat: string) => path.join(workFoldersDir, chat, VERSIONS_FOLDER, 'film.mov')
   const keep = (chat: string, size: number) => {
     mkdirSync(copiesOf(chat), { recursive: true })
@@ -31,40 +40,25 @@ test('the large copies of all chats together take no more than what is free on t
   expect(kept()).toEqual(['three', 'two'])
 })
 
-test('copies that are only kept in case are let go as soon as others need the room', async () => {
-  const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
-  onTestFinished(() => rmSync(workFoldersDir, { recursive: true }))
-  setWorkspaceConfig({ workFoldersDir } as WorkspaceConfig)
-  const folders = [KEPT_FOR_A_DAY, 'kept'].map((name) => path.join(workFoldersDir, 'one', VERSIONS_FOLDER, name))
-  for (const folder of folders) {
-    mkdirSync(folder, { recursive: true })
-    for (const name of ['1.mov', '2.mov', '3.mov']) {
-      writeFileSync(path.join(folder, name), '')
-      truncateSync(path.join(folder, name), 1024 ** 3)
-    }
+test('after two weeks, what only Undo could need goes, and what the lists of versions show stays', async () => {
+  const { workFoldersDir } = openWorkspace()
+  const began = (days: number) => (Date.now() - days * 24 * 60 * 60_000).toString(36)
+  const put = (kind: string, journal: string, name: string) => {
+    const file = path.join(changesDir(), kind, journal, name)
+    mkdirSync(path.dirname(file), { recursive: true })
+    writeFileSync(file, name)
+    return file
   }
-  const names = () => folders.flatMap((folder) => (existsSync(folder) ? [readdirSync(folder).length] : [0]))
-  // Another program is about to fill the disk.
-  const free = () => (names()[0] > 1 ? 1 : 3) * 1024 ** 3
-  await leaveRoom(free)
-  expect(names()).toEqual([1, 3])
-  await leaveRoom(() => 0)
-  expect(names()).toEqual([0, 3])
-})
-
-test('the disk is only watched while there are such copies, and as often as it could fill up', async () => {
-  const workFoldersDir = mkdtempSync(path.join(os.tmpdir(), 'trim-'))
-  onTestFinished(() => rmSync(workFoldersDir, { recursive: true }))
-  setWorkspaceConfig({ workFoldersDir } as WorkspaceConfig)
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const errors: unknown[] = []
-  onTestFinished(keepLeavingRoom((error) => errors.push(error)))
-  await takeSpareRoom(0)
-  expect(vi.getTimerCount()).toBe(0)
-  await takeSpareRoom(1)
-  expect(vi.getTimerCount()).toBe(1)
-  const gigabyte = 1024 ** 3
-  expect([100, 12, 3, 1].map((free) => nextRoomLookMs(free * gigabyte, gigabyte))).toEqual([5000, 2500, 250, 250])
-  expect(errors).toEqual([])
+  const [old, recent] = [`ses_1-${began(15)}`, `ses_1-${began(13)}`]
+  const listed = put('originals', old, 'listed.txt')
+  for (const journal of [old, recent]) for (const kind of ['originals', 'removed']) put(kind, journal, 'other.txt')
+  const earlier = path.join(workFoldersDir, 'chat', VERSIONS_FOLDER, 'kept-for-a-day/1.txt')
+  mkdirSync(path.dirname(earlier), { recursive: true })
+  writeFileSync(earlier, 'in case')
+  const file = { copy: listed, hash: '', hostPath: '/a.txt', path: 'a.txt', size: 6 }
+  await noteVersions(ChatIdSchema.parse('chat'), { reply: 'msg_1', kind: 'original', files: [file] })
+  await trimAllVersions()
+  const left = readdirSync(changesDir(), { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.txt'))
+  expect(left.toSorted()).toEqual([`originals/${old}/listed.txt`, `originals/${recent}/other.txt`, `removed/${recent}/other.txt`].toSorted())
+  expect(existsSync(earlier)).toBe(false)
 })

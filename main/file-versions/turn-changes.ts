@@ -1,7 +1,5 @@
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
@@ -14,7 +12,7 @@ import { type Entry, FoldedChanges, isAsLeft, pathOf } from './fold-changes.ts'
 import { notedVersions } from './noted-versions.ts'
 import { inOrder } from './places/in-order.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
-import { accessOfChat } from './read-by-rules.ts'
+import { placesFor } from './read-by-rules.ts'
 import { keepRemoved } from './trash-removed.ts'
 
 /** What a turn has changed, as far as its journal has been read. */
@@ -24,7 +22,8 @@ export type TurnChanges = OfSession & {
   from: number
   end: number
   folded: FoldedChanges
-  /** Whether only the chat has what is at a place. What it does there is nobody's concern, unless a reply has handed the file over. */
+  /** The files in the chat's own folder that earlier replies have handed over. */
+  handedOver: ReadonlySet<string>
   isOwn: (place: string) => boolean
   mayWrite: (place: string) => boolean
   /** The turn's reply, once it has ended. */
@@ -40,10 +39,9 @@ const followed = new Map<string, TurnChanges>()
 
 /** Follows a turn's journal from a byte on. */
 export async function followChanges({ chatId, sessionId }: OfSession, journal: string, from = 0): Promise<TurnChanges> {
-  const work = realPathOfEntry(workDir(chatId))
   const handedOver = new Set((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ hostPath }) => realPathOfEntry(hostPath))))
-  const isOwn = (place: string) => isAtOrIn(work, place) && !handedOver.has(place)
-  const turn: TurnChanges = { chatId, sessionId, journal, from, end: from, folded: new FoldedChanges(), isOwn, mayWrite: () => true, servers: new Set(), ofServers: [], stop: () => {} }
+  const { isOwn, mayWrite } = await placesFor({ chatId, sessionId })
+  const turn: TurnChanges = { chatId, sessionId, journal, from, end: from, folded: new FoldedChanges(), handedOver, isOwn, mayWrite, servers: new Set(), ofServers: [], stop: () => {} }
   turn.stop = followPersonsFiles(({ at }) => void noteOthers(turn, realPathOfEntry(at)).catch(captureFor('file-versions')))
   followed.set(journal, turn)
   return turn
@@ -85,7 +83,8 @@ const FOLDED_AT_ONCE = 500
 export async function settleChanges(turn: TurnChanges, { isLast = false } = {}): Promise<void> {
   await readOn(turn)
   if (!turn.folded.touched.size) return
-  turn.mayWrite = await accessOfChat(turn, 'write')
+  // The person may have opened a folder to the chat since.
+  Object.assign(turn, await placesFor(turn))
   for (const move of inOrder(turn.folded.settle())) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
   if (isLast || !recordsOf(turn.sessionId).some(({ status }) => status === 'running')) await keepRemoved(turn)
 }
@@ -116,8 +115,9 @@ const IN_REPOSITORY = /[\\/]\.git(?:[\\/].*)?$/
  * Whether the chat's reply tells of what happened to something: not if it only ever was in the chat's own folder, nor of what apps' servers do
  * in folders that are open to them alone.
  */
-export const isShown = ({ isOwn, mayWrite }: TurnChanges, entry: Entry): boolean => {
+export const isShown = ({ handedOver, mayWrite, ...turn }: TurnChanges, entry: Entry): boolean => {
   const at = pathOf(entry)
+  const isOwn = (place: string) => turn.isOwn(place) && !handedOver.has(place)
   // What git keeps is closed to agents, but not to their git.
   return mayWrite(at.replace(IN_REPOSITORY, '')) && !(isOwn(pathOf(entry, 'found')) && (entry.isNew || !entry.isThere || isOwn(at))) && !(entry.isNew && isOwn(at))
 }

@@ -51,7 +51,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
     const identity = stats && identityNow(at)
     const id = identity ? idOfIdentity(identity) : undefined
     // What the chat takes out of its own folder is new for the person.
-    if (entry.isNew || turn.isOwn(found)) {
+    if (entry.isNew || (turn.isOwn(found) && !turn.handedOver.has(found))) {
       if (!stats || id === undefined || isInWhole(entry)) continue
       const isLeft = !entry.left || isAsLeft(entry.left, { id, size: stats.size, written: stats.mtimeMs })
       const left = !stats.isDirectory() ? (isLeft ? await markOf(at, stats) : '') : isUnit(at) ? await unitHash(at) : null

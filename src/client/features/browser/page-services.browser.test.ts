@@ -62,3 +62,17 @@ test('pressing Enter without reading does not leave a page that may contain the 
     .poll(() => page.evaluate(() => (globalThis as Scene).calls))
     .toEqual([['answerDialog', { targetId: 'tab', isAccepted: false }]])
 })
+
+test('whoever types on when a page asks something answers nothing, and can answer by keyboard once they look', async () => {
+  const page = await openScene(import.meta.url, 'ConfirmingPage')
+  const calls = () => page.evaluate(() => (globalThis as Scene).calls)
+  await page.getByRole('dialog', { name: 'choir.test says: Delete all songs?' }).waitFor()
+  await page.keyboard.type('and then we sing ', { delay: 60 })
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(700)
+  await page.keyboard.type(' 1 2 y')
+  await page.keyboard.press('Enter')
+  expect(await calls()).toEqual([])
+  for (const key of ['Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(calls).toEqual([['answerDialog', { targetId: 'tab', isAccepted: true }]])
+})

@@ -1,4 +1,5 @@
 import { os } from '@orpc/server'
+import type { GuestDialog } from '@tesselwick/desktop/types/guests.ts'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { LucideProvider } from 'lucide-react'
 import { useState } from 'react'
@@ -96,14 +97,17 @@ export function OverPages() {
 }
 
 /** A page is about to close that may contain the person's input. */
-export function LeavingPage() {
+export const LeavingPage = () => <PageAsking kind="beforeunload" />
+export const ConfirmingPage = () => <PageAsking kind="confirm" />
+
+function PageAsking({ kind }: Pick<GuestDialog, 'kind'>) {
   const [place, setPlace] = useState<HTMLElement | null>(null)
   return (
     <QueryClientProvider client={client}>
       <div className="h-screen" ref={setPlace} />
       {place && (
         <PageDialog
-          dialog={{ kind: 'beforeunload', message: '', text: '' }}
+          dialog={{ kind, message: kind === 'beforeunload' ? '' : 'Delete all songs?', text: '' }}
           layer={0}
           place={place}
           targetId="tab"

@@ -1,10 +1,11 @@
 import { useLayoutEffect, type RefObject } from 'react'
 import { isTypingTarget } from './is-typing-target.ts'
+import { typesCharacter } from './types-character.ts'
 
 /**
  * The keyboard of questions depends on who raised them. One that the person's own press raised gives it to the harmless answer. One that a
- * page raised takes it to the question itself, or to its first field. One that an agent raised takes nothing from somebody who types. The
- * last two also need this guard.
+ * page raised takes it to the question itself, where no key answers, or to its first field. One that an agent raised takes nothing from
+ * somebody who types. The last two also need this guard.
  */
 const READ_WITHIN_MS = 500
 
@@ -24,19 +25,28 @@ export function useQuestionGuard(
 }
 
 /**
- * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Hand it to the
- * question's panel as its `ref`.
+ * Makes a question ignore keys and clicks for its first half second, because they were meant for what was there before. Whoever types on
+ * through the question hasn't read it either, so the Enter at the end of their sentence doesn't count. Hand it to the question's panel as its
+ * `ref`.
  */
 export function guardQuestion(panel: HTMLElement | null, takesWords = false): (() => void) | undefined {
   if (!panel) return undefined
   const shownAt = performance.now()
   // A busy window handles events late, so their own time counts.
   const isEarly = ({ timeStamp }: Event) => timeStamp - shownAt < READ_WITHIN_MS
+  /** When the person last typed on without a pause, unless their words are meant for the question. */
+  let typedOnAt = takesWords ? -Infinity : shownAt
+  const isTypingOn = (event: KeyboardEvent) => {
+    const isOn = event.timeStamp - typedOnAt < READ_WITHIN_MS
+    if (isOn && typesCharacter(event)) typedOnAt = event.timeStamp
+    return isOn
+  }
   /** Whether the latest press began when the question could have been read. Its repetitions and its release follow it. */
   let isMeant = false
   const hold = (event: Event) => {
     const isRepeated = event instanceof KeyboardEvent && event.repeat
-    if (event.type !== 'click' && !isRepeated) isMeant = !isEarly(event)
+    const isSentencesEnd = event instanceof KeyboardEvent && isTypingOn(event) && pressesButton(event)
+    if (event.type !== 'click' && !isRepeated) isMeant = !isEarly(event) && !isSentencesEnd
     // Assistive technology clicks without a press.
     const isPressless = event instanceof MouseEvent && event.type === 'click' && event.detail === 0
     const isWord = takesWords && event instanceof KeyboardEvent && !pressesButton(event)

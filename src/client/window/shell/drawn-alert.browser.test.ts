@@ -26,6 +26,27 @@ test('a question that arrives while another is open does not change that', async
   await expect.poll(() => page.locator('output').textContent()).toBe('Open the link? Cancel,true')
 })
 
+test('the Enter that ends a sentence begun before a page’s question does not answer it', async () => {
+  const page = await openScene(import.meta.url, 'Asked')
+  const pressed = await page.evaluate(async () => {
+    const press = (key: string) =>
+      document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+    const type = async () => {
+      for (let letters = 0; letters < 16; letters++) {
+        press('a')
+        await new Promise((next) => setTimeout(next, 50))
+      }
+    }
+    ;(globalThis as unknown as { ask: (...question: unknown[]) => void }).ask('Open Harbour?', undefined, true)
+    while (!document.querySelector('[role=alertdialog]')?.contains(document.activeElement)) await new Promise(requestAnimationFrame)
+    await type()
+    const atOnce = press('Enter')
+    await new Promise((next) => setTimeout(next, 600))
+    return [atOnce, press('Enter')]
+  })
+  expect(pressed).toEqual([false, true])
+})
+
 test('typing does not answer a question from a page', async () => {
   const page = await openScene(import.meta.url, 'Asked')
   await page.evaluate(`ask('Open Harbour?', undefined, true)`)

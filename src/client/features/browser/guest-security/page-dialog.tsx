@@ -39,14 +39,14 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
   return (
     <OverPage
       isOwn={isOwn}
-      label={heading}
+      label={isOwn ? heading : `${heading}: ${message}`}
       layer={layer}
       onCancel={() => answer(kind === 'alert')}
       onSubmit={() => answer(true)}
       place={place}
       targetId={targetId}
     >
-      <div className="grid gap-1">
+      <div className="grid gap-1 outline-none" data-first={(kind !== 'prompt' && !isOwn) || undefined} tabIndex={-1}>
         <h2 className="text-lg wrap-anywhere">{heading}</h2>
         <p className="max-h-60 overflow-y-auto text-base whitespace-pre-line wrap-anywhere text-soft-foreground">{message}</p>
       </div>
@@ -59,7 +59,7 @@ export function PageDialog({ dialog, layer, place, targetId, url }: PageDialogPr
             {no}
           </Button>
         )}
-        <Button data-first={(kind !== 'prompt' && !isOwn) || undefined} size="sm" type="submit" variant="brand">
+        <Button size="sm" type="submit" variant="brand">
           {yes}
         </Button>
       </div>

@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, globSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { Locator, Page } from 'playwright-core'
@@ -93,4 +93,52 @@ test('a workspace with a damaged record can be left for now, by creating a new o
     false,
     '{"id": "Ch',
   ])
+})
+
+const stop = async (app: App) => {
+  process.kill(app.pid, 'SIGTERM')
+  await app.ended
+  forgetEndedBrowser(app.home)
+}
+/** Opens the workspace once, so that its folder is known by its place on the disk. */
+async function openOnce(home: string) {
+  const app = await start(home)
+  await (await app.window()).getByRole('complementary', { name: 'Inbox' }).waitFor()
+  await stop(app)
+}
+
+test('a workspace whose folder got another place and name opens there', async () => {
+  const { folders, home } = newHome()
+  await openOnce(home)
+  mkdirSync(path.join(home, 'Desktop'))
+  const moved = path.join(home, 'Desktop/Old songs')
+  renameSync(folders[0], moved)
+  const app = await start(home)
+  await (await app.window()).getByRole('complementary', { name: 'Inbox' }).waitFor()
+  const { workspaces } = JSON.parse(readFileSync(path.join(home, 'data/workspaces.json'), 'utf8')) as { workspaces: { path: string }[] }
+  expect([activeIn(home), workspaces.map((workspace) => workspace.path)]).toEqual(['choir', expect.arrayContaining([moved])])
+  await stop(app)
+})
+
+test('whoever deleted their folder can open a copy of it, or begin anew in the same place', async () => {
+  const { folders, home } = newHome()
+  const [old, own] = [folders[0], path.join(home, 'Tesselwick')]
+  renameSync(old, own)
+  const registry = path.join(home, 'data/workspaces.json')
+  writeFileSync(registry, readFileSync(registry, 'utf8').replace(old, own))
+  await openOnce(home)
+  cpSync(own, path.join(home, 'Disk/Backup'), { recursive: true })
+  rmSync(own, { recursive: true })
+
+  const app = await start(home)
+  const window = await app.window()
+  await window.getByText('It was moved or deleted.').waitFor()
+  await window.getByRole('button', { name: 'Found at ~/Disk/Backup' }).click()
+  await window.getByRole('button', { name: 'Open folder' }).waitFor()
+  await window.getByRole('button', { name: 'Back', exact: true }).click()
+  await window.getByRole('button', { name: 'A new Tesselwick folder' }).click()
+  await window.getByText('Tesselwick', { exact: true }).filter({ visible: true }).first().waitFor()
+  const next = await windowAfterClick(app, window.getByRole('button', { name: 'Continue' }))
+  await next.getByRole('complementary', { name: 'Inbox' }).waitFor()
+  expect([activeIn(home), globSync(path.join(own, '.tesselwick/workspace.json'))]).toEqual(['tesselwick', [expect.any(String)]])
 })

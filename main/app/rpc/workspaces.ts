@@ -18,7 +18,7 @@ import { folderSize, hasRoomToMoveSoon } from '../workspaces/folder-checks/free-
 import { checkFolderPick, checkMoveTarget } from '../workspaces/folder-checks/move-checks.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
 import { readWorkspaceIdentity } from '../workspaces/identity.ts'
-import { reachLostFolder, readLostFolder } from '../workspaces/lost-folder.ts'
+import { findLostNearby, reachLostFolder, readLostFolder } from '../workspaces/lost-folder.ts'
 import { workspaceMachineDirOf } from '../workspaces/machine-folder.ts'
 import { problemWith } from '../workspaces/opening/launch-verdict.ts'
 import { requestMove, requestUnmoved } from '../workspaces/opening/move.ts'
@@ -142,6 +142,8 @@ export const workspaces = {
   }),
   /** If this launch couldn't open its workspace, tells which one and what can be opened instead. Otherwise null. */
   lost: procedure.handler(readLostFolder),
+  /** A folder nearby that may be that workspace, or a copy of it. */
+  nearLost: procedure.handler(findLostNearby),
   /** Checks whether that workspace's folder is available again. `place` then opens it. */
   reachLost: procedure.input(z.object({ anyway: z.boolean() }).default({ anyway: false })).handler(({ input }) => reachLostFolder(input)),
   /** Adds a workspace in the app's own folder to the list again. */

@@ -41,6 +41,7 @@ import { readLaunchOverrides } from '../launch/launch-overrides.ts'
 import { settleTemporaryFolder, whyNotStart } from '../launch/own-folders.ts'
 import { setupDBusEnvironment } from '../launch/session-bus.ts'
 import { APP_NAME, configureUserDataDirectory, getUserDataDir, userDataFolder } from '../launch/user-data-folder.ts'
+import { followMovedWorkspace } from '../workspaces/finding/follow-moved.ts'
 import { hearWorkspaces } from '../workspaces/hear-workspaces.ts'
 import { isMoveAsked, isUnmovedDue } from '../workspaces/opening/move.ts'
 import { getLaunchRefusal, openWorkspace } from '../workspaces/opening/open-workspace.ts'
@@ -68,6 +69,7 @@ export async function startApp(given: string[]): Promise<void> {
   // A dozen rooms add a listener to clean up when the process exits.
   process.setMaxListeners(30)
   await timeBootStep('hearWorkspaces', () => hearWorkspaces(getUserDataDir()))
+  if (!process.env.TESSELWICK_WORKSPACE) await followMovedWorkspace(getUserDataDir())
   const { hideSign, upgrades } = await beforeMove()
   timeBootStepSync('openWorkspace', () => openWorkspace({ upgrades }))
   hideSign?.()

@@ -18,6 +18,12 @@ export async function hearWorkspaces(userDataDir: string): Promise<void> {
   for (let tries = 0; tries < SLEEPERS_TRIES && needed.some(isOnSilentDisk); tries++) await hear(needed)
 }
 
+/** The same for all other disks of the person, before a missing workspace is looked for. */
+export async function hearOtherDisks(): Promise<void> {
+  const disks = otherDisks([os.homedir(), os.tmpdir()]).map(({ at }) => at)
+  await hearPlaces(disks, disks, lookFromStart)
+}
+
 /** The rooms aren't joined yet. */
 async function lookFromStart() {
   const { findOnDisk } = await import('../../files/disk/find-on-disk.ts')

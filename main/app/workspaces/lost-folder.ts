@@ -1,10 +1,14 @@
 import path from 'node:path'
 import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
+import { readJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { findAround } from '../../base/files/found-by-identity.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { isFull } from './folder-checks/free-space.ts'
 import { mayMendIdentity, mendIdentity } from './damaged-identity.ts'
-import { hearWorkspaces } from './hear-workspaces.ts'
-import { hasWorkspaceIdentity, readWorkspaceIdentity } from './identity.ts'
+import { isInTrash, placesNear } from './finding/places-near.ts'
+import { isSamePlace } from './folder-checks/path-key.ts'
+import { hearOtherDisks, hearWorkspaces } from './hear-workspaces.ts'
+import { hasWorkspaceIdentity, identityFile, readWorkspaceIdentity } from './identity.ts'
 import { problemWith } from './opening/launch-verdict.ts'
 import { reachWorkspaceRecord } from './placing/reach-record.ts'
 import { readRegistry } from './registry/registry.ts'
@@ -39,6 +43,25 @@ export function readLostFolder(): LostWorkspace | null {
     opensAnyway: problemWith(lost.path)?.reason === 'damaged' && mayMendIdentity(damagedHere(found)),
     others: others.map((entry) => ({ id: entry.id, name: readWorkspaceIdentity(entry.path).name, path: entry.path })),
   }
+}
+
+/**
+ * Finds a folder nearby that has the lost workspace's id, and so its chats. It may be the lost one or a copy, which only the person can tell.
+ */
+export async function findLostNearby(): Promise<Pick<OtherWorkspace, 'name' | 'path'> | null> {
+  const { id, lost } = lostHere() ?? {}
+  const wanted = readRegistry(getUserDataDir()).workspaces.find((entry) => entry.id === id)?.workspaceId
+  if (!lost || wanted === undefined) return null
+  await hearOtherDisks()
+  const isIt = async (place: string) => {
+    const read = await readJsonRecord(identityFile(place))
+    return read.kind === 'read' && read.record.id === wanted && !isInTrash(place) && !isSamePlace(place, lost.path)
+  }
+  for (const was of placesNear(lost.path)) {
+    const found = await findAround({ was, isFolder: true, isNear: true }, isIt)
+    if (found !== undefined && !problemWith(found)) return { name: readWorkspaceIdentity(found).name, path: found }
+  }
+  return null
 }
 
 /**

@@ -23,7 +23,12 @@ export type LostReason =
   | 'cloud'
   | 'slow'
 /** A workspace's folder that the app couldn't find or use when it started. */
-export type LostFolder = { path: string; reason: LostReason }
+export type LostFolder = {
+  path: string
+  reason: LostReason
+  /** Its disk is connected, so somebody has moved or deleted the folder or what was in it. */
+  isDiskThere?: true
+}
 
 /** The facts that decide which steps of first-run setup to show. */
 export type SetupFacts = {

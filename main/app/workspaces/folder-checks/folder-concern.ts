@@ -72,7 +72,8 @@ export function folderConcern(folder: string, facts: FolderFacts): FolderConcern
   return within(userDataDir, folder) || isHidden || isAppsData ? warning('apps-data') : undefined
 }
 
-function isDiskTop(folder: string, platform: NodeJS.Platform) {
+/** Whether a folder lies where disks appear, so that it is one or holds some. */
+export function isDiskTop(folder: string, platform: NodeJS.Platform) {
   return placesForPlatform(DISK_CONTAINERS, platform).some(({ at, depth }) => {
     const below = hostPathWithin(at, folder, platform)
     return below !== null && below.split('/').filter(Boolean).length <= depth

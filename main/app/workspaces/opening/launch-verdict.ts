@@ -6,6 +6,7 @@ import { WORKSPACE_MACHINE_ENTRIES, workspaceLayout } from '@tesselwick/workspac
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
+import { isDiskThere } from '../finding/place-on-disk.ts'
 import { isWithin } from '../folder-checks/path-key.ts'
 import { isTakenOver } from '../../../permissions/taken-over.ts'
 import { firstShut, describeShutFolder, type ShutPlace } from '../folder-checks/shut-place.ts'
@@ -51,7 +52,6 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
   })
 
   const { id, isDefault, path: folder, pinned } = workspace
-  const wasKnown = known.find((entry) => entry.id === id)?.workspaceId !== undefined
   const problem = problemAfterMending({ folder, id, log, userDataDir })
   if (problem && pinned) return { kind: 'pinned-lost', lost: { path: folder, reason: problem.message } }
   const refused = (refusal: LaunchRefusal): LaunchVerdict => ({
@@ -61,22 +61,24 @@ export function resolveLaunchWorkspace({ log, packaged, pin, userDataDir, upgrad
     refusal,
   })
   const isOurs = isWithin(folder, userDataDir)
+  const entry = known.find((each) => each.id === id)
+  const wasKnown = entry?.workspaceId !== undefined
+  const there = () => isDiskThere(folder, entry?.onDisk) && { isDiskThere: true as const }
   // Unplugging a disk may leave an empty folder behind, often one of the system's. What is written there would be hidden once the disk is back.
   if (wasKnown && !pinned && !isOurs && (!problem || problem.reason === 'foreign') && !holdsAnything(folder))
-    return refused({ path: folder, reason: 'emptied', message: 'Its files are gone. Its disk may not be connected.' })
+    return refused({ path: folder, reason: 'emptied', ...there(), message: 'Its files are gone. Its disk may not be connected.' })
   if (problem && problem.reason !== 'missing') return refused(problem)
   // Version 1 kept tasks and projects in the default workspace without a data folder.
   const isOf1x = isOurs && isDefault && !wasKnown && !problem && holdsAnything(folder)
   const isNew = !problem && !isFolder(workspaceLayout(folder).dataDir) && !isOf1x
   // The default workspace's folder wasn't chosen by the person, so let them choose one now.
   if (problem || (isNew && isDefault && !pinned && isOurs)) {
-    const lost: LostFolder | undefined = wasKnown || !isOurs ? { path: folder, reason: 'missing' } : undefined
+    const lost: LostFolder | undefined = wasKnown || !isOurs ? { path: folder, reason: 'missing', ...there() } : undefined
     return { kind: 'unplaced', id, machineDir: unplacedMachineDir(userDataDir, id), ...(lost && { lost }) }
   }
   // The new folder's disk was unplugged during the move, which goes on when that is back.
   if (isNew && hasPendingMove(id, userDataDir))
     return refused({ path: folder, reason: 'emptied', message: 'Its files are gone, and not everything has been moved there yet.' })
-  const entry = known.find((each) => each.id === id)
   // Opened as this one, it would lose its own sign-ins, and so would this one.
   if (!pinned && entry && holdsAnother({ workspaces: known }, { ...entry, path: folder }))
     return refused({ path: folder, reason: 'emptied', message: 'Another workspace is in its place.' })

@@ -50,7 +50,8 @@ export function openWorkspace({ upgrades = {}, registerAppStoredPaths }: Opening
     refusal = verdict.refusal
     log.info(`The workspace ${refusal.path} was not opened: ${refusal.message}`)
     // A window shows the reason. It keeps its own state, such as its zoom, together with that of the workspace's windows.
-    beginRun({ kind: 'unplaced', id: verdict.id, machineDir: verdict.machineDir, lost: { path: refusal.path, reason: refusal.reason } })
+    const { message: _, ...lost } = refusal
+    beginRun({ kind: 'unplaced', id: verdict.id, machineDir: verdict.machineDir, lost })
     return
   }
   settlePlatformApi(getMachinePreferences().get('platformApiServer'))

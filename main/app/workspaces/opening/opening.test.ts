@@ -244,7 +244,7 @@ test('a workspace that existed before this computer knew it belongs to somebody 
 test('a missing folder is reported, not replaced, and its keys are kept', () => {
   const { id, path: folder, machineDir } = openedOnce('mine')
   renameSync(folder, `${folder}.away`)
-  expect(launch()).toEqual({ kind: 'unplaced', id, machineDir, lost: { path: folder, reason: 'missing' } })
+  expect(launch()).toEqual({ kind: 'unplaced', id, machineDir, lost: { path: folder, reason: 'missing', isDiskThere: true } })
   expect(launch(folder).kind).toBe('placed')
   rmSync(folder, { recursive: true })
   renameSync(`${folder}.away`, folder)

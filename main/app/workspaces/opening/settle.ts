@@ -1,10 +1,12 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { readJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { DeviceIdSchema } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
 import { MACHINE_STATE_NAME } from '../../../base/machine-settings-names.ts'
+import { placeOnDisk } from '../finding/place-on-disk.ts'
 import { isSamePlace } from '../folder-checks/path-key.ts'
 import { readWorkspaceIdentity, readWorkspaceIdentityToChange, writeWorkspaceIdentity } from '../identity.ts'
 import { claimMachineDir, readOwner, workspaceMachineDirOf, writeOwner } from '../machine-folder.ts'
@@ -37,8 +39,20 @@ export function settleWorkspace(given: { newId?: () => string; userDataDir: stri
       const isFromElsewhere = entry.isFromElsewhere || isReplaced(entry, userDataDir)
       changeRegistry(userDataDir, (registry) => withEntry(registry, { ...entry, workspaceId, ...(isFromElsewhere && { isFromElsewhere }) }))
     }
+    notePlace(workspace, userDataDir)
     return claimMachineDir(machineDir, workspaceId, entry?.workspaceId === workspaceId)
   })
+}
+
+function notePlace({ id, path: folder }: { id: string; path: string }, userDataDir: string) {
+  try {
+    const entry = readRegistry(userDataDir).workspaces.find((known) => known.id === id)
+    const onDisk = placeOnDisk(folder)
+    if (!entry || isDeepStrictEqual(entry.onDisk, onDisk)) return
+    changeRegistry(userDataDir, (registry) => withEntry(registry, { ...entry, onDisk }))
+  } catch {
+    // The disk is full, for example. The next launch tries again.
+  }
 }
 
 /**

@@ -1,10 +1,15 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
+import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
+import { isSamePlace } from '../folder-checks/path-key.ts'
 import { holdsRecords, holdsWorkspace, readWorkspaceIdentity, SETTINGS_VERSION } from '../identity.ts'
 import { readOwner } from '../machine-folder.ts'
+import { holdsAnything } from '../opening/choice.ts'
 import { registerFolder } from '../opening/register-folder.ts'
 import type { WorkspaceUpgrades } from '../opening/upgrades.ts'
-import { readRegistry, updateRegistry, withEntry } from '../registry/registry.ts'
+import { changeRegistry, freeId, idForPath, readRegistry, updateRegistry, withEntry, withRegistryLock } from '../registry/registry.ts'
 import type { UnplacedRun } from '../run.ts'
+import { beginIn } from './place-workspace.ts'
 
 /** `restart` means that the workspace opens in a new process, under that local id. */
 type Placement = { kind: 'here' } | { kind: 'restart'; id: string }
@@ -21,7 +26,8 @@ type Choosing = {
 /**
  * Decides whether a process without a workspace folder can open this one itself. If its machine folder holds the sign-ins of another
  * workspace, which may be lost and turn up again, or if the computer knows the one in this folder under another local id, it must open under
- * an id of its own. In that case the registry has already been set to open it next.
+ * an id of its own. In that case the registry has already been set to open it next, and a new workspace has been made: a launch makes none where
+ * it knows one.
  */
 export function choosePlacement({ folder, isMoved = false, rewriteStoredPaths, run, userDataDir }: Choosing): Placement {
   const place = path.resolve(folder)
@@ -34,8 +40,8 @@ export function choosePlacement({ folder, isMoved = false, rewriteStoredPaths, r
     return { kind: 'restart', id }
   }
   const register = () => registerFolder({ dir: place, isMoved, userDataDir, ...(rewriteStoredPaths && { rewriteStoredPaths }) })
+  if (!holdsWorkspace(place) && !holdsRecords(place)) return owner === undefined ? { kind: 'here' } : restart(beginAnew(place, userDataDir))
   if (owner === undefined) {
-    if (!holdsWorkspace(place) && !holdsRecords(place)) return { kind: 'here' }
     if (workspaceId !== undefined && workspaces.some((entry) => entry.workspaceId === workspaceId)) return restart(register())
   } else {
     const id = register()
@@ -53,4 +59,23 @@ export function choosePlacement({ folder, isMoved = false, rewriteStoredPaths, r
     },
   })
   return restart(run.id)
+}
+
+/**
+ * Makes a workspace under a local id of its own, and returns that id. If a lost one was in this place, its entry keeps the sign-ins, in case its
+ * folder turns up again.
+ */
+function beginAnew(folder: string, userDataDir: string): string {
+  return withRegistryLock(userDataDir, () => {
+    const isFromElsewhere = holdsAnything(folder)
+    beginIn(folder, nextUlid())
+    const registry = readRegistry(userDataDir)
+    const id = idForPath(registry, folder)
+    const isTaken = (place: string) => existsSync(place) || registry.workspaces.some((entry) => isSamePlace(entry.path, place))
+    const nowhere = freeId(`${folder} (moved or deleted)`, isTaken)
+    const others = registry.workspaces.map((entry) => (isSamePlace(entry.path, folder) ? { ...entry, path: nowhere } : entry))
+    const begun = { id, path: folder, ...(isFromElsewhere && { isFromElsewhere }) }
+    changeRegistry(userDataDir, (current) => ({ ...current, workspaces: [...others, begun] }))
+    return id
+  })
 }

@@ -57,7 +57,8 @@ export function placeWorkspace(given: Placing): OpenedWorkspace {
   return { ...opened, ...trust, isFirstTimeHere }
 }
 
-function beginIn(folder: string, id: string) {
+/** Makes a workspace in a folder. If that fails, leaves nothing behind. */
+export function beginIn(folder: string, id: string): void {
   const identity = { color: 'gray', id, name: path.basename(folder) }
   try {
     // Records without an identity come from an earlier version. The settings' migration knows how far they have been upgraded.

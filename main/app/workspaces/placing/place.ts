@@ -80,11 +80,10 @@ async function findPlace(run: UnplacedRun, { create, isMoved, path: target }: Pi
     return refusal
   }
   const { rewriteStoredPaths } = workspaceUpgrades
-  const placement = choosePlacement({ folder: target, isMoved, run, userDataDir, rewriteStoredPaths })
-  if (placement.kind === 'restart') return restartInto(workspaceMachineDirOf(userDataDir, placement.id))
-
   const log = logger.scope('workspace')
   try {
+    const placement = choosePlacement({ folder: target, isMoved, run, userDataDir, rewriteStoredPaths })
+    if (placement.kind === 'restart') return await restartInto(workspaceMachineDirOf(userDataDir, placement.id))
     const workspace = placeWorkspace({ folder: target, run, userDataDir, log, packaged: !IS_DEVELOPMENT, upgrades: workspaceUpgrades })
     // Restart: a launch that refused its workspace lacks what a started one needs, and one that already opened another can't switch.
     if (getLaunchRefusal() || getWorkspaceRun().kind !== 'unplaced') return await restartInto(workspace.machineDir)

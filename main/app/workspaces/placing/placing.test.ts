@@ -208,3 +208,36 @@ test('a workspace with a damaged record and no copy of it opens if the person sa
   expect(await place({ path: folder })).toEqual({ kind: 'relaunching' })
   expect([restarts.mock.calls.length, identityOf(folder).id]).toEqual([1, id])
 })
+
+test('whoever deleted or moved their folder begins anew in the same place, and the old one keeps its sign-ins', async () => {
+  const first = await launch()
+  const { home } = first
+  const folder = path.join(home, 'Tesselwick')
+  await first.client.workspaces.place({ create: true, path: folder })
+  const { id } = identityOf(folder)
+  await first.end()
+  const key = path.join(home, 'data/machines/default/keys/a.enc')
+  mkdirSync(path.dirname(key), { recursive: true })
+  writeFileSync(key, 'key')
+  // Too far away to be found.
+  const away = path.join(home, 'far/away/Old')
+  mkdirSync(path.dirname(away), { recursive: true })
+  renameSync(folder, away)
+
+  const second = await launch(home)
+  expect(second.initial?.facts.lostFolder).toEqual({ path: folder, reason: 'missing', isDiskThere: true })
+  vi.spyOn(second.desktop.capabilities.launches, 'restart')
+  expect(await second.client.workspaces.place({ create: true, path: folder })).toEqual({ kind: 'relaunching' })
+  await second.end()
+  const third = await launch(home)
+  expect(third.initial).toMatchObject({ step: 'ai', facts: { hasWorkspace: true } })
+  expect(await third.client.workspaces.current()).toMatchObject({ id: 'tesselwick', path: folder })
+  expect([identityOf(folder).id === id, existsSync(path.join(home, 'data/machines/tesselwick/keys/a.enc'))]).toEqual([false, false])
+
+  vi.spyOn(third.desktop.capabilities.launches, 'restart')
+  expect(await third.client.workspaces.open({ isMoved: true, path: away })).toMatchObject({ outcome: 'relaunching' })
+  await third.end()
+  const fourth = await launch(home)
+  expect(await fourth.client.workspaces.current()).toMatchObject({ id: 'default', path: away })
+  expect([identityOf(away).id, readFileSync(key, 'utf8'), identityOf(folder).id === id]).toEqual([id, 'key', false])
+})

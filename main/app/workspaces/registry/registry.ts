@@ -4,6 +4,7 @@ import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { withLockFile } from '@tesselwick/shared/processes/lock-file.ts'
 import { isRecord } from '@tesselwick/shared/is-record.ts'
 import { z } from 'zod'
+import { FileIdentitySchema } from '../../../base/files/identity.ts'
 import { writeWholeFile } from '../../../base/files/write-whole-file.ts'
 import { pathKey } from '../folder-checks/path-key.ts'
 
@@ -20,6 +21,16 @@ const EntrySchema = z.looseObject({
   path: z.string().min(1),
   workspaceId: z.string().optional(),
   lastOpenedAt: z.number().optional(),
+  /** What identifies the folder if it gets another place or name, noted whenever it is opened. */
+  onDisk: z
+    .object({
+      /** Where its disk appears. Empty where that can't be told, as for the computer's own disk on some systems. */
+      disk: z.string(),
+      /** Absent where the disk gives its files other numbers whenever it is connected. */
+      identity: FileIdentitySchema.optional(),
+    })
+    .optional()
+    .catch(undefined),
   pendingMove: z.looseObject({ from: z.string().min(1) }).optional(),
   /** The originals that a move has copied to another disk. They go to the trash once the copy has opened. */
   copiedFrom: z.string().min(1).optional(),

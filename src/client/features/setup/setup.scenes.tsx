@@ -115,6 +115,7 @@ serveInPage({
       return { folder, ...(itself && { itself }) }
     }),
     lost: os.handler(() => null),
+    nearLost: os.handler(() => null),
     place: os.input(z.object({ create: z.boolean(), isMoved: z.boolean().optional(), path: z.string() })).handler(({ input }) => {
       asked.push(`place ${input.path}${input.create ? ' new' : ''}${input.isMoved ? ' moved' : ''}`)
       return placeAnswer

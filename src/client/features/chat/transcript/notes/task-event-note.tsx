@@ -1,7 +1,9 @@
 import { CircleCheck, CircleStop, Hand } from 'lucide-react'
 import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-parts/catalogue.ts'
 import type { DataPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { GoOnWithTask } from '../../tasks/go-on-with-task.tsx'
+import { late } from '../../../../kit/ui/late.tsx'
+
+const GoOnWithTask = late(async () => (await import('../../tasks/go-on-with-task.tsx')).GoOnWithTask)
 
 type TaskEvent = DataParts['taskEvent']['events'][number]
 

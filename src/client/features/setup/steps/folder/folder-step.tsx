@@ -25,6 +25,7 @@ export function FolderStep({ facts, hold, isNewStepOnly, onContinue }: SetupStep
         <LostFolderPage
           lost={lostFolder}
           onChoose={() => pickFolder({ lost: true, opens: true })}
+          onFound={controls.takeFound}
           onOpen={() => {
             send({ type: 'openedLost' })
             return placeAt(lostFolder.path)

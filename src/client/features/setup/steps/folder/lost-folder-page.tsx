@@ -10,12 +10,14 @@ import { Spinner } from '../../../../kit/ui/spinner.tsx'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { SetupFooterRow } from '../../frame/setup-footer.tsx'
 import { SetupPage } from '../../setup-page.tsx'
-import { LOST_WORDS } from './lost-words.ts'
+import { LOST_WORDS, lostLine } from './lost-words.ts'
 
 type LostFolderPageProps = {
   lost: LostFolder
   /** Lets the person look for the workspace elsewhere. */
   onChoose: () => void
+  /** Shows a folder that may be the workspace. */
+  onFound: (path: string) => void
   /** Tries to open the folder again. */
   onOpen: () => Promise<unknown>
   onStartOver: () => void
@@ -25,13 +27,14 @@ type LostFolderPageProps = {
 type Progress = { kind: 'idle' | 'busy' } | { kind: 'told'; words: string }
 
 /** Shown instead of a workspace that couldn't be opened. Says what is wrong, and offers every way to continue. */
-export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFolderPageProps) {
+export function LostFolderPage({ lost, onChoose, onFound, onOpen, onStartOver }: LostFolderPageProps) {
   const { data, refetch } = useQuery(rpcClient.workspaces.lost.queryOptions())
   const { opensAnyway = false, others = [] } = data ?? {}
+  const { data: near } = useQuery(rpcClient.workspaces.nearLost.queryOptions())
   const [reason, setReason] = useState(lost.reason)
   const [progress, setProgress] = useState<Progress>({ kind: 'idle' })
   const isBusy = progress.kind === 'busy'
-  const { line, title } = LOST_WORDS[reason]
+  const { title } = LOST_WORDS[reason]
 
   /** Runs an attempt. It returns a message if the person has to stay on this page, or undefined if it worked. */
   async function go(way: () => Promise<string | undefined>) {
@@ -73,7 +76,7 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
           <FolderX size={20} />
         </span>
       }
-      subtitle={line}
+      subtitle={lostLine({ ...lost, reason })}
       title={title}
     >
       <Place path={lost.path} />
@@ -91,6 +94,7 @@ export function LostFolderPage({ lost, onChoose, onOpen, onStartOver }: LostFold
             onPick={() => void go(() => tryAgain(true))}
           />
         )}
+        {near && <Way icon={<Folder />} line={`Found at ${shown(near.path)}`} name={near.name} onPick={() => onFound(near.path)} />}
         {others.map(({ id, name, path }) => (
           <Way icon={<Folder />} key={id} line={shown(path)} name={name} onPick={() => void go(() => open(id))} />
         ))}

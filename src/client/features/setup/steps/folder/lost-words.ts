@@ -1,4 +1,4 @@
-import type { LostReason } from '@tesselwick/shared/setup.ts'
+import type { LostFolder, LostReason } from '@tesselwick/shared/setup.ts'
 
 /** What happened to a workspace that couldn't be opened, and what to do about it. */
 export const LOST_WORDS: Record<LostReason, { title: string; line: string; still: string }> = {
@@ -58,3 +58,12 @@ export const LOST_WORDS: Record<LostReason, { title: string; line: string; still
     still: 'The folder still isn’t responding.',
   },
 }
+
+/** What to say instead if the folder's disk is connected. */
+const MOVED_OR_DELETED: Partial<Record<LostReason, string>> = {
+  missing: 'It was moved or deleted. If it’s in the Trash, put it back and try again. If you moved it, choose it below.',
+  emptied: 'Your Tesselwick folder is there, but your chats were moved or deleted. If they’re in the Trash, put them back and try again.',
+}
+
+export const lostLine = ({ isDiskThere, reason }: Pick<LostFolder, 'isDiskThere' | 'reason'>): string =>
+  (isDiskThere && MOVED_OR_DELETED[reason]) || LOST_WORDS[reason].line

@@ -47,6 +47,8 @@ export type FolderFlowControls = {
   answerOrigin: (isMoved?: boolean) => void
   goOn: () => void
   pickFolder: (purpose: { lost: boolean; opens: boolean }) => void
+  /** Chooses a folder in which the app found the lost workspace, or a copy of it. */
+  takeFound: (path: string) => void
   /** Opens a lost workspace from the given path. */
   placeAt: (path: string) => Promise<void>
 }
@@ -85,7 +87,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
   })
   useEffect(() => {
     if (suggestion?.verdict.kind === 'refused') fallBack(suggestion)
-  }, [suggestion])
+  }, [suggestion, flow.picked])
 
   async function place(path: string, way: Way) {
     hold()
@@ -209,6 +211,7 @@ export function useFolderFlow({ hasWorkspace, hold, isFirst, onContinue }: FlowI
     },
     goOn,
     pickFolder,
+    takeFound: (path) => void busy(async () => take(await rpcClient.workspaces.checkPick.call({ path }), true)),
     placeAt: (path) => place(path, { type: 'open' }),
   }
 }

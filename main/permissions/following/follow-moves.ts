@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { joint } from '@tesselwick/shared/joint.ts'
-import type { PermissionSettings } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import type { PermissionSettings, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { hearDisks } from '../../base/disks/silent-disks.ts'
@@ -8,8 +8,8 @@ import { followMoves, type Move } from '../../base/files/moves.ts'
 import { publisher } from '../../base/publisher.ts'
 import { hasWorkspaceConfig } from '../../base/workspace-config.ts'
 import { statsAt } from '../places/host-paths.ts'
-import { makeRulesAnew, standingRules } from '../rules/standing-rules.ts'
-import { readPermissionSettings, UnreadablePermissionsError, updatePermissionSettings } from '../settings.ts'
+import { makeRulesAnew, standingRules, type StandingRules } from '../rules/standing-rules.ts'
+import { UnreadablePermissionsError, updatePermissionSettings } from '../settings.ts'
 import { mayConcern } from './named-places.ts'
 import { allowedPaths, isSameRule, limitsAfter, permissionsAfter } from './permissions-after.ts'
 
@@ -27,9 +27,9 @@ const writtenAhead = new Map<Move, PermissionSettings['folders']>()
 /** Closes the new place before anything is there. If that fails, the move is refused. */
 async function closeAhead(move: Move): Promise<void> {
   try {
-    const settings = await settingsBefore(move)
-    if (!settings) return
-    const limits = limitsAfter(settings, move).filter((limit) => !settings.folders.some((rule) => isSameRule(rule, limit)))
+    const now = await rulesConcerned(move)
+    if (!now) return
+    const limits = limitsAfter(now, move).filter((limit) => !now.settings.folders.some((rule) => isSameRule(rule, limit)))
     if (!limits.length) return
     writtenAhead.set(move, limits)
     // Of two rules for the same folder, the first counts.
@@ -44,25 +44,27 @@ async function closeAhead(move: Move): Promise<void> {
 async function follow(move: Move, undone = false): Promise<void> {
   const written = writtenAhead.get(move) ?? []
   writtenAhead.delete(move)
-  const settings = await settingsBefore(move)
-  if (!settings) return
+  const standing = await rulesConcerned(move)
+  if (!standing) return
+  const { rules, settings } = standing
   // Links on the way to a rule's folder may lead elsewhere now.
   makeRulesAnew()
-  const followed = (now: PermissionSettings) =>
-    undone ? withoutAhead(now, move, written) : permissionsAfter(now, move, Array.from(writtenAhead.values()).flat())
-  const next = followed(settings)
+  const followed = (now: PermissionSettings, made?: RuleSet) =>
+    undone ? withoutAhead(now, move, written) : permissionsAfter(now, move, Array.from(writtenAhead.values()).flat(), made)
+  const next = followed(settings, rules)
   if (isDeepStrictEqual(next, settings)) return
   const closesAny = allowedPaths(next).length < allowedPaths(settings).length
-  await changePermissions(followed, closesAny)
+  await changePermissions((now) => followed(now), closesAny)
 }
 
-/** Undefined if nothing in them can follow. That is also so for a damaged file, which closes everything until the person resets it. */
-async function settingsBefore(move: Move): Promise<PermissionSettings | undefined> {
+/** Undefined if nothing can follow. That is also so for a damaged file, which closes everything until the person resets it. */
+async function rulesConcerned(move: Move): Promise<StandingRules | undefined> {
   if (!hasWorkspaceConfig()) return undefined
   try {
-    if (!mayConcern(await standingRules(), move)) return undefined
+    const standing = await standingRules()
+    if (!mayConcern(standing, move)) return undefined
     await hearDisks()
-    return readPermissionSettings()
+    return standing
   } catch (error) {
     // A file that only can't be read at the moment has rules that will count again.
     if (error instanceof UnreadablePermissionsError && codeOf(error.cause) === undefined) return undefined

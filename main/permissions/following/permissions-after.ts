@@ -8,21 +8,27 @@ import { givenPaths, withGiven } from '../grants/given.ts'
 import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
 import { rulesFor } from '../rules/folder-rules.ts'
 import { closes, reachOf } from '../rules/reach.ts'
+import type { StandingRules } from '../rules/standing-rules.ts'
 
 type FolderRule = PermissionSettings['folders'][number]
 
 /**
  * The permissions after something has moved. What limits agents applies at the new place too, also to a copy and in the trash. What the
  * person allowed follows only what they moved themselves, and ends in a closed folder. `ahead` are the rules for other moves under way, whose
- * things may not be there yet.
+ * things may not be there yet. `rules` are those that the settings make, if they are known.
  */
-export function permissionsAfter(settings: PermissionSettings, move: Move, ahead: readonly FolderRule[] = []): PermissionSettings {
-  const limits = limitsAfter(settings, move)
+export function permissionsAfter(
+  settings: PermissionSettings,
+  move: Move,
+  ahead: readonly FolderRule[] = [],
+  rules: RuleSet = rulesFor({ settings }),
+): PermissionSettings {
+  const limits = limitsAfter({ settings, rules }, move)
   const takesAlong = move.by === 'person' && (move.kind === 'moved' || move.kind === 'restored')
   const ends =
     takesAlong &&
     allowedPaths(settings).some((place) => placeAfter(place, move) !== undefined) &&
-    levelAround(settings, move, limits) !== undefined
+    levelAround({ settings, rules }, move, limits) !== undefined
   /** What was allowed for something else that had this place before must not open what is closed there now. */
   const isOutdated = (place: string) =>
     move.kind !== 'restored' && limits.some((limit) => closes(limit.level) && isAtOrIn(limit.path, place))
@@ -43,7 +49,7 @@ export function permissionsAfter(settings: PermissionSettings, move: Move, ahead
   const folders = settings.folders.flatMap((rule) => {
     if (rule.level === 'allow') return allowed([rule])
     const isGone = limitedAfter(rule.path, move) !== undefined && (takesAlong || (move.kind === 'moved' && !statsAt(rule.path)))
-    return isGone || (hasPassed(rule, move) && !ahead.some((other) => isSameRule(other, rule))) ? [] : [rule]
+    return isGone || (hasPassed(rule, move) && ![...ahead, ...limits].some((other) => isSameRule(other, rule))) ? [] : [rule]
   })
   const given = withGiven(settings, allowed)
   // A rule for the trash that was written before the move stays as it is, so that nothing has to be written again.
@@ -59,10 +65,10 @@ export function permissionsAfter(settings: PermissionSettings, move: Move, ahead
 }
 
 /** The rules that limit agents in what a move brings to a new place. */
-export function limitsAfter(settings: PermissionSettings, move: Move): FolderRule[] {
+export function limitsAfter(now: StandingRules, move: Move): FolderRule[] {
   const { from, kind, to } = move
-  const now = rulesFor({ settings })
-  const ofPlaces = now.rules.filter(({ dotEntries, level, source }) => source === 'place' && !dotEntries && closes(level))
+  const { rules, settings } = now
+  const ofPlaces = rules.rules.filter(({ dotEntries, level, source }) => source === 'place' && !dotEntries && closes(level))
   const brought = [
     ...settings.folders.flatMap(({ isPassing: _isPassing, ...rule }) => {
       const place = rule.level === 'allow' ? undefined : limitedAfter(rule.path, move)
@@ -75,11 +81,11 @@ export function limitsAfter(settings: PermissionSettings, move: Move): FolderRul
     }),
   ]
   const isClosedWithFolder =
-    kind === 'trashed' && !brought.some((rule) => isSamePlace(rule, { path: to })) && closedLevel(now, from) === 'never'
+    kind === 'trashed' && !brought.some((rule) => isSamePlace(rule, { path: to })) && closedLevel(rules, from) === 'never'
   if (isClosedWithFolder) brought.push({ addedAt: new Date(), level: 'never', path: to })
   if (!brought.length) return []
 
-  const around = strictness(levelAround(settings, move, brought))
+  const around = strictness(levelAround(now, move, brought))
   return brought
     .filter((rule) => {
       if (ofPlaces.some((place) => isSameRule(place, rule))) return false
@@ -91,9 +97,10 @@ export function limitsAfter(settings: PermissionSettings, move: Move): FolderRul
 }
 
 /** The level of the closed folder into which something moves, judged without the rules that it brings. */
-function levelAround(settings: PermissionSettings, move: Move, brought: readonly FolderRule[]): Level | undefined {
+function levelAround({ rules, settings }: StandingRules, move: Move, brought: readonly FolderRule[]): Level | undefined {
   const isBrought = (rule: FolderRule) => limitedAfter(rule.path, move) !== undefined || brought.some((other) => isSameRule(other, rule))
-  return closedLevel(rulesFor({ settings: { ...settings, folders: settings.folders.filter((rule) => !isBrought(rule)) } }), move.to)
+  const folders = settings.folders.filter((rule) => !isBrought(rule))
+  return closedLevel(folders.length === settings.folders.length ? rules : rulesFor({ settings: { ...settings, folders } }), move.to)
 }
 
 function closedLevel(rules: RuleSet, place: string): Level | undefined {

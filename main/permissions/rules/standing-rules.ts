@@ -11,7 +11,7 @@ import { rulesFor } from './folder-rules.ts'
 /** What holds for every chat: the settings, and the rules that they make. */
 export type StandingRules = { settings: PermissionSettings; rules: RuleSet }
 
-let standing: (StandingRules & { madeOf: readonly unknown[]; at: number }) | undefined
+let standing: (StandingRules & { madeOf: MadeOf; at: number }) | undefined
 
 /** Nothing tells that other programs have changed a link on the way to a rule's folder, or have made a new place for passwords. */
 const LOOK_AGAIN_MS = 5000
@@ -24,18 +24,26 @@ export async function standingRules(): Promise<StandingRules> {
   if (standing && Math.abs(Date.now() - standing.at) < LOOK_AGAIN_MS && isStill(standing.madeOf)) return standing
   await hearDisks()
   const madeOf = whatRulesAreMadeOf()
-  const settings = readPermissionSettings()
-  const rules = rulesFor({ settings })
-  standing = { settings, rules, madeOf, at: Date.now() }
+  const { settings } = madeOf
+  standing = { settings, rules: rulesFor({ settings }), madeOf, at: Date.now() }
   return standing
 }
 
 /** For a change that can lead links elsewhere. */
 export const makeRulesAnew = (): void => void (standing = undefined)
 
-const isStill = (madeOf: readonly unknown[]) => whatRulesAreMadeOf().every((part, index) => part === madeOf[index])
+const isStill = (madeOf: MadeOf) => Object.entries(whatRulesAreMadeOf()).every(([part, now]) => madeOf[part as keyof MadeOf] === now)
 
-function whatRulesAreMadeOf(): readonly unknown[] {
+type MadeOf = ReturnType<typeof whatRulesAreMadeOf>
+
+function whatRulesAreMadeOf() {
   const told = statSync(toldFile(), { bigint: true, throwIfNoEntry: false })
-  return [readPermissionSettings(), getWorkspaceConfig(), os.homedir(), told?.ino, told?.ctimeNs, mounts(), silentPlaces().join('\0')]
+  return {
+    settings: readPermissionSettings(),
+    workspace: getWorkspaceConfig(),
+    home: os.homedir(),
+    knownFolders: [told?.ino, told?.ctimeNs].join(),
+    disks: mounts(),
+    silentDisks: silentPlaces().join('\0'),
+  }
 }

@@ -1,6 +1,13 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { holdJudged, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { expect, test } from 'vitest'
 import { startSaving } from '../base/files/saving-program.fixture.ts'
+import { withinCall } from '../base/turns/call-context.ts'
+import { changesIn } from '../shell/changes/journal.ts'
+import { ownChanges } from '../shell/changes/own-changes.ts'
+import { createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
+import { FoldedChanges, wasOf } from './fold-changes.ts'
 import { readCopy } from './keep-version.ts'
 import { restoreFileVersion } from './restore.ts'
 import { openPrograms } from './undo/programs.fixture.ts'
@@ -30,4 +37,21 @@ test('what another program saves while versions are restored stays in the file o
   } finally {
     await programs.close()
   }
+})
+
+test('what somebody saves before the second attempt at an edit comes back with Undo', async () => {
+  const disk = createChatDisk()
+  const file = disk.write(path.join(disk.work, 'letter.md'), 'Dear Ann,')
+  const place = placeInHeldFolder(holdJudged(disk.work), 'letter.md')
+  const own = withinCall({ changes: { journal: 'ses_1-a', call: 'prt_1' } }, ownChanges)
+  const tried = await own?.writes(place)
+  writeFileSync(file, 'Dear Ann, see you soon')
+  tried?.(false)
+  const done = await own?.writes(place)
+  writeFileSync(file, 'Dear Bob, see you soon')
+  done?.()
+  const folded = new FoldedChanges()
+  for (const change of (await changesIn('ses_1-a')).changes) folded.add(change)
+  const [entry] = folded.touched
+  expect(readFileSync(wasOf(entry)?.copy ?? '', 'utf8')).toBe('Dear Ann, see you soon')
 })

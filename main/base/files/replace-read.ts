@@ -1,6 +1,7 @@
 import { closeSync, fstatSync, lstatSync, readSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { JudgedFile } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf, NO_FOLLOW, openFileNow, READ_FLAGS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -22,21 +23,18 @@ type Replacing = Omit<ReplaceOptions, 'put'> & {
 /**
  * Replaces a file by its next version, unless somebody else has saved it since it was read: then it returns false, and their version stays.
  * Rejects with EBUSY if another program keeps the file open to write, because it would go on with the old one. Where files can't be
- * exchanged, only `mayReplace` can tell of others.
+ * exchanged, it only looks right before. With `mayReplace`, that decides then, and also whether a missing file is made.
  */
 export async function replaceRead(place: Place, next: Uint8Array | JudgedFile, replacing: Replacing): Promise<boolean> {
-  const { onReplaced, ...options } = replacing
+  const { isAsRead, mayReplace = () => isStill(place, isAsRead), onReplaced, ...options } = replacing
   const closedUntil = performance.now() + SAVED_WITHIN_MS
   async function put(temporary: string): Promise<boolean> {
     const aside = placeBeside(place, path.basename(temporary))
     for (;;) {
-      const found = reachesSystem() ? tryExchange(aside, place, replacing) : 'none'
-      if (found === 'none') {
-        const isReplaced = await renameOver(temporary, place.at, options.mayReplace)
-        if (isReplaced) onReplaced?.()
-        return isReplaced
-      }
-      if (found !== 'being written') return found === 'replaced'
+      const found = reachesSystem() ? tryExchange(aside, place, { isAsRead, mayReplace }) : 'none'
+      const isReplaced = found === 'replaced' || (found === 'none' && (await renameOver(temporary, place.at, mayReplace)))
+      if (isReplaced) onReplaced?.()
+      if (found !== 'being written') return isReplaced
       if (performance.now() > closedUntil) throw withCode('EBUSY', `${place.real} is open in another program`)
       await pause(1)
     }
@@ -44,6 +42,20 @@ export async function replaceRead(place: Place, next: Uint8Array | JudgedFile, r
   return keepingTrack(place.at, () =>
     next instanceof Uint8Array ? replaceFile(place, next, { ...options, put }) : replaceByCopy(place, next, { ...options, put }),
   )
+}
+
+/** Whether there is still a file that is as it was read. */
+export function isStill({ at }: Place, isAsRead: Replacing['isAsRead']): boolean {
+  let file: number | undefined
+  try {
+    file = openFileNow(at, READ_FLAGS | NO_FOLLOW)
+    return isAsRead(file)
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false
+    throw error
+  } finally {
+    if (file !== undefined) closeSync(file)
+  }
 }
 
 /** For `isAsRead`: whether a file holds exactly these bytes. */
@@ -62,20 +74,24 @@ const SAVED_WITHIN_MS = 50
 const CANNOT = new Set(['EINVAL', 'ENOSYS', 'ENOTSUP'])
 
 /** Returns "none" if there is no file that can be exchanged. */
-function tryExchange(aside: Place, place: Place, { isAsRead, mayReplace, onReplaced }: Replacing) {
+function tryExchange(aside: Place, place: Place, { isAsRead, mayReplace }: Pick<Required<Replacing>, 'isAsRead' | 'mayReplace'>) {
   let file: number | undefined
   try {
     file = openFileNow(place.at, READ_FLAGS | NO_FOLLOW)
     if (isOpenToWrite(file)) return 'being written'
-    if (mayReplace?.() === false || !isAsRead(file)) return 'changed'
+    // Usually spares the exchange. What counts is the look after it.
+    if (!mayReplace()) return 'changed'
     exchange(aside.at, place.at)
-    const isWritten = isOpenToWrite(file)
-    if (!isWritten && fstatSync(file).ino === lstatSync(aside.at).ino && isAsRead(file)) {
-      onReplaced?.()
-      return 'replaced'
+    let isSame = false
+    try {
+      if (isOpenToWrite(file)) return 'being written'
+      isSame = fstatSync(file).ino === lstatSync(aside.at).ino && isAsRead(file)
+    } finally {
+      if (!isSame) exchange(aside.at, place.at)
     }
-    exchange(aside.at, place.at)
-    return isWritten ? 'being written' : 'changed'
+    // At once, or whoever looks for the old file could take it for moved.
+    if (isSame) rmSync(aside.at, { force: true })
+    return isSame ? 'replaced' : 'changed'
   } catch (error) {
     if (file === undefined ? codeOf(error) === 'ENOENT' : CANNOT.has(codeOf(error) ?? '')) return 'none'
     throw error

@@ -22,7 +22,7 @@ import { ownChanges } from '../changes/own-changes.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
 import { hostPathIn, linkTargetMapper, resolveHostPath, shellPathIn } from '../paths/layout.ts'
 import { silentPlaceOn } from '../../base/disks/silent-disks.ts'
-import { holds, replaceRead } from '../../base/files/replace-read.ts'
+import { holds, isStill, replaceRead } from '../../base/files/replace-read.ts'
 import { reachesSystem } from '../../base/system-calls.ts'
 import { pathRefusal, type RefusalOptions } from '../paths/refusals.ts'
 import { hostPathOf, normalizePath, shellPath } from '../paths/spelling.ts'
@@ -135,7 +135,7 @@ export class RulesFs implements ShellFileSystem {
       const wrote = await ownChanges()?.writes(place)
       const isReplaced = await replacedAt(place, bytes, { isAsRead: holds(read), onReplaced: wrote })
       // One more look, as late as possible.
-      if (isReplaced === false || (isReplaced === undefined && !(await isStill(place, holds(read))))) {
+      if (isReplaced === false || (isReplaced === undefined && !isStill(place, holds(read)))) {
         wrote?.(false)
         return false
       }
@@ -520,11 +520,6 @@ async function replacedAt(place: Place, next: Uint8Array, noted: Pick<Parameters
     if (IN_PLACE.has(codeOf(error) ?? '')) return undefined
     throw error
   }
-}
-
-async function isStill(place: Place, isAsRead: (file: number) => boolean): Promise<boolean> {
-  await using file = await openFileAt(place)
-  return isAsRead(file.handle.fd)
 }
 
 /** Removes the empty file left by a full disk, unless somebody else has written to it by now. */

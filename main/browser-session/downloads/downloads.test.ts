@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createMemoryDesktop } from '@tesselwick/desktop/memory/memory-desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import { getAttributeSync } from '@napi-rs/xattr'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DownloadRecord } from '../../../src/shared/browser/downloads.ts'
+import { isMarkedAsDownloaded } from '../../files/page-contents.ts'
 import { createEntry } from '../../guests/guest-entry.ts'
 import { presses } from '../../guests/presses.ts'
 import type { GuestRecord } from '../../guests/registry.ts'
@@ -16,6 +18,7 @@ import { createAskedSaves } from './asked-saves.ts'
 import { availableFilename } from '../../base/files/available-filename.ts'
 import { createDownloadList, getDownloadsStore, type DownloadOrigin } from './download-list.ts'
 import { downloadPlace, freePlaceIn } from './download-place.ts'
+import { markDownloaded } from './mark-downloaded.ts'
 import { routeGuestDownloads } from './route-guest-downloads.ts'
 
 const temporaryFolder = () => {
@@ -40,7 +43,7 @@ async function start({ chosen, kept = [] }: { chosen?: string | Error; kept?: Do
   const told: unknown[] = []
   entry.eventListeners.add((method, params) => told.push([method, params]))
   const records = new Map([[contents.targetId, record]])
-  const marked = vi.fn<(file: string) => Promise<void>>(async () => {})
+  const marked = vi.fn<(file: string, address: string) => Promise<void>>(async () => {})
   const ask = vi.fn<AskToOpenServices['ask']>(async () => ({ button: 'Allow' }))
   const becameDownload = vi.fn<(targetId: string) => void>()
   routeGuestDownloads(session, {
@@ -73,7 +76,7 @@ test('the person’s downloads go to their folder with a free name and to their 
   one.move({ receivedBytes: 5, totalBytes: 9 })
   expect(list.all()).toMatchObject([{ state: 'progressing' }, { path: one.place, receivedBytes: 5, totalBytes: 9 }])
   one.move({ state: 'completed', receivedBytes: 9 })
-  await vi.waitFor(() => expect(marked).toHaveBeenCalledExactlyOnceWith(one.place))
+  await vi.waitFor(() => expect(marked).toHaveBeenCalledExactlyOnceWith(one.place, one.address))
   expect(told).toEqual([])
   const theirs = expect.objectContaining({ path: one.place, state: 'completed' }) as DownloadRecord
   expect(ended.mock.calls).toEqual([[theirs, { targetId: 'tab', windowId: 'window' }]])
@@ -86,6 +89,20 @@ test('the person’s downloads go to their folder with a free name and to their 
   ])
   await vi.waitFor(() => expect(existsSync(other.place!)).toBe(false))
 })
+
+test.runIf(process.platform === 'linux')(
+  'a downloaded page is known as one wherever it is moved, and its mark holds no login',
+  async () => {
+    const folder = temporaryFolder()
+    const [page, moved] = ['page.html', 'moved.html'].map((name) => path.join(folder, name))
+    writeFileSync(page, '')
+    expect(await isMarkedAsDownloaded(page)).toBe(false)
+    await markDownloaded(page, 'https://me:secret@site.test/page?token=secret')
+    renameSync(page, moved)
+    expect(await isMarkedAsDownloaded(moved)).toBe(true)
+    expect(getAttributeSync(moved, 'user.xdg.origin.url')?.toString()).toBe('https://site.test')
+  },
+)
 
 test('an agent gets the one download that it requested, in its own folder, and the person’s downloads stay theirs', async () => {
   const { agentFolder, allow, download, entry, list, record, told } = await start()

@@ -32,7 +32,7 @@ export type DownloadRouting = {
   chooseSavePath: (options: { fileName: string; startingAt: string }) => Promise<string | undefined>
   folder?: () => Promise<string>
   guests?: Pick<typeof livingGuests, 'get'>
-  markDownloaded?: (file: string) => Promise<void>
+  markDownloaded?: (file: string, address: string) => Promise<void>
   pageBecameDownload?: (targetId: string) => void
   now?: () => number
 }
@@ -63,7 +63,7 @@ export function routeGuestDownloads(session: Pick<Partition, 'onDownload'>, rout
         if (isRunning({ state })) return
         stop()
         if (state !== 'completed' || filePath === undefined) return settle()
-        markDownloaded(filePath)
+        markDownloaded(filePath, download.address)
           .catch((error: unknown) => logger.warn('Left a finished download without its download mark', error))
           .finally(settle)
       })

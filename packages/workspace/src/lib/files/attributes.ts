@@ -14,6 +14,10 @@ export function copyAttributes(from: string, to: string): void {
   }
 }
 
+/** Sets one of these, where the disk keeps any. */
+export const setAttribute = (file: string, name: string, value: string): void =>
+  tried(() => systemAttributes()?.setAttributeSync(file, name, value))
+
 /** These say what the system thinks of a file's content and place. It gives each file its own. */
 const SYSTEMS_OWN = 'security.'
 

@@ -3,6 +3,7 @@ import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { open, readdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdChild, pathOfHeld, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { rmSync } from '../../base/files/own-data.ts'
 import { currentCall } from '../../base/turns/call-context.ts'
 import { changesDir, noteChange, type Lost, type Original, type What } from './journal.ts'
 import { isWorthKeeping } from './kept-places.ts'
@@ -56,6 +57,8 @@ export function ownChanges(): OwnChanges | undefined {
 /** How this thread left what it has written, for the journals that it last wrote for. */
 const journals = new Map<string, { originals: Originals; left: Map<string, string> }>()
 const MOST_JOURNALS = 50
+/** A file that is still being written after that time, such as a log, isn't copied again. */
+const COPIED_AGAIN_WITHIN_MS = 200
 
 function stateOf(journal: string) {
   const store = changesDir()
@@ -102,16 +105,19 @@ function changesOf(journal: string, call: string): OwnChanges {
   return {
     async writes(place) {
       if (!isWorthKeeping(place.real)) return () => {}
-      const was = look(place)
+      let was = look(place)
       if (!was) note({ made: place.real, isFile: true })
       else if (was.isFile() && left.get(idIn(was)) !== stampOf(was)) {
-        const kept = await copyOf(originals, place, was)
-        if ('lost' in kept) {
+        let kept = await copyOf(originals, place, was)
+        // What somebody else saves while the copy is made would be in none.
+        for (const until = performance.now() + COPIED_AGAIN_WITHIN_MS; performance.now() < until;) {
           const is = look(place)
-          // Somebody else has just saved it as a new file.
-          if (is && is.ino !== was.ino) return this.writes(place)
-          throw new NotKeptError(kept.lost)
+          if (!is?.isFile() || (is.ino === was.ino && stampOf(is) === stampOf(was))) break
+          if ('copy' in kept) rmSync(kept.copy, { force: true })
+          was = is
+          kept = await copyOf(originals, place, was)
         }
+        if ('lost' in kept) throw new NotKeptError(kept.lost)
         note({ changed: place.real, original: { ...statsOf(was), ...kept } })
       }
       return (isWritten = true) => {

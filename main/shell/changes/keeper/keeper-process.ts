@@ -155,7 +155,8 @@ function* settle(notes: TurnNotes, told?: string): Generator<void, void> {
   const running = sandboxes.all().filter((sandbox) => sandbox.notes === notes && isRunning(sandbox))
   yield* lookAtOpen(notes, running)
   const separate = yield* settleLinks(notes, running)
-  if (separate.length) tellSlowCopies({ separate, ...(told !== undefined && { told }) })
+  // The other thread may still be at work on what an earlier task has left to it.
+  if (separate.length || slowCopies) tellSlowCopies({ separate, ...(told !== undefined && { told }) })
   else if (told !== undefined) tell(TOLD, told)
 }
 

@@ -50,7 +50,9 @@ export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): W
     return opens(sandbox, path, flagsOf(call, report), find)
   if (call?.does === 'move') {
     const [from, target] = [find(sandbox, path, false), call.to && pathOf(sandbox, thread, call.to, argument)]
-    const to = from?.was && target !== undefined ? find(sandbox, target, false) : undefined
+    // Only a folder can get a name with a slash at its end.
+    const canBe = from?.was && target !== undefined && (from.was.isDirectory() || !target.endsWith('/'))
+    const to = canBe ? find(sandbox, target, false) : undefined
     return from && to && moves(sandbox, from, to, call.flags === undefined ? 0 : Number(argument(call.flags)))
   }
   const found = find(sandbox, path, call?.does === 'mode')

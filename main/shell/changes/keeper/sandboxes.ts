@@ -17,6 +17,8 @@ export type Sandbox = {
   /** Its root folder, and what tells its end. While the latter is open, no other sandbox gets the number of its namespace. */
   root: number
   life: number
+  /** Its own `/proc`, which lists only its processes. */
+  processes: number
   mounts: MountTable
   computer: MountTable
   folders: Map<string, Folder>
@@ -63,6 +65,7 @@ export function openSandboxes(store: string, isNext: boolean) {
       first,
       root: openSync(`/proc/${first}/root`, 'r'),
       life,
+      processes: openSync(`/proc/${first}/root/proc`, 'r'),
       mounts: mountTable(first),
       computer: mountTable('self'),
       folders: new Map(),
@@ -110,6 +113,7 @@ export function openSandboxes(store: string, isNext: boolean) {
       threads.clear()
       closeSync(ended.root)
       closeSync(ended.life)
+      closeSync(ended.processes)
       if (!all.some(({ notes }) => notes === ended.notes)) ended.notes.close()
     },
   }

@@ -32,8 +32,9 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
     if (file.copying) continue
     const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
     const id = is && idIn(is)
+    const mayCome = (file.opened ?? 0) > settled
     if (!is?.isFile() || id === undefined || (file.id !== undefined && file.id !== id)) {
-      files.removed(place)
+      if (!mayCome) files.removed(place)
       continue
     }
     if (open.has(`${is.dev} ${is.ino}`)) continue
@@ -45,7 +46,7 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
       else left.set(file.call, [what])
     }
     file.noted = stamp
-    if ((file.opened ?? 0) > settled) continue
+    if (mayCome) continue
     const { before } = file
     if (before?.stamp === stamp) {
       // It was only opened, as programs do with what they lock.
@@ -56,11 +57,11 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
   write()
 }
 
-/** What the processes of a sandbox have open or mapped into their memory. Its own `/proc` lists only these. */
-function openFiles({ root }: Sandbox): string[] {
+/** What the processes of a sandbox have open or mapped into their memory. */
+function openFiles({ processes: opened }: Sandbox): string[] {
   const open: string[] = []
-  const processes = `${ofDescriptor(root)}/proc`
-  for (const process of programsIn(root)) {
+  const processes = ofDescriptor(opened)
+  for (const process of programsIn(processes)) {
     for (const descriptor of namesIn(`${processes}/${process}/fd`)) {
       const found = attempt(() => statSync(`${processes}/${process}/fd/${descriptor}`, { bigint: true }))
       if (found?.isFile()) open.push(`${found.dev} ${found.ino}`)
@@ -76,16 +77,15 @@ function openFiles({ root }: Sandbox): string[] {
 const deviceNumber = (major: number, minor: number) => (minor & 0xff) + major * 256 + (minor >> 8) * 2 ** 20
 
 /** The programs in a sandbox, without its launcher and without those that have ended. */
-const programsIn = (root: number): string[] =>
-  namesIn(`${ofDescriptor(root)}/proc`).filter(
-    (name) =>
-      /^\d+$/.test(name) &&
-      name !== '1' &&
-      !/\) [ZX] /.test(attempt(() => readFileSync(`${ofDescriptor(root)}/proc/${name}/stat`, 'latin1')) ?? ') Z '),
-  )
+const programsIn = (processes: string): string[] =>
+  namesIn(processes).filter((name) => {
+    if (!/^\d+$/.test(name) || name === '1') return false
+    const stat = attempt(() => readFileSync(`${processes}/${name}/stat`, 'latin1'))
+    return stat !== undefined && !/\) [XZ] /.test(stat)
+  })
 
 /** Whether something runs in a sandbox besides its launcher. */
-export const isRunning = ({ root }: Sandbox): boolean => programsIn(root).length > 0
+export const isRunning = ({ processes }: Sandbox): boolean => programsIn(ofDescriptor(processes)).length > 0
 
 const namesIn = (folder: string) => attempt(() => readdirSync(folder)) ?? []
 

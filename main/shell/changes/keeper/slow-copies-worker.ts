@@ -20,21 +20,25 @@ const { listener, slots: file, store, told: toApp } = workerData as SlowCopiesSe
 const slots = openSlots(file)
 const { letGoOn } = openReports(listener, slots.atHand)
 const copying = new Map<number, Promise<void>>()
+let separated = Promise.resolve()
 
 parentPort?.on('message', (asked: PutAside | Separating | 'end') => {
   if (asked === 'end') parentPort?.close()
-  else if ('separate' in asked) void separate(asked)
+  else if ('separate' in asked) separated = separated.then(() => separate(asked))
   else putAside(asked)
 })
 
 function putAside(aside: PutAside) {
   const { slot } = aside
   const id = slots.idOf(slot)
-  const done = ('copy' in aside ? keep(aside, aside.copy) : Promise.resolve(copying.get(aside.after))).finally(() => {
-    copying.delete(slot)
-    letGoOn(id)
-    slots.clear(slot)
-  })
+  const done = ('copy' in aside ? keep(aside, aside.copy) : Promise.resolve(copying.get(aside.after)))
+    // Such as a disk that is gone.
+    .catch(console.error)
+    .finally(() => {
+      copying.delete(slot)
+      letGoOn(id)
+      slots.clear(slot)
+    })
   copying.set(slot, done)
 }
 

@@ -48,7 +48,11 @@ export function openTurnNotes(store: string, journal: string, isNext = false): T
       const end = `,"time":${Date.now()},"call":${JSON.stringify(call)}}\n`
       // What was begun may lack its end.
       let lines = isMissed ? `\n${JSON.stringify(NOT_WRITTEN).slice(0, -1)}${end}` : ''
-      for (const what of changes) lines += JSON.stringify(isText(what) ? what : NO_TEXT).slice(0, -1) + end
+      for (const what of changes) {
+        if (isText(what)) lines += JSON.stringify(what).slice(0, -1) + end
+        else if (!('left' in what)) lines += JSON.stringify(NO_TEXT).slice(0, -1) + end
+      }
+      if (!lines) return
       try {
         write(lines)
         isMissed = false

@@ -10,18 +10,17 @@ type Renamed = { command: string; note?: string }
 const IS_PLAIN = /^[\w./~+@-]+$/
 
 /**
- * Replaces the names of folders that somebody has renamed since the turn began, unless something else has taken the old name. `note` names them
+ * Replaces the names of folders that the person has renamed since the turn began, unless something else has taken the old name. `note` names them
  * for the agent. Returns nothing but a reason if the command can't be changed safely.
  */
 export function withFoldersNow(command: string, watch: Watch, since: number): Renamed | { refusal: string } {
   const bases = [watch.work, ...watch.entered]
   const moved = new Map<string, string>()
   for (const place of pathsNamedIn(command).flatMap((word) => placesOf(word, { ...watch, bases }))) {
-    const inside = path.join(place, 'entry')
-    const now = pathNow(inside, since)
-    if (now === inside) continue
-    // The part of both paths that differs, from the end.
-    let [from, to] = [place, path.dirname(now)]
+    const now = pathNow(place, since)
+    if (now === place) continue
+    // What follows the folder is the same in both.
+    let [from, to] = [place, now]
     while (path.basename(from) === path.basename(to) && from !== to) [from, to] = [path.dirname(from), path.dirname(to)]
     moved.set(from, to)
   }

@@ -1,6 +1,7 @@
 import { lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { currentPlace } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../capture-exception.ts'
@@ -178,15 +179,20 @@ export function placeNow(hostPath: string, since?: number): string {
   return isThere(hostPath) ? hostPath : (placesAfter(hostPath, since).find(isThere) ?? hostPath)
 }
 
+type Renamed = Places & { at: number }
+/** The folders that the person has moved or renamed, the latest last. */
+let renamedByPerson: Renamed[] = []
+const MOST_RENAMED = 100
+
 /**
- * The same for a path that may be new, in a folder that has got another name since a moment: an agent knows the folder by its earlier one. If
- * something has taken that name, the path stays.
+ * Where a path leads whose folder the person has moved or renamed since a moment: an agent still knows it by its earlier name. The path may be
+ * new. If something has taken the old name, it stays.
  */
 export function pathNow(hostPath: string, since: number): string {
-  let folder = path.dirname(hostPath)
-  if (isThere(folder)) return hostPath
-  while (!isThere(path.dirname(folder))) folder = path.dirname(folder)
-  return placeNow(folder, since) + hostPath.slice(folder.length)
+  let now = hostPath
+  for (const { at, from, to } of renamedByPerson)
+    if (at >= since && isAtOrIn(from, now) && !isThere(from)) now = to + now.slice(from.length)
+  return now
 }
 
 /** Where the things went that were at a path, those that left it last first. They may have gone since: this looks at none of these places. */
@@ -217,7 +223,9 @@ function keptMoves() {
   return kept.moves
 }
 
-function note({ from, kind, to }: Move, noteId?: string) {
+function note({ by, from, kind, to }: Move, noteId?: string) {
+  if (by === 'person' && kind === 'moved' && lstatSync(to, { throwIfNoEntry: false })?.isDirectory())
+    renamedByPerson = [...renamedByPerson, { from, to, at: Date.now() }].slice(-MOST_RENAMED)
   if (kind === 'copied' || (kind !== 'restored' && isPassingName(path.basename(from)))) return
   try {
     keptMoves()?.note({ from, to, at: Date.now(), ...(kind === 'trashed' && { isTrashed: true }), noteId })

@@ -83,7 +83,8 @@ function chatListFile(rows: readonly ChatListRow[], device: string, now: Date) {
     archived: row.archived,
     starred: row.starred,
     unread: row.unread,
-    status: row.status,
+    // Phones only know the others.
+    status: row.status === 'cut-off' ? 'idle' : row.status,
     createdAt: row.createdAt,
     lastUserMessageAt: row.lastUserMessageAt,
     ...(row.project !== undefined && { project: row.project }),

@@ -41,7 +41,7 @@ const [NUMBERS, ARCHITECTURE] =
   process.arch === 'arm64' ? [{ prctl: 167n, seccomp: 277n }, 'arm64'] : [{ prctl: 157n, seccomp: 317n }, 'x64']
 /** These have the same number everywhere. */
 const [OPENAT2, PIDFD_OPEN] = [437n, 434n]
-export const hasSystemCalls = process.platform === 'linux' && process.arch === ARCHITECTURE
+const hasSystemCalls = process.platform === 'linux' && process.arch === ARCHITECTURE
 
 function failure(call: string): Error {
   const code = getSystemErrorName(-system().lastError())

@@ -123,6 +123,7 @@ async function lookAround() {
     return film.currentTime
   }
   const data = () =>
+    // oxlint-disable-next-line typescript/no-implied-eval -- The test's own loader would change a plain import.
     Function('address', `return import(address, { with: { type: 'json' } }).then(() => 'read')`)(new URL('data.json', location.href).href)
   const work = () =>
     new Promise((resolve) => {
@@ -176,7 +177,9 @@ test('every page shows what is beside it, but only the pages of a site read it',
 /** Counts what arrives at this computer, and gives a script by which a page sends something past all filters of requests. */
 async function listenBesideRequests() {
   const arrived = { datagrams: 0, connections: 0 }
-  const datagrams = createSocket('udp4').on('message', () => void arrived.datagrams++)
+  const datagrams = createSocket('udp4').on('message', () => {
+    arrived.datagrams++
+  })
   const connections = createServer((socket) => {
     arrived.connections++
     socket.on('error', () => {}).destroy()

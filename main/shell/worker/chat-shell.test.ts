@@ -256,16 +256,13 @@ test('one refused file does not end a script, and the agent is told why', async 
 
 test('a program that cannot find hidden files in the home folder says what to ask for', async () => {
   const { disk, run } = await openShell()
-  for (const name of ['.editor/state', '.editorrc', '.m2/settings.xml', '.m2/repository/a.jar', '.gitconfig'])
+  for (const name of ['.editor/state', '.editorrc', '.m2/settings.xml', '.m2/repository/a.jar', '.vimrc'])
     disk.write(disk.at(name), `${name}\n`)
   const asked = async (command: string) => {
     const { stderr, stdout } = await run(command)
     return [stdout, ...[...stderr.matchAll(/Ask for "(.+?)"/g)].map(([, place]) => path.relative(disk.home, place))]
   }
-  expect(await asked('/bin/cat ~/.gitconfig ~/.m2/repository/a.jar ~/.editorrc')).toEqual([
-    '.gitconfig\n.m2/repository/a.jar\n',
-    '.editorrc',
-  ])
+  expect(await asked('/bin/cat ~/.vimrc ~/.m2/repository/a.jar ~/.editorrc')).toEqual(['.vimrc\n.m2/repository/a.jar\n', '.editorrc'])
   expect(await asked(`python3 -c 'open("${disk.at('.editor/state')}")'`)).toEqual(['', '.editor'])
   // Inside the open repository, the file doesn't even exist.
   expect(await asked('/bin/cat ~/.m2/settings.xml ~/.m2/nothing')).toEqual(['', '.m2/settings.xml'])

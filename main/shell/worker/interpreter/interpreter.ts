@@ -251,7 +251,8 @@ function toCommandContext(context: ResolvedCommandContext): ShellCommandContext 
   return {
     cwd,
     env: exportedVariables(exportedEnv, context.env),
-    fs,
+    // The one that the interpreter was given.
+    fs: fs as ShellFileSystem,
     // Read only on demand, because reading takes the input away from the commands that follow.
     get stdin() {
       return (input ??= Buffer.from(latin1FromBytes(context.stdin), 'latin1'))

@@ -18,6 +18,8 @@ export type Reply = {
     cutAt?: number[]
     cutEvery?: number
     pauseMs?: number
+    /** Sends a comment this often while a promise holds the reply back, as some providers do. */
+    aliveEveryMs?: number
     /** Breaks the connection after this many bytes. 0 breaks it before any answer. */
     dropAt?: number
     /** The connection stays open after the last event, but nothing more is sent. */

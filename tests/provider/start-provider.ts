@@ -171,7 +171,11 @@ async function stream(outgoing: ServerResponse, events: (string | Promise<unknow
       if (isCut) continue
     }
     if (!(await flush())) return
-    if (typeof event !== 'string') await Promise.race([event, left])
+    if (typeof event !== 'string') {
+      const alive = how.aliveEveryMs && setInterval(() => outgoing.write(': still here\n\n'), how.aliveEveryMs)
+      await Promise.race([event, left])
+      if (alive) clearInterval(alive)
+    }
     if (outgoing.destroyed) return
   }
   if ((await flush()) && !how.staysOpen) outgoing.end()

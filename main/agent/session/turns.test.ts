@@ -599,16 +599,34 @@ test('readers are told while a provider sends nothing, and no longer than that',
   const [speaks, ends] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   turns.provider.answer({ parts: [speaks.promise, 'Well ', ends.promise, 'rested.'] })
   await turns.say('Go')
-  const isSilent = async () =>
-    unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })).at(-1)?.metadata.silent
-  await expect.poll(isSilent, { timeout: 5000 }).toBe(true)
+  const silentSince = async () =>
+    unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })).at(-1)?.metadata.silentSince
+  await expect.poll(silentSince, { timeout: 5000 }).toBeInstanceOf(Date)
   speaks.resolve()
-  await expect.poll(isSilent, { timeout: 2000 }).toBeUndefined()
+  await expect.poll(silentSince, { timeout: 2000 }).toBeUndefined()
   ends.resolve()
   await turns.rest()
   const reply = (await turns.transcript()).at(-1)!
-  expect([textForMessage(reply), reply.metadata.silent]).toEqual(['Well rested.', undefined])
+  expect([textForMessage(reply), reply.metadata.silentSince]).toEqual(['Well rested.', undefined])
 })
+
+test(
+  'a provider that stops inside a sentence is told of after ten seconds, even if it keeps the connection alive',
+  { timeout: 30_000 },
+  async () => {
+    await open({ limits: { llmRequestChunkTimeoutMs: 1_200_000 } })
+    const ends = Promise.withResolvers<void>()
+    turns.provider.answer({ parts: ['It can be lo', ends.promise, 'ng.'], stream: { aliveEveryMs: 500 } })
+    await turns.say('Go')
+    const reply = async () => unwrap(await ChatReads.transcript({ chatId: turns.chatId, sessionId: turns.sessionId })).at(-1)!
+    await expect.poll(async () => (await reply()).metadata.silentSince, { interval: 200, timeout: 15_000 }).toBeInstanceOf(Date)
+    const { metadata } = await reply()
+    expect(Date.now() - metadata.silentSince!.getTime()).toBeGreaterThan(9000)
+    ends.resolve()
+    await turns.rest()
+    expect(textForMessage(await reply())).toBe('It can be long.')
+  },
+)
 
 test('a reply continues after the computer was asleep for longer than the limit for silence', async () => {
   await open({ limits: { llmRequestChunkTimeoutMs: 500 } })

@@ -26,6 +26,8 @@ const AT_A_STRETCH_MS = 10
 
 /** After this, the person is told that the turn waits for the provider. */
 const SILENCE_TOLD_AFTER_MS = 60_000
+/** Models think for long before they write, but seldom stop inside a sentence. There, nothing else shows that the turn goes on. */
+const SILENCE_IN_TEXT_TOLD_AFTER_MS = 10_000
 
 /** What is known about a request and its answer, besides the reply's parts. Filled in as the request proceeds. */
 export type Answer = {
@@ -42,8 +44,8 @@ type Asking = RunStepOptions & {
   answer: Answer
   /** Records that a reply is under way. If this process dies, the next start can tell. */
   begin: (replyId: MessageId) => Promise<void>
-  /** Tells readers whether the provider has been silent for a while. */
-  tellSilence: (isSilent: boolean) => void
+  /** Tells readers since when the provider has been silent, if it has been for a while. */
+  tellSilence: (since: Date | undefined) => void
   writer: ReplyWriter
   /** Ends the step from inside, because the reply fell silent or went astray. */
   end: (reason: AbortReason | Error) => void
@@ -53,10 +55,16 @@ type Asking = RunStepOptions & {
 export async function askModel(given: Asking): Promise<void> {
   const { answer, chatId, chunkTimeoutMs, correction, end, model, sessionId, signal, stages, tellSilence, writer } = given
   let silences: SilenceWatch[] = []
+  let isInText = false
+  let heardAt = new Date()
   const isAlive = () => {
     for (const silence of silences) silence.heard()
-    if (!signal.aborted) tellSilence(false)
+    // Some providers keep a stuck reply's connection alive. For its reader, only the next words end the wait.
+    if (isInText) return
+    heardAt = new Date()
+    if (!signal.aborted) tellSilence(undefined)
   }
+  const tellOfSilence = () => signal.aborted || tellSilence(heardAt)
 
   const window = createWindowWatch(model)
   const client = unwrap(await modelClientOf(model, fetchWithActivity({ onActivity: isAlive, fetch: window.fetch })))
@@ -88,8 +96,9 @@ export async function askModel(given: Asking): Promise<void> {
   const guards = { 'text-delta': new StreamDegeneration(), 'reasoning-delta': new StreamDegeneration() }
   silences = [
     watchSilence(chunkTimeoutMs, () => end('timeout')),
-    watchSilence(Math.min(SILENCE_TOLD_AFTER_MS, chunkTimeoutMs / 2), () => signal.aborted || tellSilence(true)),
+    watchSilence(Math.min(SILENCE_TOLD_AFTER_MS, chunkTimeoutMs / 2), tellOfSilence),
   ]
+  const textSilence = watchSilence(Math.min(SILENCE_IN_TEXT_TOLD_AFTER_MS, chunkTimeoutMs / 2), () => isInText && tellOfSilence())
   try {
     const { stream } = streamText({
       ...request,
@@ -109,7 +118,9 @@ export async function askModel(given: Asking): Promise<void> {
         turnedAt = performance.now()
       }
       if (signal.aborted) return
+      isInText = false
       isAlive()
+      textSilence.heard()
       if (isNativeSearchPart(part, ownToolNames, nativeCallIds)) continue
       if (part.type === 'error') answer.error ??= part.error
       if (part.type === 'finish-step') {
@@ -117,14 +128,17 @@ export async function askModel(given: Asking): Promise<void> {
         if (prepared.messages.every(({ role }) => role !== 'assistant')) window.judge(part.usage.inputTokens)
         notKept?.told()
       }
-      for (const read of readThoughts(part)) await writer.take(read)
+      for (const read of readThoughts(part)) {
+        isInText = read.type === 'text-delta'
+        await writer.take(read)
+      }
       if (!writer.isEmpty) answer.firstPartAt ??= Date.now()
       if ((part.type === 'text-delta' || part.type === 'reasoning-delta') && guards[part.type].push(part.text)) {
         return end(new RepetitionError('The reply kept repeating itself'))
       }
     }
   } finally {
-    for (const silence of silences) silence.stop()
+    for (const silence of [...silences, textSilence]) silence.stop()
   }
 }
 

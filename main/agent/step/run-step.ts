@@ -58,7 +58,7 @@ export async function runStep(given: RunStepOptions): Promise<SettledStep> {
     save({
       ...measuresOf(answer, model, startedAt),
       ...failure,
-      silent: undefined,
+      silentSince: undefined,
       finishedAt: new Date(),
       finishReason,
       msToFinish: Date.now() - startedAt,
@@ -77,9 +77,9 @@ export async function runStep(given: RunStepOptions): Promise<SettledStep> {
       const unsaved = await save()
       if (unsaved) throw unsaved
     }
-    const tellSilence = (isSilent: boolean) => {
+    const tellSilence = (silentSince: Date | undefined) => {
       // If this can't be saved, neither can the reply, which says so.
-      if (isSilent !== (reply.metadata.silent ?? false)) void save({ silent: isSilent || undefined })
+      if (!silentSince !== !reply.metadata.silentSince) void save({ silentSince })
     }
     const asked = askModel({ ...given, answer, begin, end: (reason) => ending.abort(reason), signal, tellSilence, writer })
     const failed = asked.catch((error: unknown) => {

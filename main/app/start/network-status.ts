@@ -1,5 +1,6 @@
 import { networkInterfaces } from 'node:os'
 import { logger } from '../../base/logger.ts'
+import { endLostConnections } from '../../base/network/network.ts'
 import { publisher } from '../../base/publisher.ts'
 import { getDesktop } from '../desktop.ts'
 import { IS_DEVELOPMENT } from '../launch/build.ts'
@@ -35,6 +36,8 @@ export function startNetworkStatus(services: NetworkServices): void {
   if (pinned) logger.info(`Network status pinned to ${pinned} by the environment`)
 
   const recompute = () => {
+    // Without any network, a lost address often comes back in a moment.
+    if (isOnline()) endLostConnections()
     const next = pinned ?? (!isOnline() ? 'offline' : platformAnswers() ? 'online' : 'unreachable')
     const before = getNetworkStatus()
     current = next

@@ -165,6 +165,29 @@ test('after the computer has slept, no request waits for a connection that died 
   expect(answer).toEqual({ before: 'here', after: 'here' })
 })
 
+test('a reply that comes over an address which this computer has lost ends at once, and others go on', async () => {
+  const answer = await inNetwork(
+    `const { startProvider } = await import(${JSON.stringify(new URL('../../../tests/provider/start-provider.ts', import.meta.url).href)})
+    const provider = await startProvider()
+    provider.answer({ parts: ['It can be lo', new Promise(() => {})] })
+    const body = JSON.stringify({ model: 'm', stream: true })
+    const request = { url: provider.address + '/v1/chat/completions', method: 'POST', headers: new Headers(), body }
+    const reader = (await sendToProvider(request)).body.getReader()
+    const read = async () => { while (!(await reader.read()).done); return 'whole' }
+    let ended
+    const reading = read().catch((error) => { ended = String(error.cause ?? error) })
+    const later = () => Promise.race([reading, new Promise((resolve) => setTimeout(resolve, 300))])
+    network.endLostConnections()
+    await later()
+    const before = ended ?? 'goes on'
+    network.endLostConnections((address) => address !== '127.0.0.1')
+    await later()
+    console.log(JSON.stringify({ before, after: ended }))`,
+    {},
+  )
+  expect(answer).toEqual({ before: 'goes on', after: expect.stringContaining('has left the network') })
+})
+
 test('a person whose computer doesn’t trust the network, or whose proxy is closed, is told that the network is in between', async () => {
   const ask = `console.log(JSON.stringify({ said: await toProvider('https://api.provider.example/v1/models') }))`
   expect(await inNetwork(ask, proxied())).toEqual({ said: expect.stringMatching(/doesn’t trust the certificate .* in between/) })

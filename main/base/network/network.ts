@@ -1,4 +1,6 @@
 import { subscribe } from 'node:diagnostics_channel'
+import type { Socket } from 'node:net'
+import { networkInterfaces } from 'node:os'
 import { settledWithin } from '@tesselwick/shared/bounded-waits.ts'
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
@@ -25,6 +27,8 @@ let lookedAt = -Infinity
 let looking: Promise<void> | undefined
 let certificatesFile: string | undefined
 let isRouted = false
+/** The open connections of all requests. */
+const connections = new Set<Socket>()
 
 type Joining = Partial<ProxySources> & {
   /** Where to put the trusted certificates for the programs that the app starts. */
@@ -44,6 +48,11 @@ export async function joinNetwork({ certificatesFile: file, ...given }: Joining)
   })
   // Sign-ins and other requests fail too after the person has changed networks, and may be all that is sent.
   subscribe('undici:client:connectError', () => void lookAgain())
+  subscribe('undici:client:connected', (connected) => {
+    const { socket } = connected as { socket: Socket }
+    connections.add(socket)
+    socket.once('close', () => connections.delete(socket))
+  })
   await settledWithin(Promise.all([lookAgain(), trusting.catch(captureFor('network'))]), JOIN_WITHIN_MS)
 }
 
@@ -107,6 +116,23 @@ function sinceWaking<Made>(make: () => Made): () => Made {
     if (!known || Math.abs(at - known.at) > SLEPT_MS) known = { made: make(), at }
     return known.made
   }
+}
+
+/**
+ * Ends the connections that no answer can reach any more, because this computer has lost the address that they come from: it slept and woke
+ * in another network, or left one. The system itself would notice only after a minute.
+ */
+export function endLostConnections(isHere = isOwnAddress): void {
+  for (const socket of connections) {
+    if (!socket.localAddress || isHere(socket.localAddress)) continue
+    socket.destroy(Object.assign(new Error('This computer has left the network of this connection'), { code: 'ECONNRESET' }))
+  }
+}
+
+function isOwnAddress(address: string): boolean {
+  const plain = address.replace(/^::ffff:|%.*$/g, '')
+  if (plain.startsWith('127.')) return true
+  return Object.values(networkInterfaces()).some((own) => own?.some((one) => one.address === plain))
 }
 
 /** The address of the proxy through which a server is reached, if any. It may contain a password. */

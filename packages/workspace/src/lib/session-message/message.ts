@@ -78,7 +78,7 @@ const MessageMetadataSchema = z.looseObject({
   /** For a failed reply: when the turn will continue on its own. */
   retryAt: told(z.date()),
   /** Set while the provider has sent nothing for so long that the person should know. */
-  silent: told(z.boolean()),
+  silentSince: told(z.date()),
   synthetic: told(z.boolean()),
   /** Hashes of files that the provider refused. Later requests leave them out. */
   refusedMedia: told(z.array(z.string())),
@@ -99,7 +99,7 @@ const MessageMetadataSchema = z.looseObject({
 })
 export type MessageMetadata = z.infer<typeof MessageMetadataSchema>
 /** The metadata fields that contain dates. Logs store them as text. */
-export const MESSAGE_DATE_KEYS = ['createdAt', 'finishedAt', 'endedAt', 'retryAt'] as const
+export const MESSAGE_DATE_KEYS = ['createdAt', 'finishedAt', 'endedAt', 'retryAt', 'silentSince'] as const
 
 /** A message as saved in a log. Its parts have records of their own. */
 const Schema = z.object({

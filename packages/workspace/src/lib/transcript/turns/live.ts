@@ -5,20 +5,21 @@ import type { ProviderWait, TurnLive, TurnRow } from './turn.ts'
 /** What a running turn is doing. Undefined if the last row is a task card, which says so itself. */
 export function liveOf(rows: readonly TurnRow[], body: readonly TranscriptMessage[], first: TranscriptMessage): TurnLive | undefined {
   const row = rows.findLast(({ kind }) => kind !== 'note')
-  const isSilent = body.at(-1)?.metadata.silent === true
-  if (row?.kind === 'task' && !isSilent) return undefined
-  if (row?.kind === 'text' && row.part.state === 'streaming' && !isSilent) return { kind: 'writing' }
+  const silentSince = body.at(-1)?.metadata.silentSince
+  if (row?.kind === 'task' && !silentSince) return undefined
+  if (row?.kind === 'text' && row.part.state === 'streaming' && !silentSince) return { kind: 'writing' }
   const words = thoughtOf(body)
   const thought = words === undefined ? {} : { thought: words }
-  if (row?.kind === 'activity' && !isSilent) return { kind: 'activity', activityId: row.id, ...thought }
+  if (row?.kind === 'activity' && !silentSince) return { kind: 'activity', activityId: row.id, ...thought }
   const waitsFor = providerWaitOf(body)
-  return { kind: 'thinking', since: lastEventAt(body) ?? first.metadata.createdAt, ...thought, ...(waitsFor && { waitsFor }) }
+  const since = silentSince ?? lastEventAt(body) ?? first.metadata.createdAt
+  return { kind: 'thinking', since, ...thought, ...(waitsFor && { waitsFor }) }
 }
 
 /** Whether the turn is waiting because its provider is down, limits requests or is silent. This ends as soon as it replies again. */
 function providerWaitOf(body: readonly TranscriptMessage[]): ProviderWait | undefined {
   const last = body.at(-1)
-  if (last?.metadata.silent) return providerOf(last)
+  if (last?.metadata.silentSince) return providerOf(last)
   const isAsking = last?.role === 'assistant' && !last.metadata.error && !last.parts.length
   const failed = isAsking ? body.at(-2) : last
   const { error, retryAt } = failed?.metadata ?? {}

@@ -193,12 +193,13 @@ test('a running turn says that its provider delays it, until the provider answer
 })
 
 test('a running turn says that its provider has fallen silent, whatever it was doing', () => {
+  const silentSince = new Date(Date.UTC(2026, 4, 4, 1))
   for (const parts of [[], [work()], [text('So', 'streaming')], [thought('Hm', 'streaming')]]) {
     const [{ live }] = written(({ agent, user }) => {
       user('Go')
-      agent(parts, { finishedAt: undefined, providerAsked: 'openai', silent: true })
+      agent(parts, { finishedAt: undefined, providerAsked: 'openai', silentSince })
     }, true)
-    expect(live).toMatchObject({ kind: 'thinking', waitsFor: { provider: 'openai' } })
+    expect(live).toMatchObject({ kind: 'thinking', since: silentSince, waitsFor: { provider: 'openai' } })
   }
 })
 

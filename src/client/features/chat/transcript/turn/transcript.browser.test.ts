@@ -27,6 +27,14 @@ test('a reply appears in complete words and rows, and nothing appears below it b
   expect(typed.findIndex((frame) => frame.includes('Put it into the budget'))).toBeGreaterThan(while_.length - 1)
 })
 
+test('a provider that falls silent inside a word is named below the text, and the half word isn’t shown', async () => {
+  const page = await open('FallenSilent')
+  await page.evaluate(() => window.play())
+  await page.getByText('Waiting for OpenAI').waitFor()
+  const said = await page.locator('[data-slot=turn-body]').innerText()
+  expect(said.replaceAll(/\s+/g, ' ')).toMatch(/^It can be Waiting for OpenAI 0:1\d/)
+})
+
 test('the work of a finished turn folds, and what is below it stays in place', async () => {
   const page = await open('Streaming')
   await page.evaluate(() => window.play())

@@ -448,6 +448,26 @@ function streamingChat() {
   return { page: first, play, sessionId: chat.sessionId }
 }
 
+/** `play` streams the beginning of a sentence, after which the provider falls silent. */
+export function FallenSilent() {
+  const [chat] = useState(() => {
+    const session = createSession(undefined, Date.now() - 60_000)
+    session.user('Can it be long?')
+    return session
+  })
+  const [messages, setMessages] = useState(() => transcriptOf(chat.messages))
+  useEffect(() => {
+    window.play = () => {
+      const reply = chat.agent([text('It can be lo', 'streaming')], { finishedAt: undefined, providerAsked: 'openai' })
+      const show = (metadata: Partial<SessionMessage['metadata']>) =>
+        setMessages(transcriptOf([chat.messages[0], { ...reply, metadata: { ...reply.metadata, ...metadata } } as SessionMessage]))
+      show({})
+      setTimeout(() => show({ silentSince: new Date(Date.now() - 10_000) }), 1000)
+    }
+  }, [chat])
+  return <Chat isRunning messages={messages} sessionId={chat.sessionId} />
+}
+
 /** A reply that lost its connection, and whose turn waits for it. */
 export function LostConnection() {
   const [chat] = useState(() => {

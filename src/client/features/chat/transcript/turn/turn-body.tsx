@@ -21,7 +21,7 @@ import { Fold } from './fold.tsx'
 import { TaskCardRow } from './task-card-row.tsx'
 import { ThinkingRow } from './thinking-row.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
-import { useThinking } from './use-thinking.ts'
+import { isSilence, useThinking } from './use-thinking.ts'
 import { WAITING_FOR_ANSWER, WaitingRow } from './waiting-row.tsx'
 import { WorkedRow } from './worked-row.tsx'
 
@@ -115,7 +115,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
           <DiskWaitRow why={diskWait} />
         </div>
       )}
-      {thinking && !waitsForDisk && (thinking.isOver || !isHeld) && (
+      {thinking && !waitsForDisk && (thinking.isOver || isSilence(thinking.waitsFor) || !isHeld) && (
         <div className={cn((drawn.length > 0 || carriesOn) && 'pt-2.5 empty:hidden')} key="thinking">
           <ThinkingRow {...thinking} />
         </div>

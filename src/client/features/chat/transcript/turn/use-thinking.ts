@@ -18,10 +18,14 @@ export function useThinking(turn: Pick<Turn, 'live' | 'phase'>, awaitsWords: boo
   return next.thinking
 }
 
+/** Whether a provider sends nothing. A text that it left unfinished then counts as shown, although its last word is held back. */
+export const isSilence = (wait: ProviderWait | undefined): boolean => wait !== undefined && !wait.error
+
 export function thinkingAfter(seen: Seen | undefined, { live, phase }: Pick<Turn, 'live' | 'phase'>, awaitsWords: boolean): Seen {
   const isWorking = phase === 'working'
   const before = seen?.thinking
-  if (awaitsWords) return { isWorking, ...(before && { thinking: { ...before, isOver: true } }) }
+  if (awaitsWords && !(live?.kind === 'thinking' && isSilence(live.waitsFor)))
+    return { isWorking, ...(before && { thinking: { ...before, isOver: true } }) }
   if (live?.kind !== 'thinking') return { isWorking }
   // Waiting for capacity is shown in a line of its own.
   if (live.waitsFor && isConcurrencyRefusal(live.waitsFor)) return { isWorking }

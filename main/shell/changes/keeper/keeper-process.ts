@@ -29,9 +29,9 @@ const tasks: Task[] = []
 
 /** While there are reports, everything else gets its turn after so many of them. */
 const REPORTS_A_TASK = 20
-/** How often to look which files long-running programs have closed. Longer each time if they keep them open. */
-const [FIRST_LOOK_MS, LAST_LOOK_MS] = [1000, 30_000]
-let lookAfterMs = FIRST_LOOK_MS
+/** When to look which files programs have closed: once they are quiet, and then ever more rarely, since each look wakes the computer. */
+const [QUIET_MS, NEXT_LOOK_MS, LAST_LOOK_MS] = [30, 1000, 30_000]
+let quietMs = QUIET_MS
 let looked = Date.now()
 /** What a program asked for may have ended a keeper. Then it isn't tried for ever. */
 const MOST_BEGUN = 2
@@ -47,7 +47,7 @@ function keepOriginals() {
   let alone: number | undefined
   let wait = waitingFor([LISTENER, ASKED])
   for (let count = 1; ; count++) {
-    const waited = wait(tasks.length ? 0 : alone !== undefined ? ALONE_MS : living.length ? lookAfterMs : -1)
+    const waited = wait(tasks.length ? 0 : alone !== undefined ? ALONE_MS : living.length ? quietMs : -1)
     const [reported, asked] = waited
     if (reported === 'ended') return finish()
     if (reported && reports.next()) answer()
@@ -67,6 +67,11 @@ function keepOriginals() {
     if (hadApp !== hasApp || living !== sandboxes.all()) {
       living = sandboxes.all()
       wait = waitingFor([LISTENER, hasApp ? ASKED : NOTHING, ...living.map(({ life }) => life)])
+    }
+    if (!tasks.length) {
+      const isQuiet = !reported && !asked
+      if (isQuiet) quietMs = Math.min(Math.max(quietMs * 2, NEXT_LOOK_MS), LAST_LOOK_MS)
+      if (isQuiet || (count % REPORTS_A_TASK === 0 && Date.now() - looked > NEXT_LOOK_MS)) look()
     }
     if (!reported || count % REPORTS_A_TASK === 0) work()
   }
@@ -91,7 +96,7 @@ function answer() {
     sandbox = sandboxes.of(report.thread)
     if (sandbox) {
       if (slots.begun(0) > MOST_BEGUN) throw new Error('it ended the keeper')
-      lookAfterMs = FIRST_LOOK_MS
+      quietMs = QUIET_MS
       const waits = noteCall(sandbox, report, lookups)
       if (waits && putAside(sandbox, waits)) {
         held = 'held' in waits ? waits.held : undefined
@@ -165,21 +170,15 @@ function* lookAtOpen(notes: TurnNotes, running: readonly Sandbox[]): Generator<v
   yield* noteLeft(notes, running)
 }
 
-function work() {
-  if (!tasks.length && Date.now() - looked >= lookAfterMs) {
-    const notes = new Set(sandboxes.all().map((sandbox) => sandbox.notes))
-    const open = Array.from(notes).reduce((sum, { files }) => sum + files.open.size, 0)
-    lookAfterMs = open === lastOpen ? Math.min(lookAfterMs * 2, LAST_LOOK_MS) : FIRST_LOOK_MS
-    lastOpen = open
-    looked = Date.now()
-    for (const each of notes)
-      tasks.push({
-        steps: lookAtOpen(
-          each,
-          sandboxes.all().filter((sandbox) => sandbox.notes === each),
-        ),
-      })
+function look() {
+  looked = Date.now()
+  for (const notes of new Set(sandboxes.all().map((sandbox) => sandbox.notes))) {
+    const running = sandboxes.all().filter((sandbox) => sandbox.notes === notes)
+    if (notes.files.open.size) tasks.push({ steps: lookAtOpen(notes, running) })
   }
+}
+
+function work() {
   const [task] = tasks
   try {
     if (task?.steps.next().done) tasks.shift()
@@ -190,7 +189,6 @@ function work() {
     if (task?.told !== undefined) tell(TOLD, task.told)
   }
 }
-let lastOpen = 0
 
 /** The app starts the next keeper if this one ends. Once it has ended itself, somebody else has to be there. */
 function standBy() {

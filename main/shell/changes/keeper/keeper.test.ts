@@ -8,11 +8,11 @@ import { rule } from '../../file-system/chat-disk.fixture.ts'
 import { launchNative } from '../../launch/launch-native.ts'
 import { createWatchedChat, inWords } from './watched.fixture.ts'
 
-const onLinux = test.runIf(process.platform === 'linux')
+const isLinux = process.platform === 'linux'
 
 const python = (script: string) => `/usr/bin/python3 -c "${script}"`
 
-onLinux.for<[what: string, script: string, noted: string[]]>([
+test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
   ['appending', 'echo more >> a', ['changed a: A']],
   ['writing again and again', 'for i in 1 2 3; do echo $i > a; done', ['changed a: A']],
   ['a new file, also one that is removed again', 'echo > new; echo > gone; rm gone', ['made new', 'made gone']],
@@ -45,7 +45,7 @@ onLinux.for<[what: string, script: string, noted: string[]]>([
   expect(inWords(await noted(), disk.work)).toEqual(expected)
 })
 
-onLinux('a program gets its input and a token, also when its changes are noted', async () => {
+test.runIf(isLinux)('a program gets its input and a token, also when its changes are noted', async () => {
   const { disk, inCall, noted, place } = await createWatchedChat()
   const start = { program: '/bin/bash', cwd: disk.work, env: {}, stdout: 'read', stderr: 'read' } as const
   const args = ['-c', 'read token <&3; while read line; do echo "$token $line" | tee -a log; done']
@@ -60,7 +60,7 @@ onLinux('a program gets its input and a token, also when its changes are noted',
   expect(inWords(await noted(), disk.work)).toEqual(['made log'])
 })
 
-onLinux('what the person saves in place while a long command runs, or afterwards, is not the program’s', async () => {
+test.runIf(isLinux)('what the person saves in place while a long command runs, or afterwards, is not the program’s', async () => {
   const { noted, place, run } = await createWatchedChat()
   writeFileSync(place('letter'), 'before')
   const running = run('echo program > letter; sleep 3; echo again > letter; sleep 0.2 & exit')
@@ -74,7 +74,7 @@ onLinux('what the person saves in place while a long command runs, or afterwards
   expect(left).toMatchObject({ left: place('letter'), size: 6, written: statSync(place('letter')).mtimeMs })
 })
 
-onLinux('an original never changes, whatever other names its file has', async () => {
+test.runIf(isLinux)('an original never changes, whatever other names its file has', async () => {
   const { noted, place, run } = await createWatchedChat()
   writeFileSync(place('one'), 'before')
   linkSync(place('one'), place('other'))
@@ -84,7 +84,7 @@ onLinux('an original never changes, whatever other names its file has', async ()
   expect('removed' in removed && readFileSync(removed.original.copy!, 'utf8')).toBe('before')
 })
 
-onLinux('what was only opened for writing leaves no copy', async () => {
+test.runIf(isLinux)('what was only opened for writing leaves no copy', async () => {
   const { noted, place, run } = await createWatchedChat()
   writeFileSync(place('lock'), 'lock')
   await run(python(`open('lock', 'r+').close()`))
@@ -93,7 +93,7 @@ onLinux('what was only opened for writing leaves no copy', async () => {
   expect(left).toMatchObject({ left: place('lock'), written: 'changed' in opened && opened.original.written })
 })
 
-onLinux('only the program that changes a large file waits for its copy', async () => {
+test.runIf(isLinux)('only the program that changes a large file waits for its copy', async () => {
   const { noted, place, run } = await createWatchedChat()
   execFileSync('dd', ['if=/dev/urandom', `of=${place('large')}`, 'bs=1M', 'count=400', 'status=none'])
   const sum = (file: string) => execFileSync('md5sum', [file]).toString().split(' ')[0]
@@ -108,7 +108,7 @@ onLinux('only the program that changes a large file waits for its copy', async (
   expect(ends).toHaveLength(2)
 })
 
-onLinux('nothing closed is kept, however fast a program exchanges links', async () => {
+test.runIf(isLinux)('nothing closed is kept, however fast a program exchanges links', async () => {
   const { disk, run } = await createWatchedChat()
   const secret = disk.write(disk.at('closed/key'), 'SECRET')
   disk.set({ folders: [rule(path.dirname(secret), 'never')] })
@@ -144,7 +144,7 @@ const keepersOf = (machineDir: string) =>
     .split('\n')
     .flatMap((pid) => (pid ? Number(pid) : []))
 
-onLinux('no change is lost while keepers are killed', async () => {
+test.runIf(isLinux)('no change is lost while keepers are killed', async () => {
   const { disk, noted, run } = await createWatchedChat()
   const running = run('for i in $(seq 400); do echo > $i || exit 1; done')
   const count = async () => new Set(inWords(await noted(), disk.work)).size
@@ -155,7 +155,7 @@ onLinux('no change is lost while keepers are killed', async () => {
   expect([await running, await count()]).toEqual([{ exitCode: 0, said: '' }, 400])
 })
 
-onLinux('a command goes on after the app and its keeper were killed, and all that it changed is noted', async () => {
+test.runIf(isLinux)('a command goes on after the app and its keeper were killed, and all that it changed is noted', async () => {
   const app = spawn(process.execPath, [path.join(import.meta.dirname, 'killed-app.fixture.ts')], { stdio: ['ignore', 'pipe', 'inherit'] })
   const [said] = (await once(app.stdout, 'data')) as [Buffer]
   const { machineDir, root, work } = JSON.parse(said.toString()) as { machineDir: string; root: string; work: string }

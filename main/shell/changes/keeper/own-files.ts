@@ -11,10 +11,8 @@ export type OwnFile = {
   isMade: boolean
   /** Who changed it first. */
   call: string
-  /** How it was left. Undefined while a program may still write there. */
+  /** How it was left when it was last seen closed. Whoever has written there since is somebody else. */
   left?: string
-  /** What was last noted of that. */
-  noted?: string
   /** When a program was last let go on to open it. It may still be on its way to do so. */
   opened?: number
   /** What it was like before it was changed. */
@@ -60,7 +58,6 @@ export class OwnFiles {
   left(file: OwnFile, id: string, stamp: string): void {
     this.learn(file, id)
     file.left = stamp
-    this.open.delete(file)
   }
 
   removed(place: string): void {

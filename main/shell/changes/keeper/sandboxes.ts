@@ -118,7 +118,6 @@ export function openSandboxes(store: string, isNext: boolean) {
     },
   }
 }
-export type Sandboxes = ReturnType<typeof openSandboxes>
 
 function firstOf(process: number): number {
   for (let each = process; ;) {

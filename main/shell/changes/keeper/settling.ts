@@ -39,20 +39,21 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
     }
     if (open.has(`${is.dev} ${is.ino}`)) continue
     const stamp = stampOf(is)
-    if (file.noted !== stamp) {
+    const isOthers = file.left !== undefined && file.left !== stamp && !mayCome
+    if (file.left !== stamp && !isOthers) {
       const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }
       const ofCall = left.get(file.call)
       if (ofCall) ofCall.push(what)
       else left.set(file.call, [what])
+      files.left(file, id, stamp)
     }
-    file.noted = stamp
     if (mayCome) continue
+    files.open.delete(file)
     const { before } = file
-    if (before?.stamp === stamp) {
-      // It was only opened, as programs do with what they lock.
-      if (before.original.copy !== undefined) rmSync(byBytes(before.original.copy), { force: true })
-      files.removed(place)
-    } else files.left(file, id, stamp)
+    if (before?.stamp !== stamp) continue
+    // It was only opened, as programs do with what they lock.
+    if (before.original.copy !== undefined) rmSync(byBytes(before.original.copy), { force: true })
+    files.removed(place)
   }
   write()
 }

@@ -50,4 +50,3 @@ export function openSlots(file: number) {
     clear: (slot: number) => void all[slot].fill(0),
   }
 }
-export type Slots = ReturnType<typeof openSlots>

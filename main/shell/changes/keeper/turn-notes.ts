@@ -9,7 +9,7 @@ import type { Sandbox } from './sandboxes.ts'
 
 /** An original that is still the thing itself, under another name. `place` is where that was, and `by` the sandbox that removed it.
  * `hasOthers` tells that it had further names. */
-export type LinkedOriginal = { copy: string; place: string; by?: Sandbox; hasOthers: boolean }
+type LinkedOriginal = { copy: string; place: string; by?: Sandbox; hasOthers: boolean }
 
 /** What is known of the journal of one turn. Paths have one character for each byte. */
 export type TurnNotes = {

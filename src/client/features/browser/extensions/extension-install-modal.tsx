@@ -1,5 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { ExtensionQuestion, ExtensionQuestionNews } from '../../../../shared/browser/extensions.ts'
+import { pauseInTyping } from '../../../kit/keyboard-focus/person-writes.ts'
+import { guardQuestion } from '../../../kit/tools/question-guard.ts'
 import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { followStream } from '../../../common/base/rpc/follow-stream.ts'
@@ -23,12 +25,23 @@ import { ExtensionIcon } from './extension-icon.tsx'
  */
 export function ExtensionInstallModal() {
   const [question, setQuestion] = useState<ExtensionQuestion | null>(null)
+  const title = useRef<HTMLHeadingElement>(null)
   useEffect(() => {
     const closed = new AbortController()
+    /** Waits until the person doesn't type, because it takes the keyboard. */
+    let next: ExtensionQuestion | undefined
+    async function ask(asked: ExtensionQuestion) {
+      next = asked
+      await pauseInTyping()
+      if (next === asked && !closed.signal.aborted) setQuestion(asked)
+    }
     void followStream({
       subscribe: (signal) => rpcClient.browserExtensions.events.installAsks.call(undefined, { signal }),
-      take: (news: ExtensionQuestionNews) =>
-        setQuestion((open) => (news.type === 'asked' ? news.question : open?.askId === news.askId ? null : open)),
+      take(news: ExtensionQuestionNews) {
+        if (news.type === 'asked') return void ask(news.question)
+        if (next?.askId === news.askId) next = undefined
+        setQuestion((open) => (open?.askId === news.askId ? null : open))
+      },
       signal: closed.signal,
     })
     return () => closed.abort()
@@ -42,10 +55,12 @@ export function ExtensionInstallModal() {
   return (
     <AlertDialog onOpenChange={(isOpen) => !isOpen && answer(false)} open={question !== null}>
       {content && (
-        <AlertDialogContent onExitComplete={onExitComplete}>
+        <AlertDialogContent initialFocus={title} onExitComplete={onExitComplete} ref={guardQuestion}>
           <AlertDialogHeader>
             <ExtensionIcon className="mb-2 size-8 @max-[40rem]:mx-auto" extension={content} />
-            <AlertDialogTitle>{content.kind === 'add' ? `Add “${content.name}”?` : `Let “${content.name}” do more?`}</AlertDialogTitle>
+            <AlertDialogTitle className="outline-none" ref={title} tabIndex={-1}>
+              {content.kind === 'add' ? `Add “${content.name}”?` : `Let “${content.name}” do more?`}
+            </AlertDialogTitle>
             <AlertDialogDescription>
               {content.lines.length ? 'In the in-app browser it could:' : 'It doesn’t ask for access to anything of yours.'}
             </AlertDialogDescription>

@@ -90,7 +90,8 @@ test('a question lists what an extension could do, and disappears once another w
   await dialog.getByRole('button', { name: 'Allow' }).click()
   await dialog.waitFor({ state: 'detached' })
   await tell({ type: 'asked', question: { ...question, askId: 'three' } })
-  await dialog.waitFor()
+  // Keys only count once the question could be read.
+  await expect.poll(() => dialog.getAttribute('aria-disabled')).toBe(null)
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
   expect(await calls(page)).toEqual([

@@ -18,6 +18,7 @@ import { faultGate } from '../../diagnostics/faults/fault-gate.ts'
 import { logProcessGone } from '../../diagnostics/faults/process-gone.ts'
 import { isPlatformApiUnreachable, startPlatformApiReachability } from '../../platform/reachability.ts'
 import type { LeavingStep, Room } from '../../room.ts'
+import { reportsChanges } from '../../shell/changes/reports.ts'
 import { checkBubblewrapAhead } from '../../shell/sandbox/bubblewrap/state.ts'
 import { getDesktop, setDesktop } from '../desktop.ts'
 import { finishDrafts } from '../drafts/drafts.ts'
@@ -202,6 +203,7 @@ export function openApp(services: AppServices): App {
     await firstWindow.promise
     for (const prepare of [
       () => checkBubblewrapAhead(),
+      () => reportsChanges(),
       () => import('ai'),
       () => import('../../agent/step/run-step.ts'),
       () => import('../../providers/clients/client-maker.ts'),

@@ -53,7 +53,8 @@ export class Originals {
         this.makeFolder()
       }
     }
-    if (lstatSync(copy).ino === Number(was.ino)) return copy
+    const { dev, ino } = lstatSync(copy)
+    if (ino === Number(was.ino) && dev === Number(was.dev)) return copy
     rmSync(copy, { force: true })
     return undefined
   }

@@ -5,7 +5,7 @@ import type { PageNews } from '../page/watch-page.ts'
 import type { PageEnd } from '../types/health.ts'
 import type { AppWindow, WindowOptions, Windows } from '../types/windows.ts'
 import { createAppWindow, type FreshPage, type OwnWindow } from './app-window.ts'
-import { answerChord } from './guests/keyboard.ts'
+import { answerChord, leadOver } from './guests/keyboard.ts'
 import type { Session } from './pipe.ts'
 import { keepOnOrigin } from './plain-windows.ts'
 
@@ -80,16 +80,24 @@ export function createWindows(services: WindowsServices): WindowsRoom {
   let hearGuest: Parameters<WindowsRoom['onGuestNews']>[0] = () => {}
   let takeExtensionPage: Parameters<WindowsRoom['onExtensionPage']>[0] = async () => {}
 
+  const inFront = () => open.find((window) => focused.get(window)?.size)
+
   /** `made` settles as soon as the page appears, before it loads, so that the caller can listen to all of its events. */
   async function openNow(options: WindowOptions, made: PromiseWithResolvers<OwnWindow>) {
     const opener = open.find((window) => window.isOpen())
     const address = new URL(options.path ?? '/', `${origin}/`).href
     if (!address.startsWith(`${origin}/`)) throw new Error(`"${options.path}" leads out of the app`)
     const request = { id: `window-${++lastNumber}`, address, options, opener }
+    /** Where the person is, if they are about to leave it for the new window. */
+    const left = options.focus === false ? undefined : inFront()
     opening = { ...request, made, isMade: false }
     const timer = setTimeout(() => made.reject(new Error('The browser opened no window')), OPENING_WAIT_MS)
     try {
-      const [window] = await Promise.all([made.promise, services.make(request)])
+      const [window] = await Promise.all([
+        made.promise,
+        services.make(left ? { ...request, options: { ...options, focus: false } } : request),
+      ])
+      if (left) void leadOver(left, window)
       if (!services.isIsolated) await arrange(window, options)
     } finally {
       clearTimeout(timer)
@@ -177,7 +185,7 @@ export function createWindows(services: WindowsServices): WindowsRoom {
         return made.promise
       },
       list: () => [...open],
-      inFront: () => open.find((window) => focused.get(window)?.size),
+      inFront,
       on: (name, listener) => news.subscribe(name, listener),
     },
     byId: (id) => open.find((window) => window.id === id),

@@ -22,6 +22,10 @@ const SETTLED_WITHIN_MS = 1500
 const AGENT_LEAVES_MS = 500
 /** If the app takes longer to answer a chord, the keys typed after it go to where they were pressed. */
 const CHORD_WITHIN_MS = 1000
+/** If a new window takes longer to appear, the person has it as it is. */
+const DRAWN_WITHIN_MS = 10_000
+/** A window's page keeps keys for three times as long. */
+const HELD_ANEW_MS = 1000
 
 /**
  * The keyboard of one window. The person has it. An agent gets it for a moment for each of its keys, since the browser sends those to
@@ -193,6 +197,29 @@ export async function answerChord(window: OwnWindow, answer: () => Promise<void>
   keyboard.chords -= 1
   await passOnKeys(window)
 }
+
+/**
+ * Gives a window that the person has opened the keyboard, with all that they type meanwhile in the one where they are. The browser drops
+ * keys that a page gets before it is drawn, so the window has to open without the focus.
+ */
+export async function leadOver(from: OwnWindow, to: OwnWindow): Promise<void> {
+  const [theirs, next] = [keyboardOf(from), keyboardOf(to)]
+  for (const each of [theirs, next]) each.chords += 1
+  const hold = () => inWindow(from, 'hold')
+  const held = hold()
+  const holding = setInterval(hold, HELD_ANEW_MS)
+  await withinTimeout(to.run(DRAWN), DRAWN_WITHIN_MS)
+  await inWindow(to, 'hold')
+  await to.focus().catch(() => {}) // The window has closed.
+  clearInterval(holding)
+  const guest = guestOf(theirs, (await held).guest)
+  if (guest) await settle(guest)
+  next.kept.push(...theirs.kept.splice(0))
+  for (let keys: HeldKey[] | undefined; (keys = (await inWindow(from, 'take', 0)).keys)?.length;) next.kept.push(...keys)
+  for (const each of [theirs, next]) each.chords -= 1
+  await Promise.all([passOnKeys(from), passOnKeys(to)])
+}
+const DRAWN = `new Promise((drawn) => new PerformanceObserver(() => drawn(true)).observe({ type: 'paint', buffered: true }))`
 
 /** Runs work that moves the keyboard, one at a time, and then presses the kept keys again where the person is. */
 async function inTurn<Value>(window: OwnWindow, work: () => Promise<Value>): Promise<Value> {

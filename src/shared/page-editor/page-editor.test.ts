@@ -174,6 +174,19 @@ test('if an agent rewrites the markup around unsaved text, the agent’s version
   expect(moved.text()).toBe(renamed)
 })
 
+test('undo takes back one sentence, also if several were typed without a pause', () => {
+  const text = '<p></p>'
+  let clock = 1000
+  const page = createPageText({ text, disk: { text, version: '1' }, now: () => (clock += 20) })
+  const sentences = ['We leave early. ', 'We play until six. ', 'Then we go home.']
+  let at = 3
+  for (const letter of sentences.join('')) page.edit([{ from: at, to: at++, insert: letter }])
+  for (let count = sentences.length; count--;) {
+    page.undo()
+    expect(page.text()).toBe(`<p>${sentences.slice(0, count).join('')}</p>`)
+  }
+})
+
 test('a reloaded editor continues with unsaved text and its undo history', () => {
   const text = PAGES.windows
   const page = createPageText({ text, disk: { text, version: '1' } })

@@ -3,6 +3,7 @@ import { z } from 'zod'
 import type { TextEdit } from '../text-edits.ts'
 import { changesBetween } from '../text-merge/line-diff.ts'
 import { changeSize, findWritersBase } from '../text-merge/written-text.ts'
+import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn } from '../undo-steps.ts'
 import { indexPageSource } from './page-source.ts'
 import {
   applyChanges,
@@ -45,9 +46,6 @@ type TakenIn = {
 /** A program that writes so soon after a save may have read the file before it. */
 const UNREAD_MS = 5000
 const UNREAD_SAVES = 6
-const MOST_UNDOS = 300
-/** After a longer pause, typing starts a new undo step. */
-const ONE_STEP_MS = 1000
 
 export type PageText = ReturnType<typeof createPageText>
 
@@ -60,7 +58,8 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
   let saves: { before: PageDisk; steps: Step[]; at: number }[] = []
   /** Texts that the file may already contain, since a confirmation can get lost. */
   let sent: { text: string; steps: number }[] = []
-  let typedAt = 0
+  /** What has been typed in the last step, if that can go on. */
+  let typed = NOTHING_TYPED
   const before = KeptPageTextSchema.safeParse(kept).data
   if (before && leadsTo(before, text)) ({ disk, redo: redos, undo: undos, unsaved } = before)
   else if (text !== disk.text) unsaved = [stepBetween(disk.text, text)]
@@ -84,7 +83,7 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     if (!step) return undefined
     take(step)
     to.push(reversedStep(step))
-    typedAt = 0
+    typed = NOTHING_TYPED
     return step.go
   }
 
@@ -121,17 +120,23 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     text: () => text,
     disk: () => disk,
     isSaved: () => text === disk.text,
-    /** Changes the source. Text that is typed in one place without a pause is undone as one step. */
+    /** Changes the source. What is typed in one place is undone by sentences, lines or some words. */
     edit(edits: readonly TextEdit[], { added = 0, kind = 'words' }: Partial<Pick<Step, 'kind' | 'added'>> = {}): ChangeSet {
       const go = changeSetOf(text, edits)
       const step: Step = { kind, go, back: inverted(text, go), added }
-      const isMore = kind === 'words' && now() - typedAt < ONE_STEP_MS
+      const words = changeList(go)
+        .map(({ insert }) => insert)
+        .join('')
+      const next = typeOn(typed, words, now())
       const last = undos.at(-1)
       take(step)
-      if (isMore && last?.kind === 'words' && goesOn(reversedStep(last), step)) undos.splice(-1, 1, joined(reversedStep(step), last))
-      else undos = [...undos, reversedStep(step)].slice(-MOST_UNDOS)
+      const isTypedOn = kind === 'words' && typed !== NOTHING_TYPED && now() - typed.at < STEP_PAUSE_MS && !next.isNewStep
+      const isMore = isTypedOn && last?.kind === 'words' && goesOn(reversedStep(last), step)
+      if (isMore) undos.splice(-1, 1, joined(reversedStep(step), last))
+      else undos = [...undos, reversedStep(step)].slice(-KEPT_STEPS)
       redos = []
-      typedAt = kind === 'words' ? now() : 0
+      if (kind !== 'words') typed = NOTHING_TYPED
+      else typed = isMore ? next.typed : typeOn(NOTHING_TYPED, words, now()).typed
       return go
     },
     undo: () => stepBack(undos, redos),

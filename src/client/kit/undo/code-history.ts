@@ -1,7 +1,7 @@
 import { history, historyKeymap, redoDepth } from '@codemirror/commands'
 import { StateField, Transaction, type Extension } from '@codemirror/state'
 import { keymap } from '@codemirror/view'
-import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn, type Typed } from './undo-steps.ts'
+import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn, type Typed } from '../../../shared/undo-steps.ts'
 
 /** The library's history and its keys, with the steps that all editors have. */
 export const codeHistory = (): Extension => [

@@ -1,4 +1,4 @@
-import { KEPT_STEPS, NOTHING_TYPED, typeOn, type Typed } from './undo-steps.ts'
+import { KEPT_STEPS, NOTHING_TYPED, typeOn, type Typed } from '../../../shared/undo-steps.ts'
 import type { UndoWay } from './undo-keys.ts'
 
 // The browser has one history for all fields of a window, and would undo what was typed last, wherever that was. So each field gets its own.

@@ -2,7 +2,7 @@ import { closeHistory, history, isHistoryTransaction, redoDepth, undoDepth } fro
 import { Plugin, type Transaction } from '@milkdown/kit/prose/state'
 import { ReplaceStep } from '@milkdown/kit/prose/transform'
 import { undoKeyOf } from './undo-keys.ts'
-import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn, type Typed } from './undo-steps.ts'
+import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn, type Typed } from '../../../shared/undo-steps.ts'
 
 /** The library's history, with the steps that all editors have. */
 export function proseHistory(): Plugin {

@@ -7,7 +7,7 @@ import { useHoldWindow, windowHoldsAtom } from '../../kit/hooks/use-hold-window.
 import { usePortalContainer } from '../../kit/hooks/use-portal-container.ts'
 import { floatingPanel } from '../../kit/ui/primitive.tsx'
 import { focusOnceLayersClose } from '../../kit/keyboard-focus/focus-once-layers-close.ts'
-import { holdForDialog } from '../../kit/keyboard-focus/keyboard-hold.ts'
+import { holdForDialog, holdUntilFocused, letGoOnceReady } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { focusQuietly } from '../../kit/keyboard-focus/focus-quietly.ts'
 import { isShown, keyboardHolder } from '../../kit/keyboard-focus/person-writes.ts'
 import { focusPartOnceDrawn, focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
@@ -43,6 +43,7 @@ function OpenMenu({ close }: { close: () => void }) {
   const store = useStore()
   /** Closes the menu, opens what was chosen and focuses it. `mayBeBeside` says that it may open beside the chat on the screen. */
   const leaveTo = (open: () => void, mayBeBeside = true) => {
+    const letGoOfLetters = holdUntilFocused()
     isLeaving.current = true
     flushSync(close)
     const before = store.get(windowHoldsAtom)
@@ -52,8 +53,9 @@ function OpenMenu({ close }: { close: () => void }) {
     requestAnimationFrame(() => {
       // Close dialogs that still cover what was opened. A dialog in a tab that is now hidden stays open.
       for (const hold of before.toReversed()) if (store.get(windowHoldsAtom).includes(hold)) hold.close?.()
-      if (isBeside) focusPartOnceDrawn('[data-file-pane]')
-      else focusScreenHome({ leaving: true })
+      const onSettled = () => letGoOnceReady(letGoOfLetters)
+      if (isBeside) focusPartOnceDrawn('[data-file-pane]', onSettled)
+      else focusScreenHome({ leaving: true, onSettled })
     })
   }
   const { rows } = useCommandMenuRows(words, leaveTo)

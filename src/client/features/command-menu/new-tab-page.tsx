@@ -1,4 +1,6 @@
 import { useEffect, useId, useRef, useState } from 'react'
+import { holdUntilFocused, letGoOnceReady } from '../../kit/keyboard-focus/keyboard-hold.ts'
+import { focusScreenHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { cn } from '../../kit/tools/cn.ts'
 import { COMMAND_MENU_PLACEHOLDER, CommandMenuField } from './command-menu-field.tsx'
 import { CommandMenuList } from './command-menu-list.tsx'
@@ -13,7 +15,7 @@ export function NewTabPage({ className }: { className?: string }) {
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
   const hasChatsBeside = useInbox().isOpen
-  const { rows } = useCommandMenuRows(words, (open) => open(), { hasChatsBeside })
+  const { rows } = useCommandMenuRows(words, replaceTab, { hasChatsBeside })
   const selection = useMenuSelection(rows, words, ({ run }) => run())
   // Don't highlight a row while the person is writing to a chat.
   const [isUsed, setUsed] = useState(false)
@@ -49,4 +51,11 @@ export function NewTabPage({ className }: { className?: string }) {
       />
     </section>
   )
+}
+
+/** What the person types until the tab shows what was found goes there. */
+function replaceTab(open: () => void): void {
+  const letGoOfLetters = holdUntilFocused()
+  open()
+  focusScreenHome({ leaving: true, onSettled: () => letGoOnceReady(letGoOfLetters) })
 }

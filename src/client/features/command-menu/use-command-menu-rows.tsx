@@ -8,6 +8,7 @@ import { openSettings } from '../../common/modals/settings-modal.ts'
 import { useCanSignInTo } from '../../common/providers/use-platform.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { chatListOptions } from '../../common/chats/chat-list-options.ts'
+import { holdUntilFocused } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { onDemand } from '../../kit/tools/on-demand.ts'
 import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
 import { type TypedPath, typedPathOf } from '../../common/files/typed-path/typed-path.ts'
@@ -112,13 +113,18 @@ type Services = {
   tell: (note: TypedPathNote | undefined) => void
 }
 
-/** Opens typed paths. The same path is never checked twice at once. */
+/**
+ * Opens typed paths. The same path is never checked twice at once. What the person types meanwhile doesn't join the path, but goes to what
+ * opens, or back into the field.
+ */
 function createTypedPathOpener({ locate, tell }: Services) {
   let looking: string | undefined
+  let letGoOfLetters = () => {}
   async function open(path: TypedPath | undefined, finish: (found: { isFile: boolean; path: string }) => void): Promise<void> {
     if (!path || looking === path.typed) return
     const { typed } = path
     looking = typed
+    letGoOfLetters = holdUntilFocused()
     const isCurrent = () => looking === typed
     const located = await locate(path, () => isCurrent() && tell({ typed })).catch((): LocatedPath => ({
       kind: 'failed',
@@ -127,11 +133,17 @@ function createTypedPathOpener({ locate, tell }: Services) {
     // The person has typed something else meanwhile.
     if (!isCurrent()) return
     looking = undefined
-    if ('notice' in located) tell({ typed, notice: located.notice })
-    else {
+    if ('notice' in located) {
+      tell({ typed, notice: located.notice })
+      letGoOfLetters()
+    } else {
       tell(undefined)
       finish({ isFile: located.kind === 'file', path: located.path })
     }
   }
-  return { open, cancel: () => void (looking = undefined) }
+  function cancel() {
+    if (looking !== undefined) letGoOfLetters()
+    looking = undefined
+  }
+  return { open, cancel }
 }

@@ -28,7 +28,9 @@ export function focusOnceLayersClose({ focus, holds }: { focus: () => void; hold
       else giveUp()
     })
   }
-  for (const press of ['pointerdown', 'keydown']) addEventListener(press, giveUp, { capture: true, signal: heard.signal })
+  // Letters that are kept for what opens are on their way there, too.
+  const hear = ({ defaultPrevented }: Event) => defaultPrevented || giveUp()
+  for (const press of ['pointerdown', 'keydown']) addEventListener(press, hear, { capture: true, signal: heard.signal })
   wait(CLOSE_WAIT_FRAMES)
   return giveUp
 }

@@ -1,9 +1,10 @@
 import { MIDDLE_BUTTON } from '../tools/click-gestures.ts'
 import { isTypingTarget } from '../tools/is-typing-target.ts'
+import { rememberCarets } from './focus-quietly.ts'
 import { letGoOfList } from './keyboard-hold.ts'
 import { leadLetters } from './lead-letters.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
-import { focusedField, focusLeftField, focusScreenHome, rememberFields, type Left } from './screen-home.ts'
+import { focusedField, focusLeftField, focusScreenHome, rememberFields } from './screen-home.ts'
 
 /**
  * Whether a click on this button should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the
@@ -31,9 +32,10 @@ export function installKeyboardHome(): () => void {
   const { signal } = installed
   let isButtonPressed = false
   /** The text field that had the focus before the click. */
-  let written: Left | undefined
+  let written: HTMLElement | undefined
   restCaret(signal)
   watchWriting(signal)
+  rememberCarets(signal)
   rememberFields(signal)
   leadLetters(signal)
 
@@ -64,7 +66,7 @@ export function installKeyboardHome(): () => void {
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
         // A link must take the focus on mouse down, so that it can be dragged. Afterwards, return the focus to the text field.
-        if (detail > 0 && before && holder?.matches('a[href]') && isBeside(holder, before.field)) return void focusLeftField(before)
+        if (detail > 0 && before && holder?.matches('a[href]') && isBeside(holder, before)) return void focusLeftField(before)
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
       })
     },

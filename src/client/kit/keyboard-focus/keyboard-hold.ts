@@ -1,4 +1,5 @@
 import { holdTyping, insertHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
+import { isTextAwaited, typeWhereLed } from './lead-letters.ts'
 
 // Set while the person moves through the chat list with the arrow keys. Chats opened that way leave the focus in the list.
 let isHeld = false
@@ -21,6 +22,7 @@ export const isKeyboardInList = (): boolean => isHeld
 /** How many frames to wait for the composer of an opened chat. */
 const DRAW_WAIT_FRAMES = 60
 const LETTERS_WAIT_MS = 3000
+const TEXT_WAIT_FRAMES = 180
 const COMPOSER = '[data-keyboard-home="1"]'
 
 /**
@@ -37,6 +39,17 @@ export const holdForDialog = (): (() => void) =>
     isPatient: true,
     withinMs: LETTERS_WAIT_MS,
   })
+
+/**
+ * Captures what the person types after they have chosen something to open, for as long as it isn't clear what gets the focus. The function
+ * that this returns ends it. Holding again continues it.
+ */
+export const holdUntilFocused = (): (() => void) => holdTyping({ isFor: () => false, isPatient: true, onLeft: typeWhereLed })
+
+/** Ends this as soon as what has the focus can take the letters. The first file of a kind takes longest. */
+export function letGoOnceReady(letGo: () => void, framesLeft: number = TEXT_WAIT_FRAMES): void {
+  requestAnimationFrame(() => (isTextAwaited() && framesLeft > 1 ? letGoOnceReady(letGo, framesLeft - 1) : letGo()))
+}
 
 type Focusing = {
   framesLeft?: number

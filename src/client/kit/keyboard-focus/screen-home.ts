@@ -47,18 +47,13 @@ function focusHome(home: Element | undefined): boolean {
   return true
 }
 
-/** A text field that the person was writing in, and its caret. */
-export type Left = { field: HTMLElement; caret?: readonly [Node, number, Node, number] }
 /** The last text field of each tab. */
-const leftIn = new WeakMap<Element, Left>()
+const leftIn = new WeakMap<Element, HTMLElement>()
 
 /** The text field that has the focus. */
-export function focusedField(): Left | undefined {
+export function focusedField(): HTMLElement | undefined {
   const field = document.activeElement
-  if (!(field instanceof HTMLElement) || !isTypingTarget(field)) return undefined
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection() ?? {}
-  const isOwn = field.isContentEditable && anchorNode && focusNode && field.contains(anchorNode) && field.contains(focusNode)
-  return { field, ...(isOwn && { caret: [anchorNode, anchorOffset!, focusNode, focusOffset!] }) }
+  return field instanceof HTMLElement && isTypingTarget(field) ? field : undefined
 }
 
 /** Remembers the text field in use in each tab, until `signal` aborts. */
@@ -66,8 +61,8 @@ export function rememberFields(signal: AbortSignal): void {
   const remember = () => {
     const tab = document.activeElement?.closest(TAB)
     if (!tab) return
-    const left = focusedField()
-    if (left) leftIn.set(tab, left)
+    const field = focusedField()
+    if (field) leftIn.set(tab, field)
     else leftIn.delete(tab)
   }
   addEventListener('focusin', remember, { signal })
@@ -84,14 +79,13 @@ export function rememberFields(signal: AbortSignal): void {
   )
 }
 
-/** Returns the focus to a field on the visible screen, with the same caret. Returns false if the field isn't there. */
-export const focusLeftField = (left: Left | undefined): boolean => left !== undefined && isInScreen(left.field) && writeOnIn(left)
+/** Returns the focus to a field on the visible screen. Returns false if the field isn't there. */
+export const focusLeftField = (field: HTMLElement | undefined): boolean => field !== undefined && isInScreen(field) && writeOnIn(field)
 
 /** The same for a field anywhere in the window. */
-export function writeOnIn({ caret, field }: Left): boolean {
+export function writeOnIn(field: HTMLElement): boolean {
   if (!isShown(field)) return false
   focusQuietly(field)
-  if (caret && field.contains(caret[0]) && field.contains(caret[2])) getSelection()?.setBaseAndExtent(...caret)
   return true
 }
 
@@ -102,33 +96,41 @@ type Leaving = {
   leaving: boolean
   /** The ancestors of the element that is gone, innermost first. The nearest home gets the focus. */
   around?: readonly Element[]
+  /** Called once the focus is where it stays. */
+  onSettled?: () => void
 }
 
 /**
  * Focuses the visible screen once it is drawn, and inserts what was typed until then. If the person is writing in a text field by that
  * time, or is elsewhere in the window and the screen has opened by itself, the focus stays there.
  */
-export function focusScreenHome({ around = [], leaving }: Leaving): void {
+export function focusScreenHome({ around = [], leaving, onSettled }: Leaving): void {
   const before = keyboardHolder()
   const isAsked = leaving && isAnswerToPress()
   const hasHome = Array.from(document.querySelectorAll(SCREEN)).some(homeIn)
   const letGoOfLetters =
     leaving && !hasHome && !isPersonWriting() ? holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS }) : undefined
+  /** Returns whether the focus is where it stays. */
+  const settle = (): boolean => {
+    const holder = keyboardHolder()
+    const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
+    if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return true
+    if (holder && isShown(holder) && (!isAsked || holder !== before || isPersonWriting())) return true
+    const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
+    if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return true
+    const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
+    return focusHome([...near, ...screens.map(homeIn)].find(Boolean))
+  }
   const tryIn = (framesLeft: number) =>
     requestAnimationFrame(() => {
-      if (isPartAwaited) return letGoOfLetters?.()
-      const holder = keyboardHolder()
-      if (leaving && holder?.closest(CLOSING_LAYER))
-        return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving }), holds: () => false })
-      const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
-      if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return
-      if (holder && isShown(holder) && (!isAsked || holder !== before || isPersonWriting())) return
-      const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
-      if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return
-      const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
-      if (focusHome([...near, ...screens.map(homeIn)].find(Boolean))) return
-      if (framesLeft > 1) tryIn(framesLeft - 1)
-      else letGoOfLetters?.()
+      if (!isPartAwaited) {
+        if (leaving && keyboardHolder()?.closest(CLOSING_LAYER))
+          return void focusOnceLayersClose({ focus: () => focusScreenHome({ around, leaving, onSettled }), holds: () => false })
+        if (settle()) return onSettled?.()
+        if (framesLeft > 1) return void tryIn(framesLeft - 1)
+      }
+      letGoOfLetters?.()
+      onSettled?.()
     })
   tryIn(DRAW_WAIT_FRAMES)
 }
@@ -137,23 +139,23 @@ export function focusScreenHome({ around = [], leaving }: Leaving): void {
 let isPartAwaited = false
 
 /**
- * Focuses a part of the visible screen that the person has just opened beside what was there, once it is drawn. What they type until then
- * goes there too, if it has a text field. If the part doesn't appear, the screen gets the focus.
+ * Focuses a part of the visible screen that the person has just opened beside what was there, once it is drawn. If the part doesn't appear,
+ * the screen gets the focus.
  */
-export function focusPartOnceDrawn(part: string): void {
+export function focusPartOnceDrawn(part: string, onSettled: () => void): void {
   isPartAwaited = true
-  const isFor = (field: HTMLElement) => isTypingTarget(field) && field.closest(part) !== null
-  const letGoOfLetters = holdTyping({ isFor, isPatient: true, withinMs: LETTERS_WAIT_MS })
   const tryIn = (framesLeft: number) =>
     requestAnimationFrame(() => {
       const home = Array.from(document.querySelectorAll(`${SCREEN} ${part}`), homeIn).find(Boolean)
       // They may have clicked into a text elsewhere meanwhile.
       const isElsewhere = isPersonWriting()
-      if (!home && framesLeft > 1 && !isElsewhere) return void tryIn(framesLeft - 1)
+      const isIn = () => Boolean(keyboardHolder()?.closest(part))
+      if (home && !isElsewhere && !isIn()) focusHome(home)
+      // A folder has its rows later.
+      if (!isIn() && framesLeft > 1 && !isElsewhere) return void tryIn(framesLeft - 1)
       isPartAwaited = false
-      if (!home) focusScreenHome({ leaving: true })
-      else if (!isElsewhere && !keyboardHolder()?.closest(part)) focusHome(home)
-      if (!isTypingTarget(document.activeElement)) letGoOfLetters()
+      if (home) onSettled()
+      else focusScreenHome({ leaving: true, onSettled })
     })
   tryIn(PART_WAIT_FRAMES)
 }

@@ -1,8 +1,10 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { useStore } from 'jotai'
 import { PictureInPicture2 } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import { chatHref, draftHref } from '../../../shared/screen-routes.ts'
 import { draftGroupOf } from '../../../shared/tab-groups.ts'
+import { focusHomeIn, registerKeyboardHome } from '../../kit/keyboard-focus/screen-home.ts'
 import { useTabId } from '../../kit/hooks/active-tab.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { ToolbarTooltip } from '../../kit/ui/toolbar-tooltip.tsx'
@@ -51,12 +53,24 @@ export function PopOutNewChat() {
 
 type OutPlaceProps = { chat?: ChatId; draft?: string }
 
+function focusSmallWindow(group: string): void {
+  const window = document.querySelector(`[data-compose-window=${CSS.escape(group)}]`)
+  if (window) focusHomeIn(window)
+}
+
 /** Shown in place of a conversation that is open in a small window. */
 export function OutPlace({ chat, draft = '' }: OutPlaceProps) {
   const { bringBack } = useDrafts()
   const [group, href] = chat === undefined ? [draftGroupOf(draft), draftHref(draft)] : [chat, chatHref(chat)]
+  const place = useRef<HTMLDivElement>(null)
+  // Whoever comes here to write does so in the small window.
+  useEffect(() => (place.current ? registerKeyboardHome(place.current, () => focusSmallWindow(group)) : undefined), [group])
   return (
-    <div className="grid h-full place-content-center justify-items-center gap-3 text-base text-soft-foreground">
+    <div
+      className="grid h-full place-content-center justify-items-center gap-3 text-base text-soft-foreground"
+      data-keyboard-home
+      ref={place}
+    >
       This chat is in a small window.
       <Button onClick={() => bringBack(group, href)} type="button">
         Bring back

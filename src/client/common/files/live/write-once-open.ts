@@ -23,8 +23,9 @@ export function writeOnceOpen(hostPath: string): void {
     (event) => {
       // The editor has taken the caret.
       if (carried.get(hostPath) !== caret) return end()
-      const { altKey, ctrlKey, key, metaKey, target } = event
-      if (isTypingTarget(target) || altKey || ctrlKey || metaKey || key.length !== 1) return undefined
+      const { altKey, ctrlKey, defaultPrevented, key, metaKey, target } = event
+      // A letter that somebody else has captured comes by itself.
+      if (defaultPrevented || isTypingTarget(target) || altKey || ctrlKey || metaKey || key.length !== 1) return undefined
       caret.typed += key
       event.preventDefault()
       return event.stopImmediatePropagation()

@@ -2,7 +2,7 @@ import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../../kit/find/find-target.ts'
 import { FindRow } from '../../../kit/find/find-row.tsx'
-import { focusedField, focusLeftField, type Left } from '../../../kit/keyboard-focus/screen-home.ts'
+import { focusedField, focusLeftField } from '../../../kit/keyboard-focus/screen-home.ts'
 import { matchBounds, useTextFind } from './use-text-find.ts'
 
 type MarkdownFindProps = {
@@ -40,7 +40,7 @@ type Searched = {
   content: HTMLElement
   scroller: HTMLElement
   /** Where the person wrote before. */
-  written: Left | undefined
+  written: HTMLElement | undefined
 }
 type FindCardHandle = { focus: () => void; step: (isForward: boolean) => void }
 type FindCardProps = Searched & { onClose: () => void; ref: Ref<FindCardHandle> }

@@ -50,7 +50,8 @@ test('a turn’s changes to thirty files are undone with one click, except for w
   await window.getByText(/^Put back song/).waitFor({ timeout: 60_000 })
   expect(songs.filter((name) => read(name) !== old(name))).toEqual(['song 03.txt'])
   expect(read('song 03.txt')).toBe('My own words')
-  await window.getByRole('button', { name: 'Changes undone' }).waitFor()
+  // What stays isn't undone.
+  await window.getByRole('button', { name: 'Undo changes', exact: true }).waitFor()
 }, 240_000)
 
 test('what a program did can be undone without what the person did meanwhile', async () => {
@@ -63,7 +64,6 @@ test('what a program did can be undone without what the person did meanwhile', a
   const notes = ['1.txt', '2.txt', '3.txt']
   for (const name of notes) writeFileSync(path.join(folder, 'notes', name), 'An old note')
   const photos = names('photos')
-  // The command doesn't name what its program changes.
   const program = [
     'import os, time',
     `for name in os.listdir('photos'): os.rename(f'photos/{name}', f'photos/trip {name}')`,
@@ -77,16 +77,13 @@ test('what a program did can be undone without what the person did meanwhile', a
   for (const name of notes) writeFileSync(path.join(folder, 'notes', name), 'My own words')
   await window.getByRole('region', { name: 'Messages' }).getByText('All is sorted.').waitFor({ timeout: 60_000 })
 
-  await window.getByRole('button', { name: 'Undo changes', exact: true }).click()
+  // What the person has done isn't in the list.
+  await window.getByRole('button', { name: 'Undo 305 files' }).click()
   const list = window.getByRole('dialog', { name: 'Undo changes to files' })
-  await list.getByRole('button', { name: 'Tick what to put back' }).waitFor()
-  expect(await list.getByRole('checkbox', { checked: true }).count()).toBe(0)
-  await list.getByRole('checkbox', { name: 'notes 3 changed' }).waitFor()
-  await list.getByRole('checkbox', { name: 'photos 300 renamed' }).press('Space')
-  await list.getByRole('button', { name: 'Undo 300 files' }).press('Enter')
-  await window.getByText(/^Put back 0.jpg/).waitFor({ timeout: 60_000 })
+  await list.getByRole('button', { name: 'Undo 305 files' }).press('Enter')
+  await window.getByRole('button', { name: 'Changes undone' }).waitFor({ timeout: 60_000 })
   expect(names('photos')).toEqual(photos)
-  expect([names('letters').length, ...notes.map((name) => read(`notes/${name}`))]).toEqual([5, ...notes.map(() => 'My own words')])
+  expect([names('letters').length, ...notes.map((name) => read(`notes/${name}`))]).toEqual([0, ...notes.map(() => 'My own words')])
 }, 240_000)
 
 test('what a reply moved, renamed and created can be undone by keyboard, and the agent is told', async () => {
@@ -120,21 +117,16 @@ test('what a reply moved, renamed and created can be undone by keyboard, and the
 
 test('if nothing can be undone, the list says why', async () => {
   const { app, provider, window } = await sharedChatApp()
-  const film = path.join(app.workspaceFolder, 'Files/Films/film.mp4')
-  mkdirSync(path.dirname(film), { recursive: true })
-  writeFileSync(film, Buffer.alloc(11 * 1024 * 1024))
-  // No copies are kept of large files in folders that programs can fill again.
-  writeFileSync(path.join(path.dirname(film), 'CACHEDIR.TAG'), '')
-  provider.answer(
-    { parts: [bash(`cd "$TESSELWICK_FILES/Films" && python3 -c "open('film.mp4', 'w').write('short')"`)] },
-    'It is short now.',
-  )
-  await say(window, 'Make it short')
-  await window.getByRole('region', { name: 'Messages' }).getByText('It is short now.').waitFor({ timeout: 60_000 })
+  const folder = path.join(app.workspaceFolder, 'Files/Films')
+  mkdirSync(folder, { recursive: true })
+  // The name was written by an old program, and is no text.
+  writeFileSync(Buffer.from(`${folder}/caf\xE9`, 'latin1'), 'A film')
+  provider.answer({ parts: [bash(`cd "$TESSELWICK_FILES/Films" && python3 -c "import os; [os.remove(each) for each in os.listdir(b'.')]"`)] }, 'It is gone.')
+  await say(window, 'Clean up')
+  await window.getByRole('region', { name: 'Messages' }).getByText('It is gone.').waitFor({ timeout: 60_000 })
   await window.getByRole('button', { name: 'Undo changes' }).click({ timeout: 30_000 })
   const list = window.getByRole('dialog', { name: 'Undo changes to files' })
-  await list.getByText('No copy was kept: the file was too large').waitFor()
-  await expect.poll(() => list.textContent()).toContain('film.mp4')
+  await list.getByText('Changed by a program, so no copy was kept').waitFor()
   expect(await list.getByRole('button', { name: 'Undo changes' }).isDisabled()).toBe(true)
 }, 120_000)
 

@@ -6,8 +6,12 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DraftsSnapshot } from '../../src/shared/drafts.ts'
 import { APP_TABS_KEY, FOLDER_LOOKS_KEY, memberKey, WINDOW_TABS_KEY } from '../../src/shared/kept-files.ts'
 import { placeNow } from '../base/files/moves.ts'
-import { keepOriginalOf } from '../file-versions/of-turns.ts'
+import { withinCall } from '../base/turns/call-context.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { fileVersionsOfTurns } from '../file-versions/of-turns.ts'
+import { idOf } from '../file-versions/places/on-disk.ts'
 import { createActionsIn } from '../files/actions/actions-in.fixture.ts'
+import { journalOf, noteChange } from '../shell/changes/journal.ts'
 import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { applyDraftOpsInMain, openDrafts, watchDrafts } from './drafts/drafts.ts'
@@ -26,15 +30,20 @@ function openDisk() {
   return { ...disk, ...createActionsIn(disk.root), file, in: (name: string) => disk.at('Tesselwick/Files', name) }
 }
 
-/** An agent's command, as far as the app learns of it: the shell tells its own moves at once, and all are found when it has ended. */
-const mv = async (disk: Disk, from: string, to: string) => {
-  const keep = keepOriginalOf({ chatId: CHAT, sessionId: SESSION })
-  const { fs } = await shellFs(await disk.layout(), { keep })
-  await fs.mv(disk.in(from), disk.in('on its way'))
-  await fs.mv(disk.in('on its way'), disk.in(to))
-  const moves = [{ from: disk.in(from), to: disk.in(to) }]
-  await keep(undefined, disk.in(to), { moves, was: 'file' })
+/** Runs an agent's command, of whose moves the app learns when it has ended. */
+async function inTurn(command: () => Promise<void>) {
+  const turn = { chatId: CHAT, sessionId: SESSION }
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { deviceId: newDeviceId() }))
+  await fileVersionsOfTurns.begins?.(turn)
+  await withinCall({ changes: { journal: journalOf(SESSION)!, call: 'prt_1' } }, command)
+  await fileVersionsOfTurns.callsEnd?.(turn)
 }
+const mv = (disk: Disk, from: string, to: string) =>
+  inTurn(async () => {
+    const { fs } = await shellFs(await disk.layout())
+    await fs.mv(disk.in(from), disk.in('on its way'))
+    await fs.mv(disk.in('on its way'), disk.in(to))
+  })
 const place = async ({ actions, ...disk }: Disk, from: string, folder: string) =>
   expect(await actions.placeInto({ op: 'move', paths: [disk.in(from)], folder })).toMatchObject({ failure: null })
 
@@ -76,9 +85,10 @@ const MOVES: [what: string, move: (disk: Disk) => Promise<unknown>, now: string]
     'a move by an agent’s program',
     async (disk) => {
       const move = { from: disk.in('above/folder'), to: disk.in('b') }
-      renameSync(move.from, move.to)
-      const keep = keepOriginalOf({ chatId: CHAT, sessionId: SESSION })
-      await keep(undefined, move.to, { moves: [move], was: 'file' })
+      await inTurn(async () => {
+        noteChange(journalOf(SESSION)!, 'prt_1', { moved: move.from, to: move.to, id: (await idOf(move.from))!, isFolder: true })
+        renameSync(move.from, move.to)
+      })
     },
     'b/page.html',
   ],

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
-import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { FileVersionSchema } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { z } from 'zod'
-import { mkdir, readdir, rm, writeFile } from '../base/files/own-data.ts'
+import { mkdir, rm, writeFile } from '../base/files/own-data.ts'
 import { notedHere } from '../base/noted-here.ts'
 
 /** What something was like before a turn changed or removed it. `written` is in milliseconds. */
@@ -92,12 +92,7 @@ export type Noted = z.infer<typeof NotedSchema>
 export const isSameStretch = ({ journal: one }: Pick<Noted, 'journal'>, { journal: other }: Pick<Noted, 'journal'>): boolean =>
   one !== undefined && one.name === other?.name && one.from === other.from
 
-const FOLDER = 'files'
-const fileOf = (chatId: ChatId) => notedHere(path.join(FOLDER, `${chatId}.jsonl`))
-
-/** The chats that have changed files on this computer. */
-export const chatsWithNotes = async (): Promise<ChatId[]> =>
-  (await readdir(notedHere(FOLDER)).catch(() => [])).flatMap((name) => ChatIdSchema.safeParse(path.parse(name).name).data ?? [])
+const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 
 export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {
   const file = fileOf(chatId)

@@ -1,7 +1,7 @@
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
@@ -12,19 +12,19 @@ import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.
 import { z } from 'zod'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { mkdirSync, readdir, readFile, rm, writeFileSync } from '../base/files/own-data.ts'
+import { mkdirSync, readdir, readFile, rm, rmSync, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
 import { FoldedChanges } from './fold-changes.ts'
-import { hashOf, keepCopy, MAX_COPIED_BYTES, rememberedHash } from './keep-version.ts'
-import type { OwnVersion } from './noted-versions.ts'
+import { hashOf, keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
+import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
-import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
-import { type OnReply, saveOriginals, saveUnclaimed } from './version-records.ts'
+import { followChanges, followedTurns, repositoryAround, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
+import { keptOf, type OnReply, saveOriginals, saveUnclaimed, versionRecords } from './version-records.ts'
 import { whatChanged } from './what-changed.ts'
 
 // What a turn has changed is in its journal, and is saved to its reply when the turn ends. Programs can go on after that, and the app can be
@@ -62,7 +62,7 @@ async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
   turn.reply = reply.messageId
   await settleChanges(turn, { isLast: true })
   const { files, places } = await whatChanged(turn)
-  await saveOriginals(reply, await withLeftCopies(turn, files), { ...places, journal: { name: turn.journal, from: turn.from, end: turn.end } })
+  await saveOriginals(reply, await amongVersions(turn, files), { ...places, journal: { name: turn.journal, from: turn.from, end: turn.end } })
   for (const change of turn.ofServers.splice(0)) await keepOfServer(turn, reply, change)
 }
 
@@ -81,6 +81,9 @@ async function forgetOnceEnded(turn: TurnChanges): Promise<void> {
 
 export async function forgetChangesOf(turn: TurnChanges): Promise<void> {
   unfollow(turn)
+  // Those of files are among the chat's versions now. Undo needs the others, such as those of a repository.
+  for (const entry of turn.folded.touched)
+    if (!repositoryAround(entry)) for (const { copy } of entry.originals) if (copy !== undefined) rmSync(copy, { force: true })
   await forgetTurn(turn.journal)
 }
 
@@ -155,19 +158,34 @@ async function saveCutOff(journal: string): Promise<void> {
 const MOST_MERGED_BYTES = 1024 * 1024
 const FILES_AT_ONCE = 8
 
-/** Keeps how a turn left the texts that it changed, which are no versions for the person to choose from. */
-async function withLeftCopies(of: OfSession, originals: readonly OwnVersion[]): Promise<OwnVersion[]> {
-  const folder = path.join(workDir(of.chatId), VERSIONS_FOLDER)
-  let read: ReturnType<typeof readerOfChat> | undefined
-  return fewAtOnce(originals, FILES_AT_ONCE, async (original) => {
-    const { copy, hostPath: file, left, leftCopy, size } = original
-    if (copy === undefined || !left || leftCopy !== undefined || size > MOST_MERGED_BYTES) return original
-    const bytes = await (await (read ??= readerOfChat(of)))(file).catch(() => undefined)
-    // Of some files, only size and time are known.
-    if (!bytes || bytes.length > MOST_MERGED_BYTES || hashOf(bytes) !== left || !decodeFileText(bytes).saveable) return original
-    const kept = await keepCopy(bytes, folder, { file, mode: 0o600 }).catch(() => undefined)
-    return kept === undefined ? original : { ...original, leftCopy: kept }
+/**
+ * Puts the originals among the chat's versions, where the person and its agents can open them. For texts, also keeps how the turn has left
+ * them, which is no version to choose from.
+ */
+async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): Promise<OwnVersion[]> {
+  const folder = path.join(workDir(turn.chatId), VERSIONS_FOLDER)
+  const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
+  // More may have been read of the journal since these were saved.
+  const before = (await notedVersions(turn.chatId)).filter(({ journal }) => journal?.name === turn.journal)
+  const known = new Map(before.flatMap((note) => note.files.map((file) => [keyOf(file), file.copy])))
+  const keep = (content: Parameters<typeof keepCopy>[0], file: string, mode?: number) =>
+    keepCopy(content, folder, { file, mode }).catch((error: unknown) => void capture(error, { chatId: turn.chatId }))
+  const read = await readerOfChat(turn)
+  return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original, leftCopy: leftOriginal, ...version }) => {
+    const { hostPath: file, left, size } = version
+    if (original === undefined) return version
+    const noted = known.get(keyOf(version))
+    const copy = noted !== undefined && existsSync(noted) ? noted : await keep({ file: original, spare: original }, file)
+    const text = size > MOST_MERGED_BYTES || !left || copy === undefined ? undefined : await textLeft(read, leftOriginal ?? file, left)
+    const leftCopy = text && (await keep(text, file, 0o600))
+    return { ...version, ...(copy !== undefined && { copy }), ...(leftCopy !== undefined && { leftCopy }) }
   })
+}
+
+async function textLeft(read: Awaited<ReturnType<typeof readerOfChat>>, at: string, left: string): Promise<Uint8Array | undefined> {
+  const bytes = await (at.startsWith(changesDir()) ? readFile(at) : read(at)).catch(() => undefined)
+  // Of some files, only size and time are known.
+  return bytes && bytes.length <= MOST_MERGED_BYTES && hashOf(bytes) === left && decodeFileText(bytes).saveable ? bytes : undefined
 }
 
 /** Keeps what a file held before a server changed it. The reply's Undo leaves that alone. */
@@ -176,6 +194,11 @@ async function keepOfServer({ isOwn }: TurnChanges, reply: OnReply, change: Chan
   const { copy, size = 0 } = 'original' in change ? change.original : {}
   if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) return
   if (isOwn(file) || file.split(path.sep).includes('.git') || createBuildOutputCheck()(path.dirname(file))) return
-  const hash = await rememberedHash(copy)
-  if (hash !== undefined) await saveUnclaimed(reply, { copy, hash, hostPath: file, path: path.basename(file), size })
+  const version = await keepVersion({
+    file,
+    folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER),
+    held: { file: copy, spare: copy },
+    ...keptOf(await versionRecords(reply.chatId), file),
+  })
+  if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
 }

@@ -1,12 +1,10 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { freeBytes } from '../base/disks/free-bytes.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../base/workspace-config.ts'
 import { changesDir } from '../shell/changes/journal.ts'
-import { noteVersions } from './noted-versions.ts'
 import { trimAllVersions, VERSIONS_FOLDER } from './trim-versions.ts'
 
 function openWorkspace() {
@@ -18,7 +16,7 @@ function openWorkspace() {
   return folders
 }
 
-test('the large copies of all chats together take no more than what is free on the disk', async () => {
+test('the large copies of all chats together take no more than half of what is free on the disk', async () => {
   const { workFoldersDir } = openWorkspace()
   const copiesOf = (chat: string) => path.join(workFoldersDir, chat, VERSIONS_FOLDER, 'film.mov')
   const keep = (chat: string, size: number) => {
@@ -29,7 +27,7 @@ test('the large copies of all chats together take no more than what is free on t
   }
   const free = freeBytes(workFoldersDir) ?? 0
   keep('one', Math.floor(free * 0.7))
-  keep('two', Math.floor(free * 0.6))
+  keep('two', Math.floor(free * 0.4))
   keep('three', 1_000_000)
   const kept = () => readdirSync(workFoldersDir).filter((chat) => readdirSync(path.join(workFoldersDir, chat, VERSIONS_FOLDER)).length)
   await trimAllVersions()
@@ -40,7 +38,7 @@ test('the large copies of all chats together take no more than what is free on t
   expect(kept()).toEqual(['three', 'two'])
 })
 
-test('after two weeks, what only Undo could need goes, and what the lists of versions show stays', async () => {
+test('after two weeks, what only Undo could need goes, and what earlier builds kept in case goes at once', async () => {
   const { workFoldersDir } = openWorkspace()
   const began = (days: number) => (Date.now() - days * 24 * 60 * 60_000).toString(36)
   const put = (kind: string, journal: string, name: string) => {
@@ -50,15 +48,12 @@ test('after two weeks, what only Undo could need goes, and what the lists of ver
     return file
   }
   const [old, recent] = [`ses_1-${began(15)}`, `ses_1-${began(13)}`]
-  const listed = put('originals', old, 'listed.txt')
   for (const journal of [old, recent]) for (const kind of ['originals', 'removed']) put(kind, journal, 'other.txt')
   const earlier = path.join(workFoldersDir, 'chat', VERSIONS_FOLDER, 'kept-for-a-day/1.txt')
   mkdirSync(path.dirname(earlier), { recursive: true })
   writeFileSync(earlier, 'in case')
-  const file = { copy: listed, hash: '', hostPath: '/a.txt', path: 'a.txt', size: 6 }
-  await noteVersions(ChatIdSchema.parse('chat'), { reply: 'msg_1', kind: 'original', files: [file] })
   await trimAllVersions()
   const left = readdirSync(changesDir(), { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.txt'))
-  expect(left.toSorted()).toEqual([`originals/${old}/listed.txt`, `originals/${recent}/other.txt`, `removed/${recent}/other.txt`].toSorted())
+  expect(left.toSorted()).toEqual([`originals/${recent}/other.txt`, `removed/${recent}/other.txt`].toSorted())
   expect(existsSync(earlier)).toBe(false)
 })

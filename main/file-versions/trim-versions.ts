@@ -5,18 +5,16 @@ import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { freeBytes } from '../base/disks/free-bytes.ts'
+import { freeBytes, isSpareRoom } from '../base/disks/free-bytes.ts'
 import { readdir, rm } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { beganAt, changesDir } from '../shell/changes/journal.ts'
 import { trimStore } from '../shell/changes/room.ts'
 import { MAX_COPIED_BYTES } from './keep-version.ts'
-import { chatsWithNotes, notedVersions } from './noted-versions.ts'
 
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
-/** Until they are this old, they may take more, as large files do, but no more than what is still free on the disk. */
+/** Until they are this old, they may take more, as large files do, if the disk has room. */
 const KEPT_IF_ROOM_MS = 14 * 24 * 60 * 60_000
 /** Whoever has just read a reply can undo it, even if that nearly fills the disk. */
 const KEPT_SURELY_MS = 60 * 60_000
@@ -36,7 +34,7 @@ async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const [at, { file, folder, keptAt, size }] of copies.entries()) {
     const age = Date.now() - keptAt
-    const isRoom = age < KEPT_IF_ROOM_MS && total <= (freeBytes(folder) ?? 0)
+    const isRoom = age < KEPT_IF_ROOM_MS && isSpareRoom(freeBytes(folder), 0, total)
     if (total <= most || isRoom || age < KEPT_SURELY_MS) return copies.slice(at)
     await removeCopy(path.dirname(folder), file)
     total -= size
@@ -48,48 +46,27 @@ async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
 export async function trimAllVersions(): Promise<void> {
   const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
   const large: Copy[] = []
-  const listed = new Set<string>()
   // The folder doesn't exist before the first chat.
-  const names = await readdir(workFoldersDir).catch(() => [])
-  for (const chatId of new Set([...names.flatMap((name) => ChatIdSchema.safeParse(name).data ?? []), ...(await chatsWithNotes())])) {
-    const work = path.join(workFoldersDir, chatId)
-    await removeEarlierSpares(work)
-    const left = await trim([...(await copiesIn(versionsFoldersIn(work))), ...(await originalsOf(chatId))], MOST_KEPT_BYTES)
-    for (const { file } of left) listed.add(file)
+  for (const name of await readdir(workFoldersDir).catch(() => [])) {
+    const folders = versionsFoldersIn(path.join(workFoldersDir, name))
+    // Earlier builds kept what a command might change, in case.
+    for (const folder of folders) await rm(path.join(folder, 'kept-for-a-day'), { recursive: true, force: true })
+    const left = await trim(await copiesIn(folders), MOST_KEPT_BYTES)
     large.push(...left.filter(({ size }) => size > MAX_COPIED_BYTES))
   }
   // Those of one chat may leave enough room on the disk, and those of all chats together fill it.
   await trim(large, MOST_KEPT_BYTES)
-  await forgetOldChanges(listed)
+  await forgetOldChanges()
   await trimStore(changesDir())
   await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles), { recursive: true, force: true })
   await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals), { recursive: true, force: true })
 }
 
-/** Earlier builds kept what a command might change, in case. */
-async function removeEarlierSpares(work: string) {
-  for (const folder of versionsFoldersIn(work)) await rm(path.join(folder, 'kept-for-a-day'), { recursive: true, force: true })
-}
-
-/** The originals that the lists of versions show. */
-async function originalsOf(chatId: ChatId): Promise<Copy[]> {
-  const folder = path.join(changesDir(), 'originals')
-  const copies = (await notedVersions(chatId)).flatMap(({ files }) => files.flatMap(({ copy }) => copy ?? []))
-  return found(new Set(copies.filter((copy) => path.resolve(copy, '../..') === folder)), folder)
-}
-
-/** Removes what belongs to old turns, except what the lists of versions show. */
-async function forgetOldChanges(listed: ReadonlySet<string>): Promise<void> {
-  for (const kind of ['originals', 'removed']) {
-    const folder = path.join(changesDir(), kind)
-    for (const journal of await readdir(folder).catch(() => [])) {
-      if (Date.now() - beganAt(journal) < KEPT_IF_ROOM_MS) continue
-      const names = await readdir(path.join(folder, journal)).catch(() => [])
-      const others = names.filter((name) => !listed.has(path.join(folder, journal, name)))
-      const isWhole = others.length === names.length
-      for (const name of isWhole ? [''] : others) await rm(path.join(folder, journal, name), { recursive: true, force: true })
-    }
-  }
+/** Nobody undoes a reply that old. */
+async function forgetOldChanges(): Promise<void> {
+  for (const folder of ['originals', 'removed'].map((kind) => path.join(changesDir(), kind)))
+    for (const journal of await readdir(folder).catch(() => []))
+      if (Date.now() - beganAt(journal) > KEPT_IF_ROOM_MS) await rm(path.join(folder, journal), { recursive: true, force: true })
 }
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */
@@ -113,20 +90,14 @@ async function filesIn(folder: string): Promise<Copy[]> {
   // Most chats have changed no files, and an agent may have put anything there.
   const entriesOf = (at: string) => readdir(at, { withFileTypes: true }).catch(() => [])
   const own = (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
-  const entries = await Promise.all(
-    own.map(async (at) => (await entriesOf(at)).flatMap((entry) => (entry.isFile() ? [path.join(at, entry.name)] : []))),
-  )
-  return found(entries.flat(), folder)
-}
-
-async function found(files: Iterable<string>, folder: string): Promise<Copy[]> {
-  const copies = await fewAtOnce(files, LOOKED_AT_ONCE, (file) =>
+  const files = await fewAtOnce(own, 1, async (at) => (await entriesOf(at)).flatMap((entry) => (entry.isFile() ? [path.join(at, entry.name)] : [])))
+  const found = await fewAtOnce(files.flat(), LOOKED_AT_ONCE, (file) =>
     stat(file).then(
       // A large copy has the time of its file.
       ({ ctimeMs, mtimeMs, size }) => [{ file, folder, keptAt: size > MAX_COPIED_BYTES ? ctimeMs : mtimeMs, size }],
       () => [],
     ),
   )
-  return copies.flat()
+  return found.flat()
 }
 const LOOKED_AT_ONCE = 50

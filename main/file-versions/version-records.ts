@@ -15,7 +15,6 @@ import type { DataParts } from '@tesselwick/workspace/lib/session-message/data-p
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { changesDir } from '../shell/changes/journal.ts'
 import type { Known } from './keep-version.ts'
 import { isSameStretch, type Noted, notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
 import { versionsFoldersIn } from './trim-versions.ts'
@@ -67,7 +66,7 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
     const transcript = await ChatReads.transcript({ chatId, sessionId })
     if (transcript.ok) found.push(...recordsIn(transcript.value, seen))
   }
-  const noted = found.flatMap(await ownVersionsOf(chatId, ids))
+  const noted = found.flatMap(await ownVersionsOf(chatId))
   const places = await currentPlacesOf(chatId, [...new Set(noted.flatMap(({ hostPath, real = hostPath }) => [hostPath, real]))])
   const records = noted.map(({ hostPath, real, ...record }) => ({
     ...record,
@@ -82,11 +81,9 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
  * Takes this computer's versions from its own notes. Ignores copies that don't lie among the chat's own. A branch repeats the replies of
  * another chat, which alone can undo them, so what those found isn't a version of the branch.
  */
-async function ownVersionsOf(chatId: ChatId, sessions: readonly SessionId[]): Promise<(record: Unnumbered) => Unnumbered[]> {
+async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered[]> {
   const [here, folders] = [thisDevice(), versionsFoldersIn(workDir(chatId))]
-  const isOriginal = (copy: string) =>
-    path.resolve(copy, '../..') === path.join(changesDir(), 'originals') && sessions.some((session) => path.basename(path.dirname(copy)).startsWith(`${session}-`))
-  const isOwnCopy = (copy: string) => path.resolve(copy) === copy && (folders.includes(path.resolve(copy, '../..')) || isOriginal(copy))
+  const isOwnCopy = (copy: string) => path.resolve(copy) === copy && folders.includes(path.resolve(copy, '../..'))
   const keyOf = (reply: string, kind: string, { copy, hash, hostPath }: Pick<OwnVersion, 'copy' | 'hash' | 'hostPath'>) =>
     JSON.stringify([reply, kind, hostPath, hash, copy])
   const all = await notedVersions(chatId)

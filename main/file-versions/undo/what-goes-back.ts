@@ -108,7 +108,8 @@ export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked)
     })
     return { reply, ...told, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
   })
-  return all.filter(({ back, isUndone, stay }) => isUndone || back.length + stay.length > 0)
+  const hasLost = (reply: string) => notes.some((note) => note.reply === reply && note.lost)
+  return all.filter(({ back, isUndone, reply, stay }) => isUndone || back.length + stay.length > 0 || hasLost(reply))
 }
 
 /** What one turn did to a thing step by step, as one change. Where somebody else came between two steps, they stay apart. */

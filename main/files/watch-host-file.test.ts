@@ -75,7 +75,7 @@ test('a file isn’t missing when its disk doesn’t answer: what was known stay
   const known = await next()
   expect(known).toEqual({ modifiedAt: statSync(at).mtimeMs, version: expect.any(String) })
   code = 'ETIMEDOUT'
-  expect(await next()).toEqual({ ...known, trouble: 'the disk isn’t responding' })
+  expect(await next()).toEqual({ ...known, trouble: 'the disk isn’t answering' })
   code = ''
   expect(await next()).toEqual(known)
   code = 'ENOTDIR'

@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { causeOf, sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { PlainError } from '../base/plain-error.ts'
-import { systemWords } from '../files/actions/why-failed.ts'
 
 /** Something that wasn't brought over and stays untouched where it is. The person is told. */
 export type Left = {
@@ -40,12 +40,11 @@ export const joinedReports = (...reports: readonly UpgradeReport[]): UpgradeRepo
 export function whyLeft(error: unknown): string {
   if (error instanceof PlainError) return error.message
   if (isOddlyNamed(error)) return 'Its name has letters that can’t be read. Give it another name, and then try again.'
-  const code = codeOf(error) ?? codeOf(error instanceof Error ? error.cause : undefined)
-  if (code === 'EACCES' || code === 'EPERM') return 'It can’t be read. Your account has no access to it.'
+  const cause = causeOf(error) ?? causeOf(error instanceof Error && error.cause)
+  if (cause === 'forbidden') return 'It can’t be read. Your account has no access to it.'
   // The other wording is only about copying.
-  if (code === 'EFBIG') return 'It’s too large.'
-  const words = code && systemWords(code)
-  return words ? `${words[0].toUpperCase()}${words.slice(1)}.` : `Tesselwick couldn’t bring it over (${messageOf(error)}).`
+  if (cause === 'too large') return 'It’s too large.'
+  return cause ? sentenceOf(cause) : `Tesselwick couldn’t bring it over (${messageOf(error)}).`
 }
 
 /** Whether the system didn't find a file because its name isn't valid text, and was changed by reading it. */

@@ -294,14 +294,14 @@ test('a missing disk delays nothing, none of its files are touched, and an undo 
   const folder = temporaryFolder()
   const at = fillFolder(folder, 'a.txt', 'to/')
   const before = treeOf(folder)
-  const told = { code: 'STORAGE_ERROR', message: 'The disk isn’t responding.' }
+  const told = { code: 'STORAGE_ERROR', message: 'The disk isn’t answering.' }
   await expect(actions.rename({ path: at('a.txt'), name: 'b.txt' })).rejects.toMatchObject(told)
   await expect(actions.placeInto({ op: 'move', folder: at('to'), paths: [at('a.txt')] })).rejects.toMatchObject(told)
   await expect(actions.trash({ path: at('a.txt') })).rejects.toMatchObject(told)
   isGone = false
   await actions.rename({ path: at('a.txt'), name: 'b.txt' })
   isGone = true
-  await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message: 'The disk isn’t responding.' })
+  await expect(undo()).rejects.toMatchObject({ code: 'CANNOT_UNDO', message: 'The disk isn’t answering.' })
   isGone = false
   await undo()
   expect(treeOf(folder)).toEqual(before)

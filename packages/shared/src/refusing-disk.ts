@@ -1,8 +1,10 @@
+import { DISK_STATES } from './system-errors.ts'
+
 /**
  * Why a disk doesn't take what the app writes: it is full, can only be read, isn't there, fails, or gives no answer; or the person's account
  * may not write there.
  */
-export type DiskRefusal = 'full' | 'read-only' | 'away' | 'failing' | 'silent' | 'forbidden'
+export type DiskRefusal = keyof typeof DISK_STATES | 'forbidden'
 
 /** A disk that refuses what the app must save. The system's own may have no name. */
 export type ShownDisk = {
@@ -14,19 +16,7 @@ export type ShownDisk = {
 
 /** Says which disk refuses, and why. */
 export function refusalWords({ name, why }: Pick<ShownDisk, 'name' | 'why'>): string {
-  const disk = name ? `“${name}”` : 'Your disk'
-  switch (why) {
-    case 'full':
-      return `${disk} is full`
-    case 'read-only':
-      return `${disk} can only be read`
-    case 'away':
-      return name ? `${disk} isn’t connected` : 'Your Tesselwick folder isn’t where it was'
-    case 'failing':
-      return `${disk} isn’t working properly`
-    case 'silent':
-      return `${disk} isn’t answering`
-    case 'forbidden':
-      return 'Tesselwick isn’t allowed to change its folder'
-  }
+  if (why === 'forbidden') return 'Tesselwick isn’t allowed to change its folder'
+  if (why === 'away' && !name) return 'Your Tesselwick folder isn’t where it was'
+  return `${name ? `“${name}”` : 'Your disk'} ${DISK_STATES[why]}`
 }

@@ -1,5 +1,6 @@
 import { lstat } from 'node:fs/promises'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
+import { sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { captureServerException } from '../../../base/capture-exception.ts'
 import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
 import { sentence } from '../file-actions.ts'
@@ -119,7 +120,7 @@ async function untilDisksAnswer(entries: readonly JournalEntry[], { disk, journa
   const places = entries.flatMap((entry) => [...takenAwayByUndo(entry), ...placesOf(entry)])
   await whenDisksAnswer(places, disk).catch(() => {
     for (const { id } of entries) journal.passOver(id)
-    throw new NotUndoneError('CANNOT_UNDO', 'The disk isn’t responding.')
+    throw new NotUndoneError('CANNOT_UNDO', sentenceOf('silent'))
   })
 }
 

@@ -1,27 +1,21 @@
-import os from 'node:os'
 import type { DiskRefusal } from '@tesselwick/shared/refusing-disk.ts'
+import { causeOf, type SystemCause } from '@tesselwick/shared/system-errors.ts'
 
-const CODES: Readonly<Record<string, DiskRefusal>> = {
-  ENOSPC: 'full',
-  EDQUOT: 'full',
-  EROFS: 'read-only',
+const REFUSALS: Readonly<Partial<Record<SystemCause, DiskRefusal>>> = {
+  away: 'away',
+  failing: 'failing',
+  forbidden: 'forbidden',
+  full: 'full',
   // Whoever writes has the folder already. If that is missing, it was renamed, or its disk is gone.
-  ENOENT: 'away',
-  ENOTDIR: 'away',
-  ENODEV: 'away',
-  ENXIO: 'away',
-  ENOTCONN: 'away',
-  ESTALE: 'away',
-  EIO: 'failing',
-  ETIMEDOUT: 'silent',
-  EHOSTDOWN: 'silent',
-  EHOSTUNREACH: 'silent',
-  EBUSY: 'silent',
-  EACCES: 'forbidden',
-  EPERM: 'forbidden',
+  gone: 'away',
+  'in use': 'silent',
+  lost: 'away',
+  'no folder': 'away',
+  'read-only': 'read-only',
+  silent: 'silent',
+  unreachable: 'silent',
+  'used up': 'full',
 }
-/** Node.js has no name for an error about used-up disk quota, only its number. */
-const QUOTA_ERRNO = -os.constants.errno.EDQUOT
 const MAX_CAUSES = 8
 
 /**
@@ -31,9 +25,8 @@ const MAX_CAUSES = 8
 export function diskRefusalOf(error: unknown): DiskRefusal | undefined {
   let link = error
   for (let depth = 0; depth < MAX_CAUSES && link instanceof Error; depth++) {
-    const { code, errno } = link as NodeJS.ErrnoException
-    const refusal = errno === QUOTA_ERRNO ? 'full' : typeof code === 'string' && Object.hasOwn(CODES, code) ? CODES[code] : undefined
-    if (refusal) return refusal
+    const cause = causeOf(link)
+    if (cause && REFUSALS[cause]) return REFUSALS[cause]
     link = link.cause
   }
   return undefined

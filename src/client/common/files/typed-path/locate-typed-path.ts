@@ -1,3 +1,4 @@
+import { causeOf, sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { displayPath } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../base/rpc/client.ts'
 import { api } from '../../base/bridge-api.ts'
@@ -30,14 +31,10 @@ export async function locateToOpen(...path: Parameters<typeof locateTypedPath>):
   return located
 }
 
+/** What only a path needs to say. */
 const FAILURES: Readonly<Partial<Record<string, string>>> = {
-  EIO: 'The disk it’s on has a fault.',
   ELOOP: 'It’s a link that leads back to itself.',
   ENAMETOOLONG: 'A name in it is too long for this disk.',
-  EHOSTDOWN: 'The computer it’s on isn’t answering.',
-  EHOSTUNREACH: 'The computer it’s on isn’t answering.',
-  ESTALE: 'The network share it’s on has been disconnected.',
-  ETIMEDOUT: 'The disk it’s on isn’t answering.',
 }
 
 /** Returns the message for a path that doesn't lead anywhere. */
@@ -46,6 +43,7 @@ export function missedPathNotice(located: { kind: 'missing' | 'failed'; path: st
   if (located.kind === 'missing') return `There’s nothing at ${path}.`
   const { code = '' } = located
   const isShare = code === 'UNKNOWN' && located.path.startsWith('\\\\')
-  const reason = isShare ? 'The network share it’s on isn’t answering.' : FAILURES[code]
+  const cause = causeOf(located)
+  const reason = isShare ? 'The network share it’s on isn’t answering.' : (FAILURES[code] ?? (cause && sentenceOf(cause)))
   return `Tesselwick couldn’t open ${path}.${reason ? ` ${reason}` : ''}`
 }

@@ -23,7 +23,7 @@ test('a card that opens a folder on another computer names that computer', () =>
 test.each([
   ['Allow it in Windows Security.', 'Allow it in Windows Security.'],
   ["ENOSPC: no space left on device, open '/data/.~permissions.json.7.tmp'", 'Couldn’t save your answer. The disk is full.'],
-  ['EIO: i/o error, write', 'Couldn’t save your answer. The disk isn’t working properly.'],
+  ['EIO: i/o error, write', 'Couldn’t save your answer. The disk has a fault.'],
 ])('an answer that failed with %j', (message, line) => {
   expect(failedLine(message)).toBe(line)
 })

@@ -2,13 +2,11 @@ import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { MAY_NOT_CHANGE } from './editor-notes.tsx'
 
-/** Explanations of errors that the person can do something about, by the system's error code. */
+/** What only an unsaved file needs to say, by the system's error code. */
 const REASONS: [RegExp, string][] = [
   [/^ENOENT\b/, 'The file is no longer there. Trying again brings it back.'],
   [/^EISDIR\b/, 'There’s now a folder with the file’s name.'],
   [/^(?:EACCES|EPERM)\b/, MAY_NOT_CHANGE],
-  [/^EROFS\b/, 'Its disk can only be read.'],
-  [/^(?:ENODEV|ENOTCONN|ENXIO|ESTALE)\b/, 'Its disk isn’t connected.'],
 ]
 /** How the app's own explanations of a failed save begin. */
 const SENTENCE = /^(?:Another program|Tesselwick) /

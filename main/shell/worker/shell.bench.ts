@@ -9,10 +9,12 @@ import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { rulesFor } from '../../permissions/rules/folder-rules.ts'
 import { permissionSettingsOf } from '../../permissions/settings.ts'
 import { chatTools } from '../environment/tool-folders.ts'
+import { withinCall } from '../../base/turns/call-context.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import { buildWorkspaceFsLayout } from '../paths/layout.ts'
 import { wrapNativeCommand } from '../sandbox/wrap.ts'
+import { reportsChanges } from '../changes/reports.ts'
 import { createRemoteBash, setBashWorkerFactory } from './remote-bash.ts'
 import { startBashWorker } from './start-worker.ts'
 
@@ -42,6 +44,41 @@ const shell = createRemoteBash(
 const run = async (command: string) => {
   const { exitCode, stderr } = await shell.exec(command)
   if (exitCode !== 0) throw new Error(stderr)
+}
+
+/** What it costs that the system reports each change before it happens. The floor are the same programs without that. */
+async function measureNoting() {
+  if (!(await reportsChanges())) return
+  const work = at('work/chat')
+  const byHandNow = (script: string) => {
+    const { status, stderr } = spawnSync('/bin/bash', ['-ec', script], { cwd: work })
+    if (status !== 0) throw new Error(String(stderr))
+  }
+  const row = async (name: string, command: string, { before = 'true', count = 1, runs = 3 } = {}) => {
+    const side = (isReported: boolean) => async () => {
+      byHandNow(before)
+      const began = performance.now()
+      const inCall = () => Promise.all(Array.from({ length: count }, () => run(command)))
+      await withinCall({ changes: { journal: 'ses_1-bench', call: 'prt_1', isReported } }, inCall)
+      return performance.now() - began
+    }
+    await measure({ name: `${name}, with its changes noted`, ours: side(true), floor: side(false), runs })
+  }
+  await row('a program that does nothing', '/bin/true', { runs: 9 })
+  await row('eight programs at once', '/bin/true', { count: 8 })
+  await row('five small changes', `/bin/sh -c 'echo 1 > a; echo 2 >> a; mv a b; rm b; mkdir -p c'`, { runs: 9 })
+  byHandNow(`mkdir files; for folder in $(seq 200); do mkdir files/$folder; for file in $(seq 100); do echo $file > files/$folder/$file; done; done
+    tar cf files.tar files; rm -r files`)
+  await row('unpacking 20,000 files', '/bin/tar xf files.tar', { before: 'rm -rf files' })
+  await row('removing 20,000 files', '/bin/rm -r files', { before: 'rm -rf files; tar xf files.tar' })
+  byHandNow(`mkdir made; cd made; printf 'clean:\\n\\trm -f *.o\\n' > Makefile
+    git init -q -b main; git config user.email a@b; git config user.name a; for file in $(seq 3000); do echo $file > $file; done
+    git add .; git commit -qm 1; git checkout -qb other; for file in $(seq 3000); do echo other $file > $file; done; git commit -qam 2`)
+  await row('a checkout of 3,000 files', `/bin/sh -c 'cd made; git -c safe.directory="*" checkout -q other'`, {
+    before: 'cd made; git checkout -q main',
+  })
+  await row('`make clean` of 300 files', 'make -s -C made clean', { before: 'cd made; for file in $(seq 300); do echo > $file.o; done' })
+  byHandNow('rm -rf files files.tar made')
 }
 
 /** Starts the same program in the same sandbox by hand. */
@@ -75,6 +112,7 @@ try {
     floor: () => byHand('/bin/sh', ['-c', 'head -c 1000000000 /dev/zero | wc -c']),
     runs: 3,
   })
+  await measureNoting()
   // Ten words on each line and thirty lines in each file, like in notes and source code.
   for (let each = 0; each < SEARCHED_FILES; each++) {
     const folder = at(`work/chat/notes/${each % 500}`)

@@ -4,7 +4,6 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { addLogTransport, type LogLine } from '../../../base/logger.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../../base/workspace-config.ts'
@@ -181,11 +180,13 @@ test('a sign-in that is canceled, replaced or closed with its window ends once, 
   expect(await signedOut).toEqual({ kind: 'signed-out' })
   expect(await next).toEqual({ status: { kind: 'signed-out' } })
 
-  // The sign-in has no link yet.
-  program.change({ isApproved: false })
+  program.change({ hasNoLink: true, isApproved: false })
+  const asked = () => program.notesOf('control').filter(({ request }) => request.subtype === 'claude_authenticate').length
+  const askedBefore = asked()
   const early = signInToClaude()
-  await wait(100)
+  await vi.waitFor(() => expect(asked()).toBe(askedBefore + 1), { timeout: 10_000 })
   cancelClaudeSignIn()
+  program.change({ hasNoLink: false })
   expect(await early).toEqual({ status: { kind: 'signed-out' } })
   expect(opened).toHaveLength(4)
 

@@ -36,6 +36,8 @@ export type FakeScript = {
   usage: unknown
   /** A report that is sent with each reply. */
   rateLimit?: { status: string; rateLimitType?: string; resetsAt?: number; utilization?: number }
+  /** A sign-in doesn't have its link yet. */
+  hasNoLink?: boolean
   /** The person has approved the sign-in in their browser. */
   isApproved?: boolean
   /** The program ignores the end of its input and the signal to end. */

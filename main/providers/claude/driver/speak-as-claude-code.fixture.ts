@@ -102,6 +102,7 @@ function speak() {
       case 'get_usage':
         return script().usage
       case 'claude_authenticate': {
+        while (script().hasNoLink) await new Promise((next) => setTimeout(next, 10))
         const state = randomUUID()
         return { manualUrl: `https://claude.test/code?state=${state}`, automaticUrl: `https://claude.test/login?state=${state}` }
       }

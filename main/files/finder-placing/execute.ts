@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
+import { DISK_STATES } from '@tesselwick/shared/system-errors.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { renameExclusive, type ExclusiveRename } from '../actions/exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
@@ -188,7 +189,7 @@ async function whyNotPlaced(error: unknown, step: Refused['step']): Promise<stri
   const unfit = isOfTheDisk(error) ? undefined : whyNameRefused(folder, path.basename(step.targets[0]))
   if (unfit) return unfit
   const { path: at } = error as NodeJS.ErrnoException
-  if (codeOf(error) === 'EIO' && at && isAtOrIn(step.staging, at)) return `the disk of “${path.basename(folder)}” has a fault`
+  if (codeOf(error) === 'EIO' && at && isAtOrIn(step.staging, at)) return `the disk of “${path.basename(folder)}” ${DISK_STATES.failing}`
   return whyFailed(error, step.source, step.step === 'move' ? 'change' : 'read')
 }
 

@@ -94,7 +94,7 @@ function closedNote({ rule, stream }: Reach, shown: string): string {
 /** The reason for the person, with the cases in the same order. */
 function closedWhy({ rule, stream }: Reach, home?: string): { why?: string; inSettings?: true } {
   if (stream) return {}
-  if (rule?.silent) return { why: 'The disk or server with this folder doesn’t answer right now.' }
+  if (rule?.silent) return { why: 'The disk or server with this folder isn’t answering.' }
   if (rule?.appData) return { why: "That's where Tesselwick keeps its own data." }
   if (rule?.denied)
     return { why: 'You said not now to this folder in this chat. If you want it used after all, say so. Or attach it with “Add a folder”.' }

@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { unwrap } from '@tesselwick/shared/result.ts'
+import { DISK_STATES } from '@tesselwick/shared/system-errors.ts'
 import { setChatProject } from '@tesselwick/workspace/lib/chat-list/chat-changes.ts'
 import { sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatModelURI } from '@tesselwick/workspace/lib/chats/chat-info.ts'
@@ -33,7 +34,7 @@ import { saveNote } from '../../base/turns/session-notes.ts'
  */
 export async function branchChat({ chatId, messageId }: { chatId: ChatId; messageId: MessageId }): Promise<ChatId> {
   await hearDisks()
-  if (isOnSilentDisk(chatDir(chatId))) throw new TypedError.FileSystem('The disk with this chat isn’t responding')
+  if (isOnSilentDisk(chatDir(chatId))) throw new TypedError.FileSystem(`The disk with this chat ${DISK_STATES.silent}`)
   const of = sessionOfChat(chatId)
   if (!of) throw new TypedError.NotFound('The chat is no longer there')
   const from = unwrap(await ChatReads.session({ chatId, sessionId: of }))

@@ -4,6 +4,7 @@ import { open, statfs } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { halfSentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 
 /** Long enough for several hundred megabytes on a slow connection. */
@@ -66,7 +67,7 @@ async function receive({ bytes, file, freeBytes = freeBytesIn, onTenth, url }: D
     }
     if (received < total) throw new Error(`the download ended after ${received} of ${total} bytes`)
   } catch (error) {
-    if (isDiskFull(error)) throw new Error('the disk is full', { cause: error })
+    if (isDiskFull(error)) throw new Error(halfSentenceOf('full'), { cause: error })
     // Only the connection's errors have a cause.
     throw error instanceof Error && error.cause ? new Error(`the download was cut off (${causeOf(error)})`, { cause: error }) : error
   } finally {

@@ -71,7 +71,10 @@ export function causeOf(error: unknown): SystemCause | undefined {
   return known && CAUSES[known]
 }
 
-/** The same for the message of an error, such as "Could not write draft 1: ENOSPC: no space left on device, write". */
+/** Whether a disk is full, or the person's share of it is used up. */
+export const isOutOfRoom = (error: unknown): boolean => ['full', 'used up'].includes(causeOf(error) ?? '')
+
+/** The same as `causeOf` for the message of an error, such as "Could not write draft 1: ENOSPC: no space left on device, write". */
 export function causeInMessage(message: string): SystemCause | undefined {
   const codes = Array.from(message.matchAll(/\b(?:E[A-Z]+|Unknown system error -\d+)(?=: )/g), ([code]) => code)
   const known = codes.find(isKnown)

@@ -149,7 +149,7 @@ function unplacedMachineDir(userDataDir: string, id: string): string {
 export function problemWith(folder: string): LaunchRefusal | undefined {
   const because = (reason: LostReason, message: string) => ({ path: folder, reason, message })
   const becauseShut = (shut: ShutPlace) => because(shut.reason, describeShutFolder(shut, [folder]))
-  if (isOnSilentDisk(folder)) return because('slow', 'The disk or server with this folder isn’t responding.')
+  if (isOnSilentDisk(folder)) return because('slow', 'The disk or server with this folder isn’t answering.')
   const layout = workspaceLayout(folder)
   // Otherwise work in it would be lost, or the chats would seem to be gone.
   const shut = firstShut([folder, ...Object.values(layout)])

@@ -1,5 +1,6 @@
 import { lstatSync, rmSync } from 'node:fs'
 import path from 'node:path'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { PRIVATE_FOLDER_NAME, workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
 import type { MoveNotMade } from '../../../notices/notice.ts'
@@ -216,7 +217,7 @@ function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): { why: st
   } catch (error) {
     // An incomplete copy would take up space forever.
     rmSync(temporaryCopyOf(target), { recursive: true, force: true })
-    if ((error as NodeJS.ErrnoException).code === 'ENOSPC') return { why: NO_ROOM }
+    if (isDiskFull(error)) return { why: NO_ROOM }
     return { why: String(error), ...(error instanceof UncopiedError && { uncopied: error.path }) }
   }
 }

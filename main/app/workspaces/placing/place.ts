@@ -1,6 +1,8 @@
 import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
+import type { DiskRefusal } from '@tesselwick/shared/refusing-disk.ts'
 import type { LostReason } from '@tesselwick/shared/setup.ts'
+import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { logger } from '../../../base/logger.ts'
 import { IS_DEVELOPMENT } from '../../launch/build.ts'
 import { getUserDataDir } from '../../launch/user-data-folder.ts'
@@ -90,7 +92,8 @@ async function findPlace(run: UnplacedRun, { create, isMoved, path: target }: Pi
     placeRun(workspace)
     return undefined
   } catch (error) {
-    const reason = REFUSED_WRITES[(error as NodeJS.ErrnoException).code ?? '']
+    const refusal = diskRefusalOf(error)
+    const reason = refusal && REFUSED_WRITES[refusal]
     if (!reason) throw error
     log.warn(`No workspace could be made in ${target}`, error)
     unmake()
@@ -98,12 +101,10 @@ async function findPlace(run: UnplacedRun, { create, isMoved, path: target }: Pi
   }
 }
 
-const REFUSED_WRITES: Partial<Record<string, 'full' | 'unwritable'>> = {
-  ENOSPC: 'full',
-  EDQUOT: 'full',
-  EROFS: 'unwritable',
-  EACCES: 'unwritable',
-  EPERM: 'unwritable',
+const REFUSED_WRITES: Partial<Record<DiskRefusal, 'full' | 'unwritable'>> = {
+  full: 'full',
+  'read-only': 'unwritable',
+  forbidden: 'unwritable',
 }
 
 /** An existing workspace could be opened from a read-only disk, but nothing that the person types would be saved. */

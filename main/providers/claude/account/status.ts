@@ -9,6 +9,7 @@ import {
   type AIProviderConfig,
 } from '@tesselwick/ai-gateway/lib/provider-config.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { AtStake, EndingScope } from '../../../../src/shared/at-stake-words.ts'
@@ -194,7 +195,7 @@ async function installRelease(): Promise<void> {
 
 function whyNotInstalled(error: unknown): string {
   if (isExpectedNetworkError(error)) return 'The download failed. Check your connection and try again.'
-  if (isDiskFull(error)) return 'The disk is full.'
+  if (isDiskFull(error)) return sentenceOf('full')
   return messageOf(error)
 }
 

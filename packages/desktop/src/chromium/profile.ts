@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { isOutOfRoom } from '@tesselwick/shared/system-errors.ts'
 import { diskFull, isFull } from '../disk-full.ts'
 
 export type Profile = {
@@ -36,8 +37,7 @@ export async function openProfile(folder: string): Promise<Profile> {
     await writeFile(idFile, appId)
     return profileOf(appId)
   } catch (error) {
-    const { code } = error as NodeJS.ErrnoException
-    throw code === 'ENOSPC' || code === 'EDQUOT' ? diskFull(error) : error
+    throw isOutOfRoom(error) ? diskFull(error) : error
   }
 }
 

@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { access, lstat, mkdir, realpath, rename, rm, stat, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
+import { halfSentenceOf, isOutOfRoom } from '@tesselwick/shared/system-errors.ts'
 
 // The trash of Linux desktops, as freedesktop.org defines it: a folder in the person's home for files on the same disk, and one at the top
 // of every other disk. Files are only ever renamed into it. Copying to another disk would change them, and could lose half of them on the
@@ -42,7 +43,7 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
       if (codeOf(error) === 'EEXIST') continue
       // On a full disk, the record exists but is empty.
       await rm(recordFile, { force: true })
-      throw isFull(error) ? noRoom(error) : error
+      throw isOutOfRoom(error) ? noRoom(error) : error
     }
     try {
       // A program that lost its record has left a file there.
@@ -55,7 +56,7 @@ export async function moveToLinuxTrash(given: string, place: TrashPlace): Promis
     } catch (error) {
       await rm(recordFile, { force: true })
       if (codeOf(error) === 'EXDEV') throw new NoTrashError('the disk it is on has no trash')
-      throw isFull(error) ? noRoom(error) : error
+      throw isOutOfRoom(error) ? noRoom(error) : error
     }
   }
 }
@@ -69,7 +70,7 @@ async function openTrash(folder: string) {
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await access(folder, constants.W_OK | constants.X_OK)
   } catch (error) {
-    if (isFull(error)) throw noRoom(error)
+    if (isOutOfRoom(error)) throw noRoom(error)
     const isClosed = codeOf(error) === 'EACCES' || codeOf(error) === 'EPERM'
     throw isClosed ? new NoTrashError(`your trash, ${path.dirname(folder)}, is closed to you`) : error
   }
@@ -111,7 +112,7 @@ async function isOwn(folder: string, userId: number): Promise<boolean> {
     // On a disk without accounts, all files appear to belong to the same one.
     return found.isDirectory() && (found.uid === userId || found.uid === (await stat(path.dirname(folder))).uid)
   } catch (error) {
-    if (isFull(error)) throw noRoom(error)
+    if (isOutOfRoom(error)) throw noRoom(error)
     // The disk is read-only, or its top belongs to another account.
     return false
   }
@@ -145,6 +146,5 @@ function now(): string {
   return local.toISOString().slice(0, 19)
 }
 
-const noRoom = (cause: unknown) => new NoTrashError('the disk is full', { cause })
-const isFull = (error: unknown) => codeOf(error) === 'ENOSPC' || codeOf(error) === 'EDQUOT'
+const noRoom = (cause: unknown) => new NoTrashError(halfSentenceOf('full'), { cause })
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code

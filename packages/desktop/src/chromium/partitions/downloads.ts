@@ -2,6 +2,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
+import { isOutOfRoom } from '@tesselwick/shared/system-errors.ts'
 import type { Download, DownloadPlace, DownloadProgress } from '../../types/partitions.ts'
 import type { HelperExtension } from '../helper-extension.ts'
 import type { Session } from '../pipe.ts'
@@ -92,8 +93,7 @@ export function createDownloads({ browser, helper, folder, logger, ownerOf, ownP
       } catch (error) {
         logger.warn('A download could not be put into its place', error)
         await rm(staged, { force: true }).catch(() => {}) // The next launch empties this folder.
-        const isDiskFull = /^(?:ENOSPC|EDQUOT)$/.test(String((error as NodeJS.ErrnoException).code))
-        move({ state: 'failed', isPaused: false, ...(isDiskFull && { isDiskFull }) })
+        move({ state: 'failed', isPaused: false, ...(isOutOfRoom(error) && { isDiskFull: true }) })
       }
       // Nobody sees the browser's own list of downloads.
       const item = await itemOf(guid).catch(() => undefined)

@@ -141,7 +141,7 @@ export const LostNote = () => (
 
 const AwayNote = ({ isSilent, level }: { isSilent: boolean; level: Level }) => (
   <p className="text-xs text-muted-foreground">
-    {isSilent ? 'The disk or server with this folder isn’t responding.' : 'This folder isn’t there right now.'}
+    {isSilent ? 'The disk or server with this folder isn’t answering.' : 'This folder isn’t there right now.'}
     {level === 'never' && ' If it comes back, it’s still closed.'}
   </p>
 )

@@ -24,14 +24,15 @@ const ROOMS = [
 /** Parts of these rooms that may do so, each with the reason. */
 const EXCEPTED = {
   'main/agent-tools/bash-call/further-programs.ts': 'It lists the names of installed programs.',
-  'main/agent-tools/bash-call/originals': 'Another thread reads what commands may change. That is judged by where it lay when it was open.',
   'main/apps/mac-apps': 'This server runs in a process of its own, and only gets copies that no agent can reach.',
-  'main/file-versions/places/on-disk.ts': 'It only learns which things are there.',
-  'main/file-versions/trash-removed.ts': 'The same.',
+  'main/file-versions/places/build-output.ts': 'It only learns which things are there.',
+  'main/file-versions/places/on-disk.ts': 'The same.',
+  'main/file-versions/places/units.ts': 'The same.',
   'main/file-versions/undo/find-things.ts': 'The same.',
   'main/file-versions/undo/move-back.ts': 'It removes a record of the trash, beside a thing that has left it.',
   'main/file-versions/undo/trash-made.ts': 'It learns names, and works on held places.',
   'main/files/actions/settle-name.ts': 'A name that is no valid text has no held path.',
+  'main/files/actions/trash/trash-records.ts': 'It completes a record of the trash, beside what it has just put there.',
   'main/files/actions/trash/trashed.ts': 'It removes a record of the trash, beside a thing that has left it.',
   'main/files/databases': 'SQLite opens files by their names.',
   'main/files/disk': 'Another process looks at folders for the windows of the person.',

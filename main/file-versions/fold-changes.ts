@@ -74,7 +74,8 @@ export class FoldedChanges {
       // The place was free. What the turn seemed to move there has never come, or somebody has taken it away.
       this.#leave(there)
       const { from } = there
-      if (from?.in && from.in.past.get(from.name) === there && !from.in.inside.has(from.name)) this.#hangBack(there, { in: from.in, name: from.name })
+      if (from?.in && from.in.past.get(from.name) === there && !from.in.inside.has(from.name))
+        this.#hangBack(there, { in: from.in, name: from.name })
       else if (there.isNew) this.touched.delete(there)
     }
     const entry = new Entry(place)
@@ -253,6 +254,14 @@ const NOTHING: readonly Entry[] = []
 export function pathOf(entry: Entry, when: 'at' | 'before' | 'found' = 'at'): string {
   const place = entry[when] ?? entry.at
   return place.in ? path.join(pathOf(place.in, when), place.name) : place.name
+}
+
+/** The `.git` that something is in, if the turn has found that. It is undone as a whole or not at all. */
+export function repositoryAround({ found }: Entry): Entry | undefined {
+  let outermost: Entry | undefined
+  for (let around = found.in; around; around = around.found.in)
+    if (around.found.name === '.git' && around.isThere && !around.isNew) outermost = around
+  return outermost
 }
 
 /** Whether a file is still as a turn has left it. Some programs set an earlier time after they have written. */

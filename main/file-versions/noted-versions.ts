@@ -25,7 +25,7 @@ export type Was = z.infer<typeof WasSchema>
 const isUnsure = z.boolean().optional()
 
 /** A version that this computer keeps of a file. */
-export const OwnVersionSchema = FileVersionSchema.extend({
+const OwnVersionSchema = FileVersionSchema.extend({
   /** Where the file really lay. Set only if the chat changed it and may write there. */
   real: z.string().optional(),
   /** Where the turn found the file, if it moved it. */
@@ -43,7 +43,6 @@ export type Moved = z.infer<typeof MovedSchema>
 
 /** Something that the turn created. `left` is its hash at the end of the turn, null for a folder. */
 const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable(), isUnsure })
-export type Made = z.infer<typeof MadeSchema>
 
 /** Only the permissions of `real` changed. */
 const PermittedSchema = z.object({ real: z.string(), found: z.number(), left: z.number() })
@@ -57,7 +56,7 @@ const UnitSchema = z.object({ real: z.string(), found: z.string(), left: z.strin
 export type Unit = z.infer<typeof UnitSchema>
 
 /** What a turn did besides changing files. */
-export const TurnPlacesSchema = z.object({
+const TurnPlacesSchema = z.object({
   moved: z.array(MovedSchema).optional(),
   made: z.array(MadeSchema).optional(),
   permitted: z.array(PermittedSchema).optional(),

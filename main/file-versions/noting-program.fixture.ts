@@ -102,7 +102,8 @@ export function createNotingProgram({ folder, note, store }: { folder: string; n
     move(from: string, to: string) {
       const [stats, replaced] = [look(at(from)), look(at(to))]
       if (!stats) return
-      const isFree = !replaced || (replaced.isDirectory() === stats.isDirectory() && !(replaced.isDirectory() && readdirSync(at(to)).length))
+      const isFree =
+        !replaced || (replaced.isDirectory() === stats.isDirectory() && !(replaced.isDirectory() && readdirSync(at(to)).length))
       if (!isFree || isAtOrIn(at(from), at(to))) return
       if (replaced) removing(at(to), replaced)
       note({ moved: at(from), to: at(to), id: idAt(at(from)), ...(stats.isDirectory() && { isFolder: true }) })

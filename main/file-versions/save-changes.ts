@@ -17,13 +17,13 @@ import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
-import { FoldedChanges } from './fold-changes.ts'
+import { FoldedChanges, repositoryAround } from './fold-changes.ts'
 import { hashOf, keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
-import { followChanges, followedTurns, repositoryAround, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
+import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
 import { keptOf, type OnReply, saveOriginals, saveUnclaimed, versionRecords } from './version-records.ts'
 import { whatChanged } from './what-changed.ts'
 
@@ -33,7 +33,12 @@ import { whatChanged } from './what-changed.ts'
 const capture = captureFor('file-versions')
 
 /** What has to be known of a journal after the app was killed. */
-const LeftSchema = z.object({ chatId: z.string(), sessionId: StoreId.SessionSchema, from: z.number(), reply: StoreId.MessageSchema.optional() })
+const LeftSchema = z.object({
+  chatId: z.string(),
+  sessionId: StoreId.SessionSchema,
+  from: z.number(),
+  reply: StoreId.MessageSchema.optional(),
+})
 const leftDir = () => path.join(changesDir(), 'turns')
 const leftOf = (journal: string) => path.join(leftDir(), `${journal}.json`)
 function noteLeft({ chatId, from, journal, reply, sessionId }: TurnChanges) {
@@ -62,7 +67,10 @@ async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
   turn.reply = reply.messageId
   await settleChanges(turn, { isLast: true })
   const { files, places } = await whatChanged(turn)
-  await saveOriginals(reply, await amongVersions(turn, files), { ...places, journal: { name: turn.journal, from: turn.from, end: turn.end } })
+  await saveOriginals(reply, await amongVersions(turn, files), {
+    ...places,
+    journal: { name: turn.journal, from: turn.from, end: turn.end },
+  })
   for (const change of turn.ofServers.splice(0)) await keepOfServer(turn, reply, change)
 }
 
@@ -169,7 +177,10 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
   const before = (await notedVersions(turn.chatId)).filter(({ journal }) => journal?.name === turn.journal)
   const known = new Map(before.flatMap((note) => note.files.map((file) => [keyOf(file), file.copy])))
   const keep = (content: Parameters<typeof keepCopy>[0], file: string, mode?: number) =>
-    keepCopy(content, folder, { file, mode }).catch((error: unknown) => void capture(error, { chatId: turn.chatId }))
+    keepCopy(content, folder, { file, mode }).catch((error: unknown) => {
+      capture(error, { chatId: turn.chatId })
+      return undefined
+    })
   const read = await readerOfChat(turn)
   return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original, leftCopy: leftOriginal, ...version }) => {
     const { hostPath: file, left, size } = version

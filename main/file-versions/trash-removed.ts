@@ -11,13 +11,13 @@ import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { writeOrigin } from '../files/actions/trash/trash-records.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
 import { changesDir, noteChange } from '../shell/changes/journal.ts'
-import { type Entry, type FoldedChanges, pathOf, wasOf } from './fold-changes.ts'
+import { type Entry, type FoldedChanges, pathOf, repositoryAround, wasOf } from './fold-changes.ts'
 import { currentHash, statHash } from './keep-version.ts'
 import { notedVersions } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
 import { idOf } from './places/on-disk.ts'
 import { putTogether } from './places/put-together.ts'
-import { isShown, repositoryAround, type TurnChanges } from './turn-changes.ts'
+import type { TurnChanges } from './turn-changes.ts'
 
 /**
  * Puts what a turn's commands have removed together again. What was the person's goes to the trash. Build output and what the chat's agents
@@ -26,7 +26,7 @@ import { isShown, repositoryAround, type TurnChanges } from './turn-changes.ts'
 export async function keepRemoved(turn: TurnChanges): Promise<void> {
   const { chatId, folded, journal } = turn
   /** What the person has opened to the chat may have lain in a folder that is only there for a while. */
-  const shown = (entry: Entry): Entry[] => (isShown(turn, entry) ? [entry] : folded.removedIn(entry).flatMap(shown))
+  const shown = (entry: Entry): Entry[] => (turn.isShown(entry) ? [entry] : folded.removedIn(entry).flatMap(shown))
   const removed = (await reallyRemoved(folded)).flatMap(shown).filter((entry) => !repositoryAround(entry) && !isLost(entry))
   if (!removed.length) return
   const isOutput = createBuildOutputCheck()
@@ -72,7 +72,10 @@ async function isAgents(folded: FoldedChanges, entry: Entry, made: ReadonlyMap<s
   const { copy, written = 0 } = wasOf(entry) ?? {}
   const left = made.get(entry.removed?.id ?? '')
   if (left === undefined) return false
-  if (!entry.isFolder) return left === statHash({ mtimeMs: written, size: entry.removed?.size ?? 0 }) || (copy !== undefined && left === (await currentHash(copy)))
+  if (!entry.isFolder)
+    return (
+      left === statHash({ mtimeMs: written, size: entry.removed?.size ?? 0 }) || (copy !== undefined && left === (await currentHash(copy)))
+    )
   for (const inside of folded.removedIn(entry)) if (!(await isAgents(folded, inside, made))) return false
   return true
 }
@@ -82,7 +85,14 @@ async function trashAs(staged: string, from: string): Promise<string | undefined
   const { trashItem } = getWorkspaceConfig()
   if (!trashItem) return undefined
   const { env: environment, platform } = process
-  const services = { by: 'agent' as const, environment, home: os.homedir(), moveToTrash: trashItem, platform, userId: process.getuid?.() ?? null }
+  const services = {
+    by: 'agent' as const,
+    environment,
+    home: os.homedir(),
+    moveToTrash: trashItem,
+    platform,
+    userId: process.getuid?.() ?? null,
+  }
   const trash = (place: Place) => trashThing(place, services)
   try {
     const { trashed } = await atPlaceWithin(path.dirname(staged), staged, (place) =>

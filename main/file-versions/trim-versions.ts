@@ -90,7 +90,9 @@ async function filesIn(folder: string): Promise<Copy[]> {
   // Most chats have changed no files, and an agent may have put anything there.
   const entriesOf = (at: string) => readdir(at, { withFileTypes: true }).catch(() => [])
   const own = (await entriesOf(folder)).filter((entry) => entry.isDirectory()).map(({ name }) => path.join(folder, name))
-  const files = await fewAtOnce(own, 1, async (at) => (await entriesOf(at)).flatMap((entry) => (entry.isFile() ? [path.join(at, entry.name)] : [])))
+  const files = await fewAtOnce(own, 1, async (at) =>
+    (await entriesOf(at)).flatMap((entry) => (entry.isFile() ? [path.join(at, entry.name)] : [])),
+  )
   const found = await fewAtOnce(files.flat(), LOOKED_AT_ONCE, (file) =>
     stat(file).then(
       // A large copy has the time of its file.

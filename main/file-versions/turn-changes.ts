@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
@@ -8,7 +7,7 @@ import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { type Change, changesIn, noteChange, type Original } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
-import { type Entry, FoldedChanges, isAsLeft, pathOf } from './fold-changes.ts'
+import { type Entry, FoldedChanges, pathOf } from './fold-changes.ts'
 import { notedVersions } from './noted-versions.ts'
 import { inOrder } from './places/in-order.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
@@ -24,8 +23,10 @@ export type TurnChanges = OfSession & {
   folded: FoldedChanges
   /** The files in the chat's own folder that earlier replies have handed over. */
   handedOver: ReadonlySet<string>
+  /** Whether what the chat does at a place is nobody's concern. */
   isOwn: (place: string) => boolean
-  mayWrite: (place: string) => boolean
+  /** Whether the reply tells of what happened to something. Not of what apps' servers do in folders that are open to them alone. */
+  isShown: (entry: Entry) => boolean
   /** The turn's reply, once it has ended. */
   reply?: MessageId
   isDone?: boolean
@@ -40,8 +41,20 @@ const followed = new Map<string, TurnChanges>()
 /** Follows a turn's journal from a byte on. */
 export async function followChanges({ chatId, sessionId }: OfSession, journal: string, from = 0): Promise<TurnChanges> {
   const handedOver = new Set((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ hostPath }) => realPathOfEntry(hostPath))))
-  const { isOwn, mayWrite } = await placesFor({ chatId, sessionId })
-  const turn: TurnChanges = { chatId, sessionId, journal, from, end: from, folded: new FoldedChanges(), handedOver, isOwn, mayWrite, servers: new Set(), ofServers: [], stop: () => {} }
+  const checks = await checksFor({ chatId, sessionId }, handedOver)
+  const turn: TurnChanges = {
+    chatId,
+    sessionId,
+    journal,
+    from,
+    end: from,
+    folded: new FoldedChanges(),
+    handedOver,
+    ...checks,
+    servers: new Set(),
+    ofServers: [],
+    stop: () => {},
+  }
   turn.stop = followPersonsFiles(({ at }) => void noteOthers(turn, realPathOfEntry(at)).catch(captureFor('file-versions')))
   followed.set(journal, turn)
   return turn
@@ -84,40 +97,32 @@ export async function settleChanges(turn: TurnChanges, { isLast = false } = {}):
   await readOn(turn)
   if (!turn.folded.touched.size) return
   // The person may have opened a folder to the chat since.
-  Object.assign(turn, await placesFor(turn))
+  Object.assign(turn, await checksFor(turn, turn.handedOver))
   for (const move of inOrder(turn.folded.settle())) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
   if (isLast || !recordsOf(turn.sessionId).some(({ status }) => status === 'running')) await keepRemoved(turn)
 }
 
-/** The original with exactly what a turn has left in a file, if another turn was the next to write there. */
-export async function originalLeftAs(left: NonNullable<Entry['left']>): Promise<Original | undefined> {
-  for (const turn of followed.values()) {
-    await readOn(turn)
-    for (const { originals } of turn.folded.touched) {
-      const original = originals.find((each) => each.id === left.id && isAsLeft(left, each))
-      if (original) return original
-    }
-  }
-  return undefined
-}
-
-/** The `.git` that something is in, if the turn has found that. It is undone as a whole or not at all. */
-export function repositoryAround({ found }: Entry): Entry | undefined {
-  let outermost: Entry | undefined
-  for (let around = found.in; around; around = around.found.in)
-    if (around.found.name === '.git' && around.isThere && !around.isNew) outermost = around
-  return outermost
+/** What the turns of this time have found in files, by the ids of these. A file that one of them has left can be what the next one found. */
+export async function foundByTurns(): Promise<ReadonlyMap<string, readonly Original[]>> {
+  for (const turn of followed.values()) await readOn(turn)
+  const touched = Array.from(followed.values()).flatMap(({ folded }) => Array.from(folded.touched))
+  return Map.groupBy(
+    touched.flatMap(({ originals }) => originals),
+    ({ id }) => id,
+  )
 }
 
 const IN_REPOSITORY = /[\\/]\.git(?:[\\/].*)?$/
 
-/**
- * Whether the chat's reply tells of what happened to something: not if it only ever was in the chat's own folder, nor of what apps' servers do
- * in folders that are open to them alone.
- */
-export const isShown = ({ handedOver, mayWrite, ...turn }: TurnChanges, entry: Entry): boolean => {
-  const at = pathOf(entry)
-  const isOwn = (place: string) => turn.isOwn(place) && !handedOver.has(place)
-  // What git keeps is closed to agents, but not to their git.
-  return mayWrite(at.replace(IN_REPOSITORY, '')) && !(isOwn(pathOf(entry, 'found')) && (entry.isNew || !entry.isThere || isOwn(at))) && !(entry.isNew && isOwn(at))
+async function checksFor(of: OfSession, handedOver: ReadonlySet<string>): Promise<Pick<TurnChanges, 'isOwn' | 'isShown'>> {
+  const places = await placesFor(of)
+  const isOwn = (place: string) => places.isOwn(place) && !handedOver.has(place)
+  const isShown = (entry: Entry) => {
+    const [at, found] = [pathOf(entry), pathOf(entry, 'found')]
+    // What git keeps is closed to agents, but not to their git.
+    if (!places.mayWrite(at.replace(IN_REPOSITORY, ''))) return false
+    // What was only ever in the chat's own folder doesn't count, but what the chat takes out of there does.
+    return entry.isNew ? !isOwn(at) : !isOwn(found) || (entry.isThere && !isOwn(at))
+  }
+  return { isOwn, isShown }
 }

@@ -225,7 +225,11 @@ export async function saveVersions(reply: OnReply, { files, kind, undoes, ...tol
  * Saves how a turn found files and places, and how it left them, again if more has been read of its journal. The chat's records leave out files
  * without a copy.
  */
-export async function saveOriginals(reply: OnReply, files: readonly OwnVersion[], places: TurnPlaces & Pick<Noted, 'journal'>): Promise<void> {
+export async function saveOriginals(
+  reply: OnReply,
+  files: readonly OwnVersion[],
+  places: TurnPlaces & Pick<Noted, 'journal'>,
+): Promise<void> {
   const before = (await notedVersions(reply.chatId)).findLast((note) => isSameStretch(note, places))
   if (!before && !files.length && Object.keys(places).length === 1) return
   const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
@@ -246,9 +250,7 @@ async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, 
   const data = {
     ...told,
     device: thisDevice(),
-    files: files
-      .slice(0, MOST_TOLD)
-      .map(({ found: _found, isUnsure: _unsure, leftCopy: _left, real: _real, was: _was, ...file }) => file),
+    files: files.slice(0, MOST_TOLD).map(({ found: _found, isUnsure: _unsure, leftCopy: _left, real: _real, was: _was, ...file }) => file),
     ...(kind && { kind }),
   }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))

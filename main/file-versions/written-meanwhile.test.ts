@@ -1,11 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, truncateSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
-import { chatTempDir, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
 import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
@@ -14,7 +12,6 @@ import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
-import { filesFolderPath } from '../permissions/places/output-folder.ts'
 import { changesDir } from '../shell/changes/journal.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
@@ -34,8 +31,8 @@ beforeEach(async () => {
   yieldMs = 60_000
   const run = async ({ chatId, input, messageId, sessionId }: ToolCall) => {
     const { name: command } = input as { name: string }
-    const answer = await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, { chatId, messageId, sessionId })
-        return ok({ done: command })
+    await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, { chatId, messageId, sessionId })
+    return ok({ done: command })
   }
   turns = await openTurns(await startProvider(), {
     tools: { sh: { readOnly: false, execute: run } },
@@ -45,7 +42,9 @@ beforeEach(async () => {
   giveVersionPaths(folder)
   const dataHome = path.join(turns.root, 'data')
   vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async ({ at: item }: Place) => void (await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 }))
+  const trashItem = async ({ at: item }: Place) => {
+    await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
+  }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })
@@ -154,4 +153,3 @@ test('keeps a copy of what a command removes after its turn has ended, which its
   }, 20_000)
   expect(kept()).toContain('by the person')
 })
-

@@ -36,7 +36,8 @@ function statesBefore(left: States, steps: readonly StepBack[]): States {
     const around = foldersAround(file).find((each) => stepAt.get(each)?.to !== undefined)
     found.set(around === undefined ? file : stepAt.get(around)?.to + file.slice(around.length), state)
   }
-  for (const { to, was } of steps) if (to !== undefined && was?.written !== undefined) found.set(to, stateOf({ mtimeMs: was.written, size: was.size }))
+  for (const { to, was } of steps)
+    if (to !== undefined && was?.written !== undefined) found.set(to, stateOf({ mtimeMs: was.written, size: was.size }))
   return found
 }
 

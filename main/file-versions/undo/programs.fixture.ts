@@ -30,7 +30,9 @@ export async function openPrograms() {
   giveVersionPaths(folder)
   const dataHome = path.join(turns.root, 'data')
   vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async ({ at }: Place) => void (await moveToLinuxTrash(at, { dataHome, userId: process.getuid?.() ?? 0 }))
+  const trashItem = async ({ at }: Place) => {
+    await moveToLinuxTrash(at, { dataHome, userId: process.getuid?.() ?? 0 })
+  }
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [] }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })

@@ -76,13 +76,17 @@ async function randomTurns(seed: number) {
   return { did, random, replies, states }
 }
 
-test.each(SEEDS)('whatever replies did to a folder, undoing them from last to first restores it exactly (%i)', { timeout: 60_000 }, async (seed) => {
-  const { did, replies, states } = await randomTurns(seed)
-  for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
-    const { refused } = await undo()
-    expect([refused, programs.all()], `seed ${seed}, undoing ${index} of:\n${did.join('\n')}`).toEqual([[], states[index]])
-  }
-})
+test.each(SEEDS)(
+  'whatever replies did to a folder, undoing them from last to first restores it exactly (%i)',
+  { timeout: 60_000 },
+  async (seed) => {
+    const { did, replies, states } = await randomTurns(seed)
+    for (const [index, { undo }] of Array.from(replies.entries()).toReversed()) {
+      const { refused } = await undo()
+      expect([refused, programs.all()], `seed ${seed}, undoing ${index} of:\n${did.join('\n')}`).toEqual([[], states[index]])
+    }
+  },
+)
 
 /** Undoes replies in any order, as often as they offer something. Some have to wait for others. */
 async function undoAll(replies: readonly Reply[], random: ReturnType<typeof randomFrom>) {
@@ -98,11 +102,15 @@ async function undoAll(replies: readonly Reply[], random: ReturnType<typeof rand
   return order
 }
 
-test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it exactly (%i)', { timeout: 60_000 }, async (seed) => {
-  const { did, random, replies, states } = await randomTurns(seed)
-  const order = await undoAll(replies, random)
-  expect(programs.all(), `seed ${seed}, undoing ${order.join(', ')} of:\n${did.join('\n')}`).toEqual(states[0])
-})
+test.each(SEEDS)(
+  'whatever replies did to a folder, undoing all in any order restores it exactly (%i)',
+  { timeout: 60_000 },
+  async (seed) => {
+    const { did, random, replies, states } = await randomTurns(seed)
+    const order = await undoAll(replies, random)
+    expect(programs.all(), `seed ${seed}, undoing ${order.join(', ')} of:\n${did.join('\n')}`).toEqual(states[0])
+  },
+)
 
 /** Does something that the person, another program or another chat could do at that moment. */
 async function actAsOthers(count: number, random: ReturnType<typeof randomFrom>, other: NotingProgram): Promise<string> {
@@ -138,7 +146,10 @@ test.each(SEEDS)(
   { timeout: 60_000 },
   async (seed) => {
     const random = randomFrom(seed)
-    const other = { chatId: (await ensureChat({ firstWords: 'Another', sessionId: StoreId.newSessionId() })).id, sessionId: StoreId.newSessionId() }
+    const other = {
+      chatId: (await ensureChat({ firstWords: 'Another', sessionId: StoreId.newSessionId() })).id,
+      sessionId: StoreId.newSessionId(),
+    }
     await addGrant(other.chatId, { path: programs.folder, source: 'card' })
     await fileVersionsOfTurns.begins?.(other)
     putRandomFiles()

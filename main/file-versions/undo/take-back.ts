@@ -42,7 +42,11 @@ export async function takeBack(folder: string, steps: readonly StepBack[], atPla
     for (const at of outermostFirst([...made, ...moved.keys()]).toReversed()) {
       const to = moved.get(at)
       if (to === undefined) await atPlace(at, async (place) => remove(place.at))
-      else await rename(at, aside.getOrInsertComputed(to, () => path.join(folder, `.~${process.pid}-${aside.size}.undo-tmp`)))
+      else
+        await rename(
+          at,
+          aside.getOrInsertComputed(to, () => path.join(folder, `.~${process.pid}-${aside.size}.undo-tmp`)),
+        )
     }
   }
   // If the app is killed in between, a repository should have all that it refers to. So what is new goes last, unless it is in the way.

@@ -156,7 +156,13 @@ export class Things {
 
   #turn(note: number, { at, files, made = [], moved = [], permitted = [], units = [] }: Noted): void {
     // First everything as the turn found it, then as it left it.
-    const movers = inward(moved, ({ from }) => from).map(({ from, id, isRemoved, to }) => ({ thing: this.#found(from, id), from, id, isRemoved, to }))
+    const movers = inward(moved, ({ from }) => from).map(({ from, id, isRemoved, to }) => ({
+      thing: this.#found(from, id),
+      from,
+      id,
+      isRemoved,
+      to,
+    }))
     const changed = files.map((version) => ({ version, thing: this.at(version.found ?? version.real ?? version.hostPath) }))
     const found = new Map(movers.map(({ thing }) => [thing, thing.place]))
     for (const { thing } of movers) this.#leave(thing)

@@ -33,7 +33,7 @@ test('what was the person’s goes to the trash as it was, and what builds and a
   const made = await programs.turn((program) => program.write('draft.txt', 'by the agent'))
   const reply = await programs.turn(
     (program) => program.remove('photos'),
-    (program) => ['site/dist', 'draft.txt'].forEach(program.remove),
+    (program) => ['site/dist', 'draft.txt'].forEach((name) => program.remove(name)),
   )
   expect(programs.trashed()).toEqual(['photos'])
   expect(await reply.offer()).toMatchObject({ stay: [], isUndone: false })

@@ -1,22 +1,10 @@
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { moveToLinuxTrash } from '../../../packages/desktop/src/system/linux-trash.ts'
@@ -26,7 +14,6 @@ import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
-import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
 import { withFolderLevel } from '../../permissions/folder-level.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
@@ -403,9 +390,7 @@ test('undoing a reply keeps what the person saved in files that its command had 
     'mv draft.txt plan.txt; echo 1 > list.txt; mv song.txt first.txt; mv songs lieder; touch started; while [ ! -e saved ]; do sleep 0.02; done',
   )
   await saved
-  expect((await reply.offer())?.stay.map(({ name, reason }) => `${name}: ${reason}`).toSorted()).toEqual([
-    'list.txt: Changed since',
-  ])
+  expect((await reply.offer())?.stay.map(({ name, reason }) => `${name}: ${reason}`).toSorted()).toEqual(['list.txt: Changed since'])
   await reply.undo()
   // What they wrote in a moved file goes back with it.
   expect(all()).toMatchObject({ 'draft.txt': 'mine', 'list.txt': 'mine', 'plan.txt': 'plan', 'song.txt': 'mine', 'songs/a.txt': 'mine' })
@@ -561,7 +546,7 @@ async function randomTurns(seed: number) {
     replies.push({ commands, ...(await turn(...commands)) })
     states.push(all())
   }
-    const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
+  const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
   return { random, replies, states, did }
 }
 
@@ -599,4 +584,3 @@ test.each(SEEDS)('whatever replies did to a folder, undoing all in any order res
   const order = await undoAll(replies, random)
   expect(all(), `seed ${seed}, undoing ${order.join(', ')} of:\n${did}`).toEqual(states[0])
 })
-

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -14,6 +15,8 @@ import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/on-disk.ts'
 import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
+import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
+import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { changesUndone, saveLateChanges } from '../save-changes.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
 import { keptOf, MOST_TOLD, saveOnLastReply, versionRecords } from '../version-records.ts'
@@ -208,15 +211,26 @@ type ReplyToUndo = { chatId: ChatId; messageId: MessageId }
 export const undoReplyFiles = ({ chatId, messageId }: ReplyToUndo): Promise<UndoneReply> =>
   inTurn(`restore ${chatId}`, async () => {
     await saveLateChanges(chatId)
-    const undo = (await readUndos(await look(chatId))).find(({ reply }) => reply === messageId)
+    const looked = await look(chatId)
+    const undo = (await readUndos(looked)).find(({ reply }) => reply === messageId)
     if (!undo?.back.length) return { restored: [], trashed: [], refused: [] }
+    const setStartersAside = await watchMadeRepositories(chatId, looked.notes, undo.back)
     try {
       return await takeBack(await openChat(chatId), messageId, undo)
     } finally {
+      setStartersAside?.()
       changesUndone(messageId)
       underWay.delete(chatId)
     }
   })
+
+/** A repository that agents have made is checked when it comes back, as after the command that made it. The person's own are as they were. */
+async function watchMadeRepositories(chatId: ChatId, notes: readonly Noted[], back: readonly Back[]) {
+  const made = notes.flatMap((note) => note.made?.map(({ real }) => real) ?? [])
+  if (!made.length || !back.some(({ isFolder, to, unit }) => unit || (isFolder && to !== null))) return undefined
+  const setAside = watchRepositories(await sessionLayout({ chatId }))
+  return () => setAside((top) => made.some((place) => isAtOrIn(place, top)))
+}
 
 async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<UndoOfReply, 'back' | 'vanished'>): Promise<UndoneReply> {
   const { chatId } = chat

@@ -136,7 +136,10 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
   if (isGone && thing.isTrashed) return 'already'
   const move = places.find(({ state }) => state === 'stands')?.change
   const mode = isGone ? undefined : modes.find(({ state }) => state === 'stands')?.change.found
-  const back = (move || mode !== undefined) && { ...(move && { place: move.found, movedIn: move.note }), ...(mode !== undefined && { mode }) }
+  const back = (move || mode !== undefined) && {
+    ...(move && { place: move.found, movedIn: move.note }),
+    ...(mode !== undefined && { mode }),
+  }
   const content = contents.find(({ state }) => state === 'stands')?.change
   const version = content?.version
   if (content?.unit) return { unit: content.unit, ...back }
@@ -230,7 +233,17 @@ function toldOf(
       if (place && notedId !== undefined && !isTaken(place)) vanished.push({ from: file, id: notedId, to })
       if (version) back.push({ file: to, to, version, was: file })
     } else if (isTrashed) back.push({ file, to: null, id, notedId, isFolder: thing.contents.some(({ left }) => left === FOLDER) })
-    else back.push({ file, to, ...(version && { version }), ...(mixed && { mixed }), ...(unit && { unit }), ...(mode !== undefined && { mode }), ...(place && { id, notedId }), ...(isFolder && { isFolder }) })
+    else
+      back.push({
+        file,
+        to,
+        ...(version && { version }),
+        ...(mixed && { mixed }),
+        ...(unit && { unit }),
+        ...(mode !== undefined && { mode }),
+        ...(place && { id, notedId }),
+        ...(isFolder && { isFolder }),
+      })
   }
   return { back, vanished }
 }

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { open, statfs } from 'node:fs/promises'
+import { open } from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { askFreeBytes } from '@tesselwick/shared/processes/free-bytes.ts'
 import { halfSentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 
@@ -25,7 +26,7 @@ export type Download = {
   /** Called after each tenth with the bytes received and expected. */
   onTenth: (received: number, total: number) => void
   signal?: AbortSignal | undefined
-  freeBytes?: ((folder: string) => Promise<number>) | undefined
+  freeBytes?: ((folder: string) => Promise<number | undefined>) | undefined
 }
 
 /** Downloads a file if there is room for it and for what is in it. Rejects with the reason if it isn't the published one. */
@@ -44,13 +45,13 @@ export async function downloadFile(download: Download): Promise<void> {
   if (digest !== download.sha256) throw new Error(`the download's SHA-256 is ${digest}, not the pinned ${download.sha256}`)
 }
 
-async function receive({ bytes, file, freeBytes = freeBytesIn, onTenth, url }: Download, signal: AbortSignal, onChunk: () => void) {
+async function receive({ bytes, file, freeBytes = askFreeBytes, onTenth, url }: Download, signal: AbortSignal, onChunk: () => void) {
   const response = await fetch(url, { signal }).catch((error: unknown) => {
     throw new Error(`could not reach ${new URL(url).host} (${causeOf(error)})`)
   })
   if (!response.ok || !response.body) throw new Error(`the download failed with HTTP ${response.status}`)
   const total = bytes ?? (Number(response.headers.get('content-length')) || 0)
-  const [needed, free] = [total * ROOM_FACTOR, await freeBytes(path.dirname(file))]
+  const [needed, free] = [total * ROOM_FACTOR, (await freeBytes(path.dirname(file))) ?? Infinity]
   if (free < needed) throw new Error(`it needs ${megabytes(needed)} MB of free disk space, and only ${megabytes(free)} MB are left`)
   const handle = await open(file, 'w')
   try {
@@ -73,11 +74,6 @@ async function receive({ bytes, file, freeBytes = freeBytesIn, onTenth, url }: D
   } finally {
     await handle.close()
   }
-}
-
-async function freeBytesIn(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder)
-  return bavail * bsize
 }
 
 export const megabytes = (bytes: number): number => Math.round(bytes / 1_000_000)

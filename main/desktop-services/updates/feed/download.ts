@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { open, rename, rm, stat, statfs } from 'node:fs/promises'
+import { open, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { askFreeBytes } from '@tesselwick/shared/processes/free-bytes.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { hashFile } from '../hash-file.ts'
 
@@ -24,7 +25,7 @@ type Download = {
   size?: number
   signal: AbortSignal
   onProgress: (percent: number) => void
-  freeBytes?: (folder: string) => Promise<number>
+  freeBytes?: (folder: string) => Promise<number | undefined>
   tryAgainMs?: number
 }
 
@@ -57,10 +58,10 @@ export async function downloadFile(download: Download): Promise<void> {
 }
 
 async function fetchInto(part: string, download: Download): Promise<void> {
-  const { ask, digest, algorithm = 'sha512', size, onProgress, freeBytes = freeBytesIn } = download
+  const { ask, digest, algorithm = 'sha512', size, onProgress, freeBytes = askFreeBytes } = download
   let done = (await stat(part).catch(() => undefined))?.size ?? 0
   if (done > (size ?? MAX_BYTES)) done = 0
-  if (size !== undefined && (await freeBytes(path.dirname(part))) < size - done) throw noSpace()
+  if (size !== undefined && ((await freeBytes(path.dirname(part))) ?? Infinity) < size - done) throw noSpace()
   let hash = done ? await hashFile(part, algorithm) : createHash(algorithm)
   let isResumed = done > 0
   const file = await open(part, done ? 'r+' : 'w', 0o600)
@@ -111,11 +112,6 @@ async function fetchInto(part: string, download: Download): Promise<void> {
     silence.abort()
     await file.close()
   }
-}
-
-async function freeBytesIn(folder: string): Promise<number> {
-  const { bavail, bsize } = await statfs(folder)
-  return bavail * bsize
 }
 
 const noSpace = (cause?: unknown) => new DownloadError('There isn’t enough free space on the disk for the update.', { cause })

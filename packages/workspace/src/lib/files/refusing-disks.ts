@@ -1,7 +1,8 @@
-import { rm, statfs, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { untilAborted, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { askFreeBytes } from '@tesselwick/shared/processes/free-bytes.ts'
 import type { DiskRefusal } from '@tesselwick/shared/refusing-disk.ts'
 import { diskRefusalOf } from './disk-refusal.ts'
 
@@ -106,8 +107,6 @@ async function tryDisk(folder: string): Promise<DiskRefusal | undefined> {
   }
 }
 
-/** Some network drives don't say how much room they have. Then only writing can tell. */
-export async function hasRoom(folder: string, bytes = 0): Promise<boolean> {
-  const { bavail, blocks, bsize } = await statfs(folder)
-  return blocks === 0 || bavail * bsize >= LEFT_FREE_BYTES + bytes
-}
+/** Whether this much can be written to a folder, as far as its disk says. */
+export const hasRoom = async (folder: string, bytes = 0): Promise<boolean> =>
+  ((await askFreeBytes(folder)) ?? Infinity) >= LEFT_FREE_BYTES + bytes

@@ -34,7 +34,7 @@ test('a disk that never answers is left out, keeps its rules, and holds nobody u
   const { rules } = layout
   const levels = [work, linked, fine].map((folder) => reachOf(rules, path.join(folder, 'a.txt'), 'read').level)
   expect(levels).toEqual(['never', 'never', 'allow'])
-  expect(folderAsk({ hostPath: work, rules, shown: String })).toMatchObject({ why: expect.stringContaining('doesn’t answer') })
+  expect(folderAsk({ hostPath: work, rules, shown: String })).toMatchObject({ why: expect.stringContaining('isn’t answering') })
   const tools = await toolFs(layout)
   symlinkSync(server, path.join(disk.work, 'server'))
   const file = path.posix.join(layout.chat.shellRoot, 'server/a.txt')

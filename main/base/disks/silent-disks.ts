@@ -6,6 +6,7 @@ import { joint } from '@tesselwick/shared/joint.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
+import { MAX_LINKS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { isOnOtherDisk, leftByDisks, personsDisks } from './mounts.ts'
 
@@ -93,9 +94,6 @@ export function silentPlaceOn(hostPath: string, disks = silentPlaces()): string 
 }
 
 type Step = { at: string; target?: string; isSilent?: boolean }
-
-/** As many links in a row as operating systems follow. */
-const MAX_LINKS = 40
 
 /**
  * The way to a path, name by name. The target of a link is walked like the path itself, including any "..". Ends at a disk that doesn't

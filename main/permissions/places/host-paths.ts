@@ -2,13 +2,10 @@ import { lstatSync, readdirSync, realpathSync, statSync, type Dirent, type Stats
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
-import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { codeOf, MAX_LINKS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { isOnSilentDisk, linkTarget, stepsTo } from '../../base/disks/silent-disks.ts'
 
 // Resolves paths on this computer, and looks up what is there.
-
-/** As many links in a row as operating systems follow. */
-const MAX_LINKS = 40
 
 /** How a system spells and compares paths. Tests use this to judge paths of another system. */
 export type PathSystem = {

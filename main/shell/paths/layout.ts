@@ -2,6 +2,7 @@ import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { MAX_LINKS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
@@ -128,9 +129,6 @@ function whereItIs(hostPath: string): string | null {
   const folder = canonicalizeThroughMissing(path.dirname(hostPath))
   return folder === null ? null : path.join(folder, path.basename(hostPath))
 }
-
-/** As many links in a row as operating systems follow. */
-const MAX_LINKS = 40
 
 /** The part of a shell path below a root, or "/" for the root itself; null outside of it. */
 export const shellPathWithin = (root: string, shellPathGiven: string): string | null =>

@@ -34,7 +34,7 @@ export class MoveTrail {
     const leaving = this.#touchingOrAbove(place).filter((number) => isLeaving(this.#moves[number], place))
     const first = since === undefined ? undefined : leaving.findLast((number) => this.#moves[number].at >= since)
     for (const number of since === undefined ? leaving : first === undefined ? [] : [first]) {
-      const end = this.#endOf(carried(place, this.#moves[number])!, number)
+      const end = this.#endOf(placeAfter(place, this.#moves[number])!, number)
       if (end !== undefined) yield end
     }
   }
@@ -44,7 +44,7 @@ export class MoveTrail {
     for (let last = after; ;) {
       const next = this.#touchingOrAbove(place).findLast((number) => number > last)
       if (next === undefined) return this.#moves[last].isTrashed ? undefined : place
-      const on = carried(place, this.#moves[next])
+      const on = placeAfter(place, this.#moves[next])
       if (on === undefined) return undefined
       place = on
       last = next
@@ -62,7 +62,7 @@ export class MoveTrail {
 }
 
 /** Where a move took a path; undefined if the path was neither moved nor in what was moved. */
-export function carried(place: string, { from, to }: Places): string | undefined {
+export function placeAfter(place: string, { from, to }: Places): string | undefined {
   const below = hostPathWithin(from, place)
   return below === null ? undefined : below === '/' ? to : path.join(to, below)
 }

@@ -3,11 +3,11 @@ import path from 'node:path'
 import { fileUrlOf, hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { isOnSilentDisk } from '../../disks/silent-disks.ts'
-import { carried, type Places } from './move-trail.ts'
+import { placeAfter, type Places } from './move-trail.ts'
 
 /** Where a stored path leads after a move, also if it leads through links. Paths that weren't concerned stay as they are. */
 export function movedPath(place: string, move: Places): string {
-  const plain = carried(place, move)
+  const plain = placeAfter(place, move)
   if (plain !== undefined) return plain
   const name = path.basename(move.from)
   for (let around = place; around !== path.dirname(around); around = path.dirname(around)) {

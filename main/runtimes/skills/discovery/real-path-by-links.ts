@@ -1,8 +1,6 @@
 import { lstat, readlink } from 'node:fs/promises'
 import path from 'node:path'
-
-/** As many links in a row as operating systems follow. */
-const MAX_LINKS = 40
+import { MAX_LINKS } from '@tesselwick/workspace/lib/files/own-file.ts'
 
 /**
  * Resolves a path link by link. Never looks into a folder, so that macOS doesn't ask the person about one. If something is missing or links

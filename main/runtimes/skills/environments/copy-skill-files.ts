@@ -1,5 +1,6 @@
 import { readlink } from 'node:fs/promises'
 import path from 'node:path'
+import { MAX_LINKS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
 import { chatNativeReach } from '../../../shell/paths/session-layout.ts'
@@ -48,8 +49,6 @@ for (const [at, target] of links) {
   }
 }
 `
-
-const MAX_LINKS = 40
 
 /**
  * Decides what to copy. A link is kept only if it leads to a part of the skill without leaving it. This way two skills with the same files

@@ -18,7 +18,7 @@ import { lstat, open, readlink, realpath, type FileHandle } from 'node:fs/promis
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { refuseMounted } from './mount-table.ts'
-import { codeOf, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCode } from './own-file.ts'
+import { codeOf, MAX_LINKS, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCode } from './own-file.ts'
 
 // Opens paths safely in folders where an agent's programs can write too. Between checking a path and using it, such a program could replace
 // a folder in it by a link. So the folder is opened first, its real location is checked, and all reading, writing and moving then happens
@@ -63,8 +63,6 @@ const OPEN_FOLDERS = hasOpenFolders ? `/proc/${readlinkSync('/proc/self')}/fd` :
 /** Opens a folder just to access its entries, which doesn't require permission to list it. Node.js has no constant for this flag. */
 const O_PATH = 0o10000000
 const FOLDER_FLAGS = O_PATH | constants.O_DIRECTORY
-
-const MAX_LINKS = 40
 
 /** Holds the folder to which a path leads, following links. */
 export const holdFolder = async (folder: string): Promise<HeldFolder> => holdFound(await realpath(folder))

@@ -7,6 +7,9 @@ export const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
 export const NO_WAIT = constants.O_NONBLOCK ?? 0
 export const READ_FLAGS = constants.O_RDONLY | NO_WAIT
 
+/** As many links in a row as operating systems follow. */
+export const MAX_LINKS = 40
+
 /** Opens a file for reading. Throws if the path leads to anything but a regular file, or if the file is larger than `mostBytes`. */
 export async function openToRead(file: string, flags: number = READ_FLAGS, mostBytes = Infinity): Promise<FileHandle> {
   const handle = await open(file, flags)

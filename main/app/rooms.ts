@@ -116,6 +116,7 @@ export const ROOMS = [
     ...servicesForPages,
     browserDir: getBrowserSessionDir,
     desktop: runningDesktop,
+    groupOfTab: keptState.keptTabGroupOf,
     partition: pagePartition,
     spelling,
     viewRule: appViewRule,

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -25,6 +26,7 @@ import { createCaptureProcedures } from './capture/procedures.ts'
 import { moveSiteCaptures, openSiteCaptures, type SiteCaptureStore } from './capture/site-captures.ts'
 import { systemRefusal } from './capture/system-refusal.ts'
 import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
+import { createKeptEntries } from './entries/kept-entries.ts'
 import { createAskForDownloads } from './downloads/ask-for-downloads.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
 import { createDownloadList, getDownloadsStore, type DownloadList, type DownloadOrigin } from './downloads/download-list.ts'
@@ -48,6 +50,8 @@ export type PageRoomServices = Pick<AskToOpenServices, 'ask'> &
     /** Where this computer stores the workspace's browser data. */
     browserDir: () => string
     desktop: () => Pick<Desktop, 'capabilities' | 'windows'> | undefined
+    /** The chat, or other group, beside which a tab is kept. */
+    groupOfTab: (tabId: string) => string | undefined
     /** The partition that holds the pages' cookies and storage. */
     partition: () => string
     viewRule: () => ViewRule
@@ -62,7 +66,7 @@ function tellDownloadEnd({ filename, isDiskFull, path, state }: DownloadRecord, 
 }
 
 /** What pages need apart from being shown: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps and menus. */
-export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu, spelling, viewRule }: PageRoomServices) {
+export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partition, showMenu, spelling, viewRule }: PageRoomServices) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
   const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))
@@ -85,6 +89,13 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     changed: () => publisher.publish('browser.captures-changed', null),
     logger: log,
   })
+  const entries = createKeptEntries({
+    folder: () => path.join(browserDir(), 'page-entries'),
+    isKeptTab: (targetId) => groupOfTab(targetId) !== undefined,
+    logger: log,
+  })
+  /** Whatever is private ends with the run. */
+  const keepsEntries = () => partition().startsWith('persist:')
   const storeIcon = async () => null
   const programs = createSystemPrograms({ environment: process.env, platform: process.platform, run: runProgram, storeIcon })
 
@@ -143,6 +154,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
     askForDownloads.forgetAnswers()
     externalAppLinks().set('allowed', [])
     getSiteCaptures().set('sites', {})
+    void entries.forgetAll()
   }
   async function retry(address: string, targetId: string) {
     const guest = guests.contentsOf(targetId)
@@ -209,6 +221,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
       letPagesCopy(pages)
       links.watchSession(pages)
       captures.listenForPageCapture(pages)
+      if (keepsEntries()) entries.watchSession(pages)
     },
     leaving: () => [{ name: 'downloads', withinMs: 500, run: () => downloads?.loseTransfers() }],
     eachPage: [
@@ -219,6 +232,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, partition, showMenu
         captures.watchGuest(bound)
         menus.watchGuest(guest)
       },
+      (bound) => (keepsEntries() ? entries.watchGuest(bound) : undefined),
     ],
   } satisfies Room
 }

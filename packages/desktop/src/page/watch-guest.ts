@@ -16,6 +16,8 @@ type GuestWatch = {
   isInTheirText(): boolean
   /** Whether a service worker answers requests for this site's pages. Nobody can hold those up. */
   hasWorker(): boolean
+  /** Call after the app has filled in again what the person entered before. */
+  noteRestored(field: HTMLElement): void
 }
 
 /** `localHost` ends the names of the hosts from which files of this computer are loaded. */
@@ -55,6 +57,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
       return at !== null && (isTop || document.hasFocus()) && theirs.has(at) && textIn(at).trim() !== ''
     },
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),
+    noteRestored: (field) => noteEntry(field, 'typed'),
   }
   Object.assign(globalThis, { tesselwickGuest: watch })
 

@@ -87,7 +87,7 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['fi
   const id = idIn(was)
   const own = files.at(real, id, was)
   if (own) {
-    files.reopened(real, own)
+    files.reopened(real, own, stampOf(was))
     return own.copying && { copying: own.copying }
   }
   const links = linksOf(sandbox, id)

@@ -13,8 +13,9 @@ export type OwnFile = {
   call: string
   /** How it was left when it was last seen closed. Whoever has written there since is somebody else. */
   left?: string
-  /** When a program was last let go on to open it. It may still be on its way to do so. */
+  /** When a program was last let go on to open it, and what it was like. The program may still be on its way to do so. */
   opened?: number
+  found?: string
   /** What it was like before it was changed. */
   before?: { stamp: string; original: Original } | undefined
   /** Where the report waits for whose sake the original is still being copied. */
@@ -36,7 +37,7 @@ export class OwnFiles {
   }
 
   changed(place: string, { before, call, id }: Pick<OwnFile, 'before' | 'call' | 'id'>): OwnFile {
-    return this.put(place, { isMade: false, id, call, before })
+    return this.put(place, { isMade: false, id, call, before, ...(before && { found: before.stamp }) })
   }
 
   /** The file at a place, if it is the program's and nobody else has written to it since. */
@@ -49,8 +50,9 @@ export class OwnFiles {
   }
 
   /** The program opens one of its files again. */
-  reopened(place: string, file: OwnFile): void {
+  reopened(place: string, file: OwnFile, stamp: string): void {
     delete file.left
+    file.found = stamp
     file.opened = Date.now()
     this.open.set(file, place)
   }

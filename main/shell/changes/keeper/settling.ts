@@ -29,18 +29,19 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
       write()
       yield
     }
-    if (file.copying) continue
+    const mayCome = (file.opened ?? 0) > settled
+    if (file.copying || (mayCome && file.left !== undefined)) continue
     const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
     const id = is && idIn(is)
-    const mayCome = (file.opened ?? 0) > settled
     if (!is?.isFile() || id === undefined || (file.id !== undefined && file.id !== id)) {
       if (!mayCome) files.removed(place)
       continue
     }
     if (open.has(`${is.dev} ${is.ino}`)) continue
     const stamp = stampOf(is)
-    const isOthers = file.left !== undefined && file.left !== stamp && !mayCome
-    if (file.left !== stamp && !isOthers) {
+    if (mayCome && file.found === stamp) continue
+    // What has changed since it was closed is somebody else's.
+    if (file.left === undefined) {
       const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }
       const ofCall = left.get(file.call)
       if (ofCall) ofCall.push(what)

@@ -46,3 +46,14 @@ export async function startWatched(journal: string, start: ChildStart): Promise<
   starter.postMessage({ id, journal, start } satisfies StartAsked)
   return { pid: await program.pid.promise, stands: program.stands.promise, ended: program.ended.promise }
 }
+
+/** Resolves once everything is noted that the ended programs of a journal have left. */
+export async function untilNoted(journal: string): Promise<void> {
+  if (!starter) return
+  const id = count++
+  const pid = Promise.withResolvers<number | undefined>()
+  waiting.set(id, { pid, stands: Promise.withResolvers(), ended: Promise.withResolvers() })
+  starter.postMessage({ id, journal } satisfies StartAsked)
+  await pid.promise
+  waiting.delete(id)
+}

@@ -13,7 +13,8 @@ import { reportingFilter } from './reported-calls.ts'
 export type StarterGiven = { asked: number; told: number }
 export type StarterReady = { listener: number } | { failed: string }
 
-export type StartAsked = { id: number; journal: string; start: ChildStart }
+/** Without `start`, only asks to be told when everything is noted that programs of the journal have left. */
+export type StartAsked = { id: number; journal: string; start?: ChildStart }
 export type StartTold = { id: number } & ({ pid: number | undefined } | { stands: boolean } | { ended: ChildEnd })
 
 /** What the keeper notes after a program has ended takes a few milliseconds. Nobody waits for ever if it can't. */
@@ -59,6 +60,10 @@ function serve(port: MessagePort) {
       // Without a keeper, this thread would wait for ever.
       isKept ||= await noted('none')
       if (!isKept) throw new Error('No keeper answers')
+      if (!start) {
+        await noted(journal)
+        return post({ id, pid: undefined })
+      }
       const { ended, pid, stands } = startChild(start)
       post({ id, pid })
       void stands.then((whether) => post({ id, stands: whether }))

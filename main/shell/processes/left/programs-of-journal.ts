@@ -1,6 +1,7 @@
 import { readFile, readlink } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { entriesAt } from '../../../permissions/places/host-paths.ts'
+import { untilNoted } from '../../changes/start-watched.ts'
 import { isLauncher, processExists } from '../signals.ts'
 import { firstOnes } from './left-of-session.ts'
 import { readMarkedPrograms } from './marked-programs.ts'
@@ -36,11 +37,12 @@ export async function programsOf(journal: string): Promise<JournalProgram[]> {
 
 const LOOK_MS = 300
 
-/** Resolves once none of them runs any more. */
+/** Resolves once none of them runs any more, and all that they have changed is noted. */
 export async function programsEnded(journal: string, signal?: AbortSignal): Promise<void> {
   for (let running = await programsOf(journal); running.length; running = await programsOf(journal)) {
     while (running.some(({ pid }) => processExists(pid))) await sleep(LOOK_MS, undefined, { ref: false, ...(signal && { signal }) })
   }
+  await untilNoted(journal)
 }
 
 /** The numbers of all sockets to which others can connect over the network, as the system lists them. */

@@ -1,5 +1,5 @@
 /** What was entered in a field of a page, and what it held before. */
-export type FieldEntry = { field: string; before: string; value: string }
+type FieldEntry = { field: string; before: string; value: string }
 /** Page to main process, whenever it has changed. The main process sends the entries back once the page has been restored. */
 export type PageEntries = { address: string; entries: FieldEntry[] }
 type EntriesChannel = { send(entries: PageEntries): void; onMessage(listener: (entries: unknown) => void): void }

@@ -3,7 +3,7 @@ import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { Draft, DraftContext, DraftPath } from '../../../src/shared/drafts.ts'
 import { contextEntryOf, contextLineOf } from '../../draft-files/context-lines.ts'
-import type { DraftFile } from '../../draft-files/draft-file.ts'
+import { renderDraftFile, type DraftFile } from '../../draft-files/draft-file.ts'
 
 // Converts drafts between the form that windows use and the form in their files.
 
@@ -107,3 +107,8 @@ export function withFolderOf(held: Draft, read: Draft): Draft {
 /** Whether a draft contains nothing that anybody would miss. */
 export const isEmptyDraft = ({ words, context, project, send, sending }: DraftFile): boolean =>
   !words.trim() && !context && project === undefined && send === undefined && sending === undefined
+
+/** What a draft's file says of the draft, without what other programs store there. */
+export const textOf = ({ others: _others, ...form }: DraftFile): string => renderDraftFile(form)
+/** Changes whenever something in the draft's folder does. */
+export const folderKeyOf = (items: readonly DraftPath[]): string => JSON.stringify(items)

@@ -1,8 +1,8 @@
-import type { Logger } from '@tesselwick/shared/logger.ts'
-import type { Draft } from '../../../src/shared/drafts.ts'
-import { formerVersion, type FormerVersion } from './draft-record.ts'
-import type { DraftRecords } from './draft-records.ts'
-import type { createPastedData } from './pasted-data.ts'
+import type { Draft } from '../../../../src/shared/drafts.ts'
+import { formerVersion, hasNewWords, withoutDraft, type FormerVersion } from '../draft-record.ts'
+import type { DraftIntake } from './read-draft.ts'
+import type { DraftServices, Exclusively } from './services.ts'
+import type { DraftWriter } from './write-drafts.ts'
 
 /** Keeps what a disk refuses until it takes it. */
 export type Refuge = {
@@ -11,20 +11,14 @@ export type Refuge = {
   drop: (id: string) => void
 }
 
-type RefusedDraftsServices = {
-  exclusively: (change: () => Promise<void>) => Promise<void>
-  logger: Pick<Logger, 'error'>
-  pasted: ReturnType<typeof createPastedData>
-  records: DraftRecords
-  refuge: Refuge | undefined
-  retryAfterMs: number
-  rootDir: string
-  writeAgain: (id: string) => Promise<void>
-}
+type Parts = Pick<DraftIntake, 'refresh'> & Pick<DraftWriter, 'write'> & { exclusively: Exclusively }
+
+export type RefusedDrafts = ReturnType<typeof followRefusedDrafts>
 
 /** Looks after the drafts that their disk didn't accept: the refuge keeps them, and they are tried again until they are written. */
-export function followRefusedDrafts(services: RefusedDraftsServices) {
-  const { exclusively, logger, pasted, records, refuge, retryAfterMs, rootDir, writeAgain } = services
+export function followRefusedDrafts(services: DraftServices, { exclusively, refresh, write }: Parts) {
+  const { disk, isDiskThere, isThere, logger, pasted, reader, records, refuge, retryAfterMs, rootDir } = services
+  const { put, recordOf } = records
   /** The unwritten drafts that the refuge has, as it has them. */
   const inRefuge = new Map<string, Draft>()
   let retry: NodeJS.Timeout | undefined
@@ -37,6 +31,22 @@ export function followRefusedDrafts(services: RefusedDraftsServices) {
     })
     const isAllPasted = await pasted.flush()
     return !isAllPasted || records.all().some(({ isUnwritten }) => isUnwritten)
+  }
+
+  /**
+   * Writes what the disk refused before. Meanwhile, the draft may have been changed or sent on another computer. Then only words that were
+   * written here since are still to come.
+   */
+  async function writeAgain(id: string): Promise<void> {
+    if (disk.isSilent()) return retryLater()
+    const record = recordOf(id)
+    const { onDisk: known, shown: draft } = record
+    if (draft && known?.text && (await isDiskThere()) && !(await isThere(known.file)) && !(await reader.filesOf(id)).length) {
+      if (!hasNewWords(draft, known)) return put(withoutDraft(record))
+      put({ ...record, onDisk: undefined, shown: { ...draft, ...(draft.chatId && { mayBeSent: true }) } })
+    }
+    await refresh(id)
+    await write(id)
   }
 
   function retryLater() {
@@ -52,6 +62,7 @@ export function followRefusedDrafts(services: RefusedDraftsServices) {
   return {
     hasUnsaved,
     retryLater,
+    writeAgain,
     /** Brings the refuge up to date after a change. */
     async settle() {
       for (const { id, isUnwritten, onDisk: known, shown: draft } of refuge ? records.all() : []) {

@@ -112,8 +112,8 @@ export function reportCalls(filter: Buffer): number {
   throw failure('seccomp')
 }
 
-/** The sizes of a report and of its answer, in bytes. */
-export const [REPORT_BYTES, ANSWER_BYTES] = [80, 24]
+export const REPORT_BYTES = 80
+const ANSWER_BYTES = 24
 const [RECEIVE, SEND, SET_FLAGS] = [0xc0502100n, 0xc0182101n, 0x40082104n]
 const GOES_ON = 1
 

@@ -33,7 +33,7 @@ export type OwnChanges = {
 }
 
 /** What is to be overwritten couldn't be kept. The message gives the reason, to be completed by whoever knows what was asked for. */
-export class NotKeptError extends Error {
+class NotKeptError extends Error {
   override readonly name = 'NotKeptError'
   constructor(lost: Lost) {
     super(REASONS[lost])

@@ -65,7 +65,6 @@ export async function cutHistory({ messages, summarize, ...given }: Cutting): Pr
   // Skip replies that failed before they said anything. The step before them can be continued.
   const history = given.history.slice(0, given.history.findLastIndex((message) => !saidNothing(message)) + 1)
   const newest = history.at(-1)
-  const whole = requestTokens(messages)
   const verdict = await verdictOn(given, async () => {
     if (!newest || newest.id === boundary?.id) return undefined
     const left = withCarriedResultsCapped({
@@ -73,13 +72,13 @@ export async function cutHistory({ messages, summarize, ...given }: Cutting): Pr
       modelMessages: await convert(keptAfterCut(history, newest.id, usableTokens)),
       usableTokens,
     })
-    return size - (whole - requestTokens(left))
+    return size - (requestTokens(messages) - requestTokens(left))
   })
   if (verdict === 'too-long') throw new TooLongError('The request is too long for the model, and nothing more can be left out of it.')
   if (verdict === 'send' || !newest || !summarize) return false
 
   // Leave room for the rest of the request, such as the tools.
-  const room = roomFor(given) - Math.max(0, size - whole)
+  const room = roomFor(given) - Math.max(0, size - requestTokens(messages))
   // If a cut couldn't be written last time, its summary is still there and needn't be paid for again.
   const summary = rolloverSummaryIn(newest) ?? (await summaryOf({ ...given, messages, room, summarize }))
   if (signal.aborted) return false

@@ -5,7 +5,7 @@ import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import { mkdirSync, readdir, rm, writeFileSync } from '../../base/files/own-data.ts'
+import { mkdirSync, rm, writeFileSync } from '../../base/files/own-data.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
@@ -95,10 +95,6 @@ export const endJournal = (sessionId: SessionId): void => void running.delete(se
 
 /** The journal of a session's running turn. Only the main thread knows it: pass it on as `changes` of the call (`call-context.ts`). */
 export const journalOf = (sessionId: SessionId): string | undefined => running.get(sessionId)
-
-/** The names of all journals: those of running turns, and of earlier ones that were cut off or whose programs went on. */
-export const journals = async (): Promise<string[]> =>
-  (await readdir(journalsDir()).catch(() => [])).flatMap((name) => (name.endsWith('.jsonl') ? [name.slice(0, -'.jsonl'.length)] : []))
 
 /** Adds what the app itself changes for a call, right before it does. Throws if the disk takes nothing. */
 export function noteChange(journal: string, call: string, what: What): void {

@@ -44,14 +44,8 @@ export type DraftServices = ReturnType<typeof createDraftServices>
 
 /** What all parts of a draft store use: where the drafts are, what is known of them, and what reads and writes their files. */
 export function createDraftServices(options: DraftStoreOptions) {
-  const given = {
-    keepProjectId: () => {},
-    lateAfterMs: LATE_AFTER_MS,
-    loneAfterMs: LONE_AFTER_MS,
-    retryAfterMs: RETRY_AFTER_MS,
-    ...options,
-  }
-  const { device, logger, onChange, rootDir } = given
+  const { keepProjectId = () => {}, lateAfterMs = LATE_AFTER_MS, loneAfterMs = LONE_AFTER_MS, retryAfterMs = RETRY_AFTER_MS } = options
+  const { device, logger, onChange, rootDir } = options
   const { dataDir, devicesDir } = workspaceLayout(rootDir)
   const disk = createDraftDisk(dataDir, options.doWork)
   const draftPlace: DraftPlace = { root: rootDir, device }
@@ -59,12 +53,16 @@ export function createDraftServices(options: DraftStoreOptions) {
   let changes = 0
 
   return {
-    ...given,
+    ...options,
     dataDir,
     devicesDir,
     disk,
     draftPlace,
     isThere,
+    keepProjectId,
+    lateAfterMs,
+    loneAfterMs,
+    retryAfterMs,
     /** If the disk was unplugged, drafts are kept, because their files will come back with it. */
     isDiskThere: () => isThere(dataDir).catch(() => false),
     /** Numbers the changes, so that a reading knows which drafts have changed since it began. */

@@ -2,8 +2,6 @@ import type { DraftBatch, DraftsSnapshot } from '../../../src/shared/drafts.ts'
 import { acknowledge, type Acks } from '../../../src/shared/op-batches.ts'
 import { newRecord, type DraftRecord } from './draft-record.ts'
 
-export type DraftRecords = ReturnType<typeof createDraftRecords>
-
 /** What is known of a workspace's drafts, and what windows are told of it. */
 export function createDraftRecords(onChange: (snapshot: DraftsSnapshot) => void) {
   const records = new Map<string, DraftRecord>()

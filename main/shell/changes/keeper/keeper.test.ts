@@ -1,4 +1,4 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
@@ -168,4 +168,21 @@ test.runIf(isLinux)('a command goes on after the app and its keeper were killed,
   await expect.poll(() => keepersOf(machineDir)).toEqual([])
   const journal = readFileSync(path.join(machineDir, 'changes/journals/ses_1-a.jsonl'), 'utf8')
   expect([journal.split('"made"').length, journal.split('"left"').length, journal.includes('"missed"')]).toEqual([101, 101, false])
+})
+
+test('what is removed from a stick is kept, and the stick can be ejected right after the command', { tags: 'as-root' }, async () => {
+  const { disk, noted, place, run } = await createWatchedChat()
+  mkdirSync(place('stick'))
+  execFileSync('mount', ['-t', 'tmpfs', 'none', place('stick')])
+  onTestFinished(() => void spawnSync('umount', ['-l', place('stick')], { stdio: 'ignore' }))
+  writeFileSync(place('stick/film'), 'x'.repeat(3_000_000))
+  writeFileSync(place('stick/note'), 'note')
+  expect(await run('cd stick && rm film note && echo > new')).toEqual({ exitCode: 0, said: '' })
+  execFileSync('umount', [place('stick')])
+  const words = inWords(await noted(), disk.work)
+  expect(words.map((each) => each.slice(0, 30))).toEqual([
+    `removed stick/film: ${'x'.repeat(10)}`,
+    'removed stick/note: note',
+    'made stick/new',
+  ])
 })

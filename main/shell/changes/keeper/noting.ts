@@ -30,6 +30,8 @@ export type Waits = SlowCopy | { copying: NonNullable<OwnFile['copying']> }
 
 /** What is only written to in parts, such as a database, may be larger than what can be copied while a program waits. */
 const DATABASE_WITHIN_MS = 2000
+/** What is removed from another disk has to be copied, which takes long from a slow stick. */
+const REMOVED_WITHIN_MS = 30_000
 /** A flag of `unlinkat`. */
 const REMOVES_FOLDER = 0x200
 /** Flags of `renameat2`. */
@@ -155,7 +157,7 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   }
   const kept = link === undefined ? copyNow(sandbox, found) : { copy: link }
   const what: What = { removed: real, original: withKept(original, kept) }
-  if (!kept) return { held, copy: originals.free(name), links: [], was, what, withinMs: Infinity }
+  if (!kept) return { held, copy: originals.free(name), links: [], was, what, withinMs: REMOVED_WITHIN_MS }
   note(sandbox, what)
   return undefined
 }

@@ -24,8 +24,8 @@ export type OwnChanges = {
   leaves: (place: Place) => void
   /** A folder, a link or a further name of a file is created. */
   makes: (place: Place) => Promise<void>
-  /** A single file, link or empty folder is removed. */
-  removes: (place: Place) => Promise<void>
+  /** A single file, link or empty folder is removed. With `isEmptied`, the folder will be empty: what is in it has been noted. */
+  removes: (place: Place, isEmptied?: boolean) => Promise<void>
   /** Also notes what is replaced at the new place. */
   moves: (from: Place, to: Place) => Promise<void>
   /** Permissions change. */
@@ -78,9 +78,9 @@ function changesOf(journal: string, call: string): OwnChanges {
   const { left, originals } = stateOf(journal)
   const note = (what: What) => noteChange(journal, call, what)
 
-  async function removes(place: Place) {
+  async function removes(place: Place, isEmptied = false) {
     const was = look(place)
-    if (!was || !isWorthKeeping(place.real) || (was.isDirectory() && !isEmpty(place))) return
+    if (!was || !isWorthKeeping(place.real) || (was.isDirectory() && !isEmptied && !isEmpty(place))) return
     const original: Original = statsOf(was)
     if (was.isFile()) {
       // With another name elsewhere, it could still be written to.

@@ -64,7 +64,7 @@ export function programSearchPath({
   virtualEnv?: string | undefined
 }): string {
   const folders = [
-    ...agentPrograms(currentCall().changes?.isReported ?? false),
+    ...agentPrograms(currentCall().changes?.isReported ?? true),
     ...foldersAdded(exportedPath),
     ...pythonFolders(virtualEnv),
     runtimeLayout(getWorkspaceConfig().runtimeDir).bin,

@@ -56,7 +56,7 @@ async function removed(place: Place, changes: OwnChanges): Promise<void> {
     using held = holdChild(place)
     for (const name of await readdir(held)) await removed(placeInHeldFolder(held, name), changes)
   }
-  await changes.removes(place)
+  await changes.removes(place, true)
 }
 
 /** These replace nothing, or keep a copy of it. */

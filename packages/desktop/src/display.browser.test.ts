@@ -20,7 +20,8 @@ beforeAll(async () => {
   display = await startDisplay()
   process.env.DISPLAY = display.name
   delete process.env.WAYLAND_DISPLAY
-  home = await createTestHome()
+  // The first guest element makes a page keep keys.
+  home = await createTestHome(`createGuestElement({ id: 'none', partition: 'test' }); own.focus()`)
   desktop = await startTestDesktop(home, { headless: false })
 })
 afterAll(async () => {
@@ -67,6 +68,24 @@ test('a window that the person closes can be kept open until the work in it is d
   display.xdo('key', 'alt+F4')
   await closed
   expect(desktop.windows.list()).not.toContain(window)
+})
+
+test('what the person types while a window opens by a shortcut is in that window', async () => {
+  const before = await openWindow(desktop, { bounds })
+  const field = (window: AppWindow) => window.run('own.value')
+  await before.run(`own.value = ''; own.focus()`)
+  display.xdo('type', '--delay', '20', 'half')
+  await vi.waitFor(async () => expect(await field(before)).toBe('half'))
+  const opened = Promise.withResolvers<AppWindow>()
+  await before.run('tesselwickKeys.awaitAnswer()')
+  void before.answerChord(async () => {
+    opened.resolve(await openWindow(desktop, { bounds }))
+  })
+  display.xdo('type', '--delay', '40', 'we sail at ten and come back by six')
+  const window = await opened.promise
+  await vi.waitFor(async () => expect(await field(window)).toBe('we sail at ten and come back by six'))
+  expect(await field(before)).toBe('half')
+  for (const each of [window, before]) await each.close()
 })
 
 test('the person can type in a guest, and the browser’s shortcuts reach the app instead of closing its window', async () => {

@@ -205,17 +205,19 @@ export async function answerChord(window: OwnWindow, answer: () => Promise<void>
 export async function leadOver(from: OwnWindow, to: OwnWindow): Promise<void> {
   const [theirs, next] = [keyboardOf(from), keyboardOf(to)]
   for (const each of [theirs, next]) each.chords += 1
-  const hold = () => inWindow(from, 'hold')
-  const held = hold()
+  const holders = [from]
+  const hold = () => holders.map((window) => inWindow(window, 'hold'))
+  const [held] = hold()
   const holding = setInterval(hold, HELD_ANEW_MS)
   await withinTimeout(to.run(DRAWN), DRAWN_WITHIN_MS)
-  await inWindow(to, 'hold')
+  holders.push(to)
+  await Promise.all(hold())
   await to.focus().catch(() => {}) // The window has closed.
-  clearInterval(holding)
   const guest = guestOf(theirs, (await held).guest)
   if (guest) await settle(guest)
   next.kept.push(...theirs.kept.splice(0))
   for (let keys: HeldKey[] | undefined; (keys = (await inWindow(from, 'take', 0)).keys)?.length;) next.kept.push(...keys)
+  clearInterval(holding)
   for (const each of [theirs, next]) each.chords -= 1
   await Promise.all([passOnKeys(from), passOnKeys(to)])
 }

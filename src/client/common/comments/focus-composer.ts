@@ -1,10 +1,10 @@
 import { getDefaultStore } from 'jotai'
-import { focusComposerWhenDrawn } from '../../kit/keyboard-focus/keyboard-hold.ts'
+import { focusComposerWhenDrawn, holdUntilFocused } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { composeGroupsAtom } from '../tabs/compose-state.ts'
 
 /**
  * Focuses a conversation's composer, with the caret at the end. Uses the conversation's small window if it has one, otherwise the screen in
- * front.
+ * front. What the person types until then goes there too.
  */
 export function focusComposerAtEnd(group?: string): void {
   const isSmall = group !== undefined && getDefaultStore().get(composeGroupsAtom).has(group)
@@ -14,5 +14,6 @@ export function focusComposerAtEnd(group?: string): void {
     selection?.selectAllChildren(words)
     selection?.collapseToEnd()
   }
+  holdUntilFocused()
   focusComposerWhenDrawn({ onFocused, ...(isSmall && { screen: `[data-compose-window="${group}"]` }) })
 }

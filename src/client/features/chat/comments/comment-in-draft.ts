@@ -2,7 +2,7 @@ import { deepEqual } from '@tesselwick/shared/deep-equal.ts'
 import type { createStore } from 'jotai'
 import type { DraftContext } from '../../../../shared/drafts.ts'
 import { draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
-import { draftGroupOf, draftOfGroup } from '../../../../shared/tab-groups.ts'
+import { draftOfGroup } from '../../../../shared/tab-groups.ts'
 import { draftsAtom } from '../../../common/base/drafts.ts'
 import type { AppTabs } from '../../../common/tabs/app-tabs/app-tabs.ts'
 import { appTabsAtom } from '../../../common/tabs/app-tabs/app-tabs-atom.ts'
@@ -48,10 +48,7 @@ export function moveAsksToDraft(askIds: readonly string[], { store, strip }: Nei
   else focusComposerAtEnd()
 }
 
-function bringUp(draftId: string, { store, strip }: Neighbours): void {
-  popOut({ kind: 'draft', draftId }, { store, strip })
-  focusComposerAtEnd(draftGroupOf(draftId))
-}
+const bringUp = (draftId: string, { store, strip }: Neighbours) => popOut({ kind: 'draft', draftId }, { store, strip })
 
 const draftsInSmallWindows = ({ get }: Store) =>
   get(composeAtom).flatMap((entry) => (entry.kind === 'draft' ? (get(draftsAtom).find(({ id }) => id === entry.draftId) ?? []) : []))

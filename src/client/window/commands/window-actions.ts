@@ -53,7 +53,8 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     stepArea,
     stopReply: stopReplyForKeyboard,
     toggleCommandMenu: () => toggleCommandMenu(store),
-    find: openFindForKeyboard,
+    // A screen without a search of its own has the window's, so that the words aren't typed into a message.
+    find: () => openFindForKeyboard() || isWindowHeld(store) || toggleCommandMenu(store),
     findAgain: findAgainForKeyboard,
     openSettings() {
       holdForDialog()

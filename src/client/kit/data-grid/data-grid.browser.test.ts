@@ -236,6 +236,14 @@ test('words typed fast below a table, also a sorted or filtered one, each get th
   expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4, l 0, m 0`)
 })
 
+test('in a table that was just opened, the key for the end leads to the end', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.getByRole('grid').focus()
+  await page.keyboard.press('Control+End')
+  const last = (await texts(page, 0)).length - 1
+  await expect.poll(() => page.getByRole('grid').getAttribute('aria-activedescendant')).toMatch(new RegExp(`^cell-${last}-`))
+})
+
 test('a column can be sorted and renamed with only the keyboard', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.keyboard.press('Tab')

@@ -53,9 +53,10 @@ export function movedSelection(
 ) {
   const target = targetOf(key, isCommand, selection?.focus ?? { row: 0, column: 0 }, { ...shown, lastRow })
   if (!target) return undefined
-  if (!selection) return only({ row: 0, column: 0 })
+  // In a table that was just opened, the first arrow leads to the first cell.
+  if (!selection && key.startsWith('Arrow')) return only({ row: 0, column: 0 })
   const focus = clampPosition(target, shown)
-  return shiftKey ? { anchor: selection.anchor, focus } : only(focus)
+  return shiftKey && selection ? { anchor: selection.anchor, focus } : only(focus)
 }
 
 function targetOf(

@@ -1,5 +1,7 @@
 import { useEffect } from 'react'
 import { flashJumpTarget } from '../../kit/tools/hash-links.ts'
+import { isTypingTarget } from '../../kit/tools/is-typing-target.ts'
+import { guardQuestion } from '../../kit/tools/question-guard.ts'
 
 /** The attribute by which links and searches find a row of Settings, to be spread onto the row's outermost element. */
 export const settingAnchor = (id: string) => ({ 'data-setting': id })
@@ -19,6 +21,7 @@ export function useFlashSetting(content: HTMLElement | null, jump: SettingJump |
     if (!content || !jump?.mark) return undefined
     const began = performance.now()
     let frame = 0
+    let release: (() => void) | undefined
     const look = () => {
       const row = content.querySelector<HTMLElement>(`[data-setting="${CSS.escape(jump.mark)}"]`)
       if (row) {
@@ -26,11 +29,18 @@ export function useFlashSetting(content: HTMLElement | null, jump: SettingJump |
         row.scrollIntoView({ behavior, block: 'center' })
         flashJumpTarget(row)
         // The row may have opened a form that already has the focus.
-        if (jump.takesKeyboard && !content.contains(document.activeElement)) firstControl(row)?.focus({ preventScroll: true })
+        if (!jump.takesKeyboard || content.contains(document.activeElement)) return
+        const control = firstControl(row)
+        control?.focus({ preventScroll: true })
+        // Whoever types on hasn't seen what a space would switch.
+        if (!isTypingTarget(control)) release = guardQuestion(row)
       } else if (performance.now() - began < FLASH_WAIT_MS) frame = requestAnimationFrame(look)
     }
     look()
-    return () => cancelAnimationFrame(frame)
+    return () => {
+      cancelAnimationFrame(frame)
+      release?.()
+    }
   }, [content, jump])
 }
 

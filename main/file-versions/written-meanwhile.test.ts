@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync,
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
@@ -60,8 +61,9 @@ const textIn = (place: string): string =>
     .map((entry) => readFileSync(path.join(entry.parentPath, entry.name), 'utf8'))
     .join('\n')
 
-/** What can come back: what is in the trash and in the store. */
-const kept = () => [path.join(turns.root, 'data'), changesDir()].map((place) => (existsSync(place) ? textIn(place) : '')).join()
+/** What can come back: what is in the trash, in the store and among the chat's versions. */
+const kept = () =>
+  [path.join(turns.root, 'data'), changesDir(), workDir(turns.chatId)].map((place) => (existsSync(place) ? textIn(place) : '')).join()
 
 /** Runs one turn with a call for each command. Before each of them, somebody else can act. */
 async function turn(commands: readonly string[], { from = folder, others }: { from?: string; others?: (step: number) => void } = {}) {

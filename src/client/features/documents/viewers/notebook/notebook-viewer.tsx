@@ -42,7 +42,7 @@ function NotebookDocument({ notebook }: { notebook: KeyedNotebook }) {
       {cells.length ? (
         <div
           aria-label="Cells"
-          className="@container min-h-0 flex-1 overflow-y-auto outline-none focus-visible:outline-3 focus-visible:-outline-offset-3 focus-visible:outline-ring/50"
+          className="@container min-h-0 flex-1 overflow-y-auto outline-none select-text focus-visible:outline-3 focus-visible:-outline-offset-3 focus-visible:outline-ring/50"
           {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}
           ref={setScroller}
           role="region"

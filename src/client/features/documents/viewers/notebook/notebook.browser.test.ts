@@ -134,3 +134,12 @@ test('in a narrow notebook, the counters leave their space to the cells', async 
   await page.setViewportSize({ height: 600, width: 500 })
   await expect.poll(() => page.getByText('In [1]:').isVisible()).toBe(false)
 })
+
+test('code, its output and notes can be selected', async () => {
+  const { page, write } = await openNotebook()
+  await write([markdown('Six cellos'), code('print(6)', prints('six basses'))])
+  for (const words of ['Six cellos', 'print(6)', 'six basses']) {
+    await cells(page).getByText(words).click({ clickCount: 3 })
+    expect(await page.evaluate(() => getSelection()?.toString().trim())).toBe(words)
+  }
+})

@@ -14,7 +14,8 @@ export function Notebook() {
   Object.assign(window, { openNotebook: (next: string) => flushSync(() => setUrl(next)) })
   return (
     <QueryClientProvider client={queries}>
-      <div className="absolute inset-0 bg-background text-sm" data-find-surface="">
+      {/* Like a window, where only what is written can be selected. */}
+      <div className="absolute inset-0 bg-background text-sm select-none" data-find-surface="">
         {url && (
           <ViewerSurface fallback={<p>Not shown</p>} resetKey={url}>
             <NotebookViewer url={url} />

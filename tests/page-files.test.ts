@@ -116,7 +116,7 @@ test('whoever edits one page after the other writes into the one that they have 
     await clickInPage(window)
     await window.keyboard.press('End')
     await window.keyboard.type(` and ${word}`)
-    await expect.poll(() => readFile(file, 'utf8'), { timeout: 10_000 }).toBe(page(word, ` and ${word}`))
+    await expect.poll(() => readFile(file, 'utf8')).toBe(page(word, ` and ${word}`))
     if (at < 3) await edit.click()
     await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
   }

@@ -22,7 +22,7 @@ import { FLOATING_LAYER, usePageHost } from '../panel/page-hosts.ts'
 import { hostedPageOf, hostedPageStep, type HostedStep } from './hosted-pages.ts'
 import { useStepsOfPage } from '../panel/page-steps.ts'
 import { usePagePlace } from '../panel/use-page-place.ts'
-import { hostLoads, tookHostLoad } from './host-loads.ts'
+import { hostLoads, takeHostLoad } from './host-loads.ts'
 
 type FilePageProps = {
   hostPath: string
@@ -112,11 +112,7 @@ function useHostedPageNavigation({ fileUrl, onStep, target }: HostedPage): void 
     const address = guest.url()
     const before = shown.current
     shown.current = address
-    if (hostLoads.has(guest.targetId)) {
-      // The page's history starts at this file. Earlier entries are files that the tab has already left.
-      if (tookHostLoad(guest.targetId, address)) guest.clearHistory()
-      return
-    }
+    if (hostLoads.has(guest.targetId)) return takeHostLoad(guest)
     const step = hostedPageStep(address, fileUrl)
     // A page that only loads again goes nowhere, even if its tab is about to lead it to another file.
     if (!step || (before !== undefined && !hostedPageStep(address, before))) return
@@ -127,7 +123,7 @@ function useHostedPageNavigation({ fileUrl, onStep, target }: HostedPage): void 
   useEffect(() => {
     shown.current = guest?.url()
     // The load may have finished before anybody listened.
-    if (guest) tookHostLoad(guest.targetId, guest.url())
+    if (guest) takeHostLoad(guest)
     return guest?.on('did-navigate', () => navigated())
   }, [guest])
   useStepsOfPage(target, (direction) => {

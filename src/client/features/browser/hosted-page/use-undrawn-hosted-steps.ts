@@ -7,7 +7,7 @@ import { fileTabWalked, pageTakesOver } from '../../../common/tabs/model/group-m
 import { useWindowTabActions } from '../../../common/tabs/window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../../common/tabs/window-tabs/window-tabs-atom.ts'
 import { hostsOfGroup } from '../panel/page-hosts.ts'
-import { hostLoads, tookHostLoad } from './host-loads.ts'
+import { hostLoads, takeHostLoad } from './host-loads.ts'
 import { isPageFile, undrawnHostedStep } from './hosted-pages.ts'
 
 /** Lets a hidden tab at an HTML file follow its page, which an agent may be driving. Use it once per window. */
@@ -19,10 +19,11 @@ export function useUndrawnHostedSteps(): void {
       onGuestChanged((page) => {
         const { tabs } = store.get(windowTabsAtom)
         const group = tabs.find(({ id }) => id === page)?.group
-        const url = getGuest(page)?.url()
-        if (!url || group === undefined || ownerOfHostGroup(group) === undefined || hostsOfGroup.has(group)) return
+        const guest = getGuest(page)
+        const url = guest?.url()
+        if (!guest || !url || group === undefined || ownerOfHostGroup(group) === undefined || hostsOfGroup.has(group)) return
         // The page is still loading the file that its tab showed last.
-        if (hostLoads.has(page)) return void tookHostLoad(page, url)
+        if (hostLoads.has(page)) return takeHostLoad(guest)
         const found = undrawnHostedStep({ pageId: page, tabs, url })
         if (!found) return
         const { owner, step } = found

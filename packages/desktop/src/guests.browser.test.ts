@@ -416,6 +416,8 @@ test('a page of text keeps every letter, also from an input method, while an age
   }
   const person = async () => {
     for (let line = 0; line < 4; line++) await type('the quick brown fox jumps over the lazy dog ')
+    // Nobody switches to an input method faster. The browser would put letters that are still on their way behind its first word.
+    await wait(600)
     for (let line = 0; line < 4; line++) {
       for (let word = 0; word < 3; word++) await compose(['n', 'に', 'にほ', 'にほん'], '日本')
       await type(', ')

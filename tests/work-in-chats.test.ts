@@ -145,7 +145,8 @@ test('the files that a reply hands over can be opened, a missing one says so, an
   await write('Room plan #2.txt', 'The big room')
   await write('letter.md', 'To: landlord@example.org\nSubject: The heating\n\nIt is cold.')
   await writeFile(path.join(app.workspaceFolder, 'dot.png'), DOT)
-  const named = ['Room plan #2.txt', 'dot.png', 'gone.png', 'letter.md'].map((name) => `workspace:/${name}`)
+  mkdirSync(path.join(app.workspaceFolder, 'Old letters'))
+  const named = ['Room plan #2.txt', 'dot.png', 'gone.png', 'letter.md', 'Old letters'].map((name) => `workspace:/${name}`)
   // The agent is told which file is missing.
   provider.answer(`\`\`\`files\n${named.join('\n')}\n\`\`\`\n\nThere they are.`, 'One is gone.')
   await window.getByRole('textbox', { name: 'New chat' }).click()
@@ -154,6 +155,8 @@ test('the files that a reply hands over can be opened, a missing one says so, an
   const cards = window.locator('[data-slot=file-card]')
   await cards.filter({ hasText: 'gone.png' }).getByText('Missing').waitFor()
   await window.locator('[data-slot=message-card]').getByText('It is cold.').waitFor()
+  // The agent named it without the slash at its end.
+  await cards.filter({ hasText: 'Old letters' }).getByText('Folder').waitFor()
   await expect.poll(() => cards.filter({ hasText: 'Room plan' }).innerText()).toContain('Text')
   await expect.poll(() => window.getByRole('button', { name: 'Open Room plan #2.txt' }).isVisible()).toBe(true)
   expect(await window.getByRole('button', { name: 'Open gone.png' }).count()).toBe(0)

@@ -1,8 +1,9 @@
+import { execFileSync, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
@@ -87,4 +88,28 @@ test('a large file can be brought forward again after Undo', async () => {
   expect(all()).toEqual(changed)
   await restoreFileVersion({ chatId: turns.chatId, copy: replaced, file })
   expect(all()).toEqual(was)
+})
+
+test('a folder that is removed from another disk goes to the trash there, and comes back whole', { tags: 'as-root' }, async () => {
+  const disk = path.join(folder, 'disk')
+  mkdirSync(disk)
+  execFileSync('mount', ['-t', 'tmpfs', 'none', disk])
+  onTestFinished(() => void spawnSync('umount', ['-l', disk]))
+  mkdirSync(path.join(disk, 'films/old'), { recursive: true })
+  writeFileSync(path.join(disk, 'films/old/a.mov'), 'a film')
+  writeFileSync(path.join(disk, 'films/b.mov'), 'another')
+  const { ino } = statSync(path.join(disk, 'films/b.mov'))
+  turns.provider.answer({ parts: [{ tool: 'sh', input: { name: `cd '${disk}' && rm -r films` } }] }, 'Done.')
+  await turns.say('Do it')
+  await turns.rest()
+  const trash = path.join(disk, `.Trash-${process.getuid?.()}`)
+  // The file itself went there, and no copy of it.
+  expect([readdirSync(disk), readdirSync(path.join(trash, 'files')), statSync(path.join(trash, 'files/films/b.mov')).ino]).toEqual([
+    [path.basename(trash)],
+    ['films'],
+    ino,
+  ])
+  const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
+  await undoReplyFiles({ chatId: turns.chatId, messageId })
+  expect(['old/a.mov', 'b.mov'].map((name) => readFileSync(path.join(disk, 'films', name), 'utf8'))).toEqual(['a film', 'another'])
 })

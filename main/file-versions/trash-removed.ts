@@ -6,7 +6,7 @@ import { atPlace, atPlaceWithin, type Place } from '@tesselwick/workspace/lib/fi
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { hasMoved } from '../base/files/moves.ts'
-import { mkdirSync, rm, rmSync } from '../base/files/own-data.ts'
+import { keptElsewhere, mkdirSync, rm, rmSync } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { writeOrigin } from '../files/actions/trash/trash-records.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
@@ -34,17 +34,20 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
   for (const [index, entry] of removed.entries()) {
     const { call = '', id = '' } = entry.removed ?? {}
     const kept = pathOf(entry, 'found')
-    const folder = path.join(changesDir(), 'removed', journal, `${Date.now().toString(36)}-${index}`)
+    const elsewhere = keptElsewhere(firstCopyIn(folded, entry) ?? '')
+    const folder = path.join(elsewhere ?? path.join(changesDir(), 'removed'), journal, `${Date.now().toString(36)}-${index}`)
     const staged = path.join(folder, entry.found.name)
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       const originals = await putTogether(folded, entry, staged)
-      const isPersons = !isOutput(kept) && !isOutput(staged) && !(await isAgents(folded, entry, made))
+      // Nothing stays in a store on another disk, which may be a stick.
+      const isPersons = elsewhere !== undefined || (!isOutput(kept) && !isOutput(staged) && !(await isAgents(folded, entry, made)))
       const to = (isPersons && (await trashAs(staged, pathOf(entry, 'before')))) || staged
       const change = { kept, id, to, as: (await idOf(to)) ?? '' }
       noteChange(journal, call, change)
       folded.add({ ...change, call, time: Date.now() })
       for (const each of originals) rmSync(each, { force: true })
+      if (elsewhere !== undefined && to !== staged) await rm(path.dirname(folder), { recursive: true, force: true })
     } catch (error) {
       // The originals are still there, and the next look tries again.
       captureFor('file-versions')(error, { chatId })
@@ -63,6 +66,17 @@ async function reallyRemoved(folded: FoldedChanges): Promise<Entry[]> {
     if (!there.length) return removed
     there.forEach(folded.keepThere)
   }
+}
+
+/** Originals are on the disk from which their files were removed, if that has links. */
+function firstCopyIn(folded: FoldedChanges, entry: Entry): string | undefined {
+  const { copy, isFolder } = wasOf(entry) ?? {}
+  if (!isFolder) return copy
+  for (const inside of folded.removedIn(entry)) {
+    const found = firstCopyIn(folded, inside)
+    if (found !== undefined) return found
+  }
+  return undefined
 }
 
 const isLost = (entry: Entry) => wasOf(entry)?.lost !== undefined

@@ -183,8 +183,23 @@ function foldersNow(): OwnFolder[] {
   return [...there(closed, false), ...there(shared, true)].toSorted((one, other) => other.at.length - one.at.length)
 }
 
+/**
+ * On disks that have none of the app's folders, what agents remove keeps a name in a folder like this, until it goes to the trash beside it. A
+ * file can only have a second name on its own disk.
+ */
+const KEPT_ELSEWHERE = `/.Trash-${process.getuid?.()}/tesselwick`
+export const keptElsewhereIn = (folder: string): string => path.join(folder, KEPT_ELSEWHERE)
+
+/** The folder of this kind that a path is in. */
+export function keptElsewhere(file: string): string | undefined {
+  const at = file.indexOf(`${KEPT_ELSEWHERE}/`)
+  return at < 0 ? undefined : file.slice(0, at + KEPT_ELSEWHERE.length)
+}
+
 /** The innermost of the app's folders around a path. Throws if there is none. */
 function ownFolderOf(file: string): OwnFolder {
+  const elsewhere = keptElsewhere(file)
+  if (elsewhere !== undefined) return { at: elsewhere, isShared: true }
   const isAround = ({ at, isShared }: OwnFolder) => (isShared ? isBelow : isAtOrIn)(at, file)
   const found = ownFolders().find(isAround) ?? realFolders().find(isAround)
   if (!found) throw withCode('EACCES', `${file} is not in the app's own folders`)

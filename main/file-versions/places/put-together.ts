@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { copyOwnFile, giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { chmodSync, linkSync, mkdirSync, symlinkSync } from '../../base/files/own-data.ts'
 import { type Entry, type FoldedChanges, wasOf } from '../fold-changes.ts'
 
@@ -25,7 +26,7 @@ export async function putTogether(folded: FoldedChanges, removed: Entry, at: str
       if (copy === undefined || !stats) return
       // If the file still has another name, whoever writes there would change this one, too.
       if (stats.nlink > 1) await copyOwnFile(copy, place)
-      else linkSync(copy, place)
+      else await linkOrCopy(copy, place)
       originals.push(copy)
     }
     if (((lstatSync(place).mode ^ mode) & 0o7777) !== 0) chmodSync(place, mode & 0o7777)
@@ -34,5 +35,15 @@ export async function putTogether(folded: FoldedChanges, removed: Entry, at: str
   await put(removed, at)
   return originals
 }
+/** Some of what was removed from another disk may have been copied to this one. */
+async function linkOrCopy(copy: string, place: string) {
+  try {
+    linkSync(copy, place)
+  } catch (error) {
+    if (codeOf(error) !== 'EXDEV') throw error
+    await copyOwnFile(copy, place)
+  }
+}
+
 /** So many take some milliseconds. */
 const AT_ONCE = 100

@@ -1,8 +1,20 @@
-import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, readFileSync, rmSync, type BigIntStats } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  copyFileSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  type BigIntStats,
+} from 'node:fs'
 import { copyFile, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { freeBytes, isSpareRoom } from '../../base/disks/free-bytes.ts'
+import { keptElsewhereIn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
 import { makeRoom, TAKEN_FILE } from './room.ts'
 
@@ -42,15 +54,19 @@ export class Originals {
    * if something else has come to the place.
    */
   link(at: string | Buffer, name: string, was: BigIntStats): string | undefined {
-    const copy = this.free(name)
-    for (const isAgain of [false, true]) {
+    let copy = this.free(name)
+    let folder = this.folder
+    for (let tries = 0; ; tries++) {
       try {
         linkSync(at, copy)
         break
       } catch (error) {
-        // Another disk, or one without such links, or somebody else's file.
-        if (isAgain || codeOf(error) !== 'ENOENT') return undefined
-        this.makeFolder()
+        const code = codeOf(error)
+        const other = code === 'EXDEV' && folder === this.folder ? this.folderOn(String(at), was) : undefined
+        // A disk without such links, or somebody else's file.
+        if (tries > 2 || (code !== 'ENOENT' && other === undefined)) return undefined
+        if (other !== undefined) copy = path.join((folder = other), path.basename(copy))
+        else if (!makeFolderAt(folder)) return undefined
       }
     }
     const { dev, ino } = lstatSync(copy)
@@ -96,6 +112,22 @@ export class Originals {
     return isSpareRoom(freeBytes(this.store), bytes, takenIn(this.store))
   }
 
+  /** The folder for originals on another disk: as far up there as this account may write. */
+  private folderOn(file: string, { dev }: BigIntStats): string | undefined {
+    try {
+      let top: string | undefined
+      const isOn = (folder: string) => lstatSync(folder).dev === Number(dev)
+      for (let at = realpathSync(path.dirname(file)); isOn(at); at = path.dirname(at)) {
+        if (mayWriteIn(at)) top = at
+        if (path.dirname(at) === at) break
+      }
+      return top && path.join(keptElsewhereIn(top), path.basename(this.folder))
+    } catch {
+      // The folder is gone, or its name isn't text.
+      return undefined
+    }
+  }
+
   private makeFolder() {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 })
   }
@@ -104,6 +136,25 @@ export class Originals {
   free(name: string): string {
     const [ending = ''] = /\.\w{1,10}$/.exec(name) ?? []
     return path.join(this.folder, `${(this.count++).toString(36)}${ending}`)
+  }
+}
+
+function mayWriteIn(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK | constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function makeFolderAt(folder: string): boolean {
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    return true
+  } catch {
+    // The disk is full, or can't be written to.
+    return false
   }
 }
 

@@ -178,8 +178,8 @@ test('what is removed from a stick is kept, and the stick can be ejected right a
   writeFileSync(place('stick/film'), 'x'.repeat(3_000_000))
   writeFileSync(place('stick/note'), 'note')
   expect(await run('cd stick && rm film note && echo > new')).toEqual({ exitCode: 0, said: '' })
-  execFileSync('umount', [place('stick')])
   const words = inWords(await noted(), disk.work)
+  execFileSync('umount', [place('stick')])
   expect(words.map((each) => each.slice(0, 30))).toEqual([
     `removed stick/film: ${'x'.repeat(10)}`,
     'removed stick/note: note',

@@ -30,8 +30,8 @@ export type Waits = SlowCopy | { copying: NonNullable<OwnFile['copying']> }
 
 /** What is only written to in parts, such as a database, may be larger than what can be copied while a program waits. */
 const DATABASE_WITHIN_MS = 2000
-/** What is removed from another disk has to be copied, which takes long from a slow stick. */
-const REMOVED_WITHIN_MS = 30_000
+/** What is removed from a disk without links has to be copied, which takes long from a slow stick. Otherwise it would be lost. */
+const REMOVED_WITHIN_MS = 10 * 60_000
 /** A flag of `unlinkat`. */
 const REMOVES_FOLDER = 0x200
 /** Flags of `renameat2`. */

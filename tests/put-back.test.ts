@@ -121,7 +121,10 @@ test('if nothing can be undone, the list says why', async () => {
   mkdirSync(folder, { recursive: true })
   // The name was written by an old program, and is no text.
   writeFileSync(Buffer.from(`${folder}/caf\xE9`, 'latin1'), 'A film')
-  provider.answer({ parts: [bash(`cd "$TESSELWICK_FILES/Films" && python3 -c "import os; [os.remove(each) for each in os.listdir(b'.')]"`)] }, 'It is gone.')
+  provider.answer(
+    { parts: [bash(`cd "$TESSELWICK_FILES/Films" && python3 -c "import os; [os.remove(each) for each in os.listdir(b'.')]"`)] },
+    'It is gone.',
+  )
   await say(window, 'Clean up')
   await window.getByRole('region', { name: 'Messages' }).getByText('It is gone.').waitFor({ timeout: 60_000 })
   await window.getByRole('button', { name: 'Undo changes' }).click({ timeout: 30_000 })

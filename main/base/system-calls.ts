@@ -129,7 +129,7 @@ export function openReports(listener: number, report: Buffer) {
     /** Waits for the next report. Returns false if its program was ended meanwhile. The memory must be empty. */
     next: () => library.ioctl(listener, RECEIVE, reportAt) === 0,
     /** Lets a reported call go on. */
-    letGoOn(id: bigint) {
+    letGoOn: (id: bigint): void => {
       answer.writeBigUInt64LE(id, 0)
       library.ioctl(listener, SEND, answerAt)
     },

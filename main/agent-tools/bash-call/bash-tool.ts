@@ -120,7 +120,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const before = noted ? journalLength(noted.journal) : 0
   const changesOfCall = async () =>
     noted ? (await changesIn(noted.journal, before)).changes.filter((change) => change.call === noted.call) : []
-  const changedSince = isReported ? undefined : await lookAround(watch.places)
+  const changedSince = isReported ? undefined : await lookAround(watch.places, watch.mayRead)
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
   /** Lists the files that the call touched. A failure here must not fail the call. */
   const settleFacts = async () => {

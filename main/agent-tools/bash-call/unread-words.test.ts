@@ -24,6 +24,13 @@ const overwriting = `cat > letter.md <<'EOF'\n${WITH_POSTSCRIPT}EOF`
 
 test.each<[what: string, command: string, found: string, holds: string[], isTold: boolean]>([
   ['written meanwhile come back beside the agent’s', overwriting, withSentence, [SENTENCE, 'P.S. Bring a hat.'], true],
+  [
+    'written at the same place as the agent’s stand beside them',
+    overwriting,
+    letter((lines) => lines.splice(5, 0, SENTENCE)),
+    [SENTENCE, 'P.S. Bring a hat.'],
+    true,
+  ],
   ['that an appending command leaves are told to nobody', `echo 'P.S. Hat.' >> letter.md`, withSentence, [SENTENCE, 'P.S. Hat.'], false],
   ['that a program has read are its own to change', `sed -i 's/roses/tulips/' letter.md`, withSentence, ['The tulips are out.'], false],
   ['that a copy replaces stay away', 'cp old.md letter.md', withSentence, ['An old letter'], false],

@@ -1,5 +1,4 @@
 import { isUtf8 } from 'node:buffer'
-import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
@@ -9,6 +8,7 @@ import { changesBetween } from '../../../src/shared/text-merge/line-diff.ts'
 import { rebase } from '../../../src/shared/text-merge/rebase.ts'
 import { fileText, textForm, type FormedText } from '../../../src/shared/text-merge/text-form.ts'
 import { findWritersBase } from '../../../src/shared/text-merge/written-text.ts'
+import { readFile } from '../../base/files/own-data.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { isCheckedOut } from '../../files/text/checked-out.ts'
 import type { Change } from '../../shell/changes/journal.ts'
@@ -75,7 +75,7 @@ async function putBack(file: string, { copy, disk, layout, seen }: Putting): Pro
     const now = textOf(bytes)
     if (!bytes || now === undefined || now === before) return undefined
     const merged = seen === undefined ? replacedUnseen(before, now) : mergedWith(before, { now, seen })
-    if (merged === 'has read it' || firstLacking(now, before) === undefined || (await isCheckedOut(file))) return undefined
+    if (merged === false || firstLacking(now, before) === undefined || (await isCheckedOut(file))) return undefined
     const shown = disk.shown(place)
     if (merged === undefined)
       return `[${shown} held words that you hadn't read, and your command has replaced them. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${cut(before)}]`
@@ -90,17 +90,17 @@ const textOf = (bytes: Uint8Array | undefined) =>
 
 const cut = (text: string) => (text.length > MOST_TOLD ? `${startOfText(text, MOST_TOLD)}…` : text)
 
-/** Nobody knows what the agent had seen. If hardly anything of the text is left, its command hasn't read it. */
-function replacedUnseen(before: string, now: string): 'has read it' | undefined {
+/** Nobody knows what the agent had seen. If hardly anything of the text is left, its command hasn't read it; otherwise, this is false. */
+function replacedUnseen(before: string, now: string): false | undefined {
   const [one, other] = [before, now].map((text) => textForm(text).body.replaceAll('\r\n', '\n'))
   let gone = 0
   const changes = changesBetween(one, other, '\n')
   changes.iterChangedRanges((from, to) => (gone += to - from), true)
-  return gone * 2 <= changes.length ? 'has read it' : undefined
+  return gone * 2 <= changes.length ? false : undefined
 }
 
-/** The text with what others had changed since it was seen. Undefined if both have changed the same words. */
-function mergedWith(before: string, { now, seen }: { now: string; seen: string }): string | 'has read it' | undefined {
+/** The text with what others had changed since it was seen. Undefined if both have changed the same words, false if nothing is missing. */
+function mergedWith(before: string, { now, seen }: { now: string; seen: string }): string | false | undefined {
   const form = textForm(now)
   const [disk, earlier, written] = [before, seen, now].map((text): FormedText => ({
     bom: form.bom,
@@ -115,9 +115,20 @@ function mergedWith(before: string, { now, seen }: { now: string; seen: string }
     written,
   })
   if (found.from === disk) return replacedUnseen(before, now)
-  const { overlaps, unsaved } = rebase(found.changes, found.edits)
-  if (overlaps) return undefined
+  if (overlaps(found.changes, found.edits)) return undefined
+  const { unsaved } = rebase(found.changes, found.edits)
   const lines = written.body.split('\n')
   const merged = unsaved.apply(Text.of(lines)).toString()
   return fileText({ ...form, body: merged.replaceAll('\n', form.lineBreak) })
+}
+
+/** Whether both change the same words. What both only add at one place can stand there one after the other. */
+function overlaps(ours: ChangeSet, theirs: ChangeSet): boolean {
+  const changed: [number, number][] = []
+  theirs.iterChangedRanges((from, to) => changed.push([from, to]))
+  let isFound = false
+  ours.iterChangedRanges((from, to) => {
+    isFound ||= changed.some(([start, end]) => from <= end && to >= start && !(from === to && start === end))
+  })
+  return isFound
 }

@@ -141,7 +141,9 @@ const stepsOf = (messages: readonly SessionMessage[]) => messages.slice(messages
  */
 async function namedIn({ messages }: EndedTurn): Promise<(name: string) => boolean> {
   if (await reportsChanges()) return () => false
-  const inputs = stepsOf(messages).flatMap(({ parts }) => parts.flatMap((part) => (isToolPart(part) ? JSON.stringify(part.input ?? '') : [])))
+  const inputs = stepsOf(messages).flatMap(({ parts }) =>
+    parts.flatMap((part) => (isToolPart(part) ? JSON.stringify(part.input ?? '') : [])),
+  )
   return (name) => inputs.some((input) => input.includes(JSON.stringify(name).slice(1, -1)))
 }
 
@@ -175,8 +177,7 @@ async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): 
   const after = standingInstructions()
   if (after === instructions || (instructions !== null && heldInstructions() !== undefined)) return undefined
   const change = { file: PROJECT_FILE_NAME, before: instructions, after }
-  const isKnown =
-    (await namedIn(turn))(PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
+  const isKnown = (await namedIn(turn))(PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
   if (!isKnown) return undefined
   await markAgentsInstructions(change)
   return change

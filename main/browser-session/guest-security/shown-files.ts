@@ -47,7 +47,9 @@ export function createShownFiles(session: Pick<Partition, 'beforeRequest'>) {
       }
       const ends = [
         guest.on('gone', leave),
-        guest.on('navigated', ({ address, isWithinPage }) => void (isWithinPage || /^file:/i.test(address) || leave())),
+        guest.on('navigated', ({ address, isWithinPage }) => {
+          if (!isWithinPage && !/^file:/i.test(address)) leave()
+        }),
       ]
     },
     end,

@@ -1,8 +1,8 @@
-import { lstat, readdir } from 'node:fs/promises'
-import path from 'node:path'
+import { lstat } from 'node:fs/promises'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Change } from '../../../shell/changes/journal.ts'
+import { filesBelow } from './files-below.ts'
 import { isTheWork } from './the-work.ts'
 
 export type Touched = ReadonlyMap<string, 'created' | 'changed' | 'deleted'>
@@ -35,9 +35,9 @@ export async function filesTouchedBy(changes: readonly Change[]): Promise<Touche
     }
   }
   for (const [to, from] of arrived)
-    for (const file of await filesIn(to)) {
-      see(path.join(to, file), false, true)
-      see(path.join(from, file), true, false)
+    for (const file of await filesBelow(to)) {
+      see(file, false, true)
+      see(from + file.slice(to.length), true, false)
     }
   const work = Array.from(files).filter(([file, { is, was }]) => (is || was) && isTheWork(file))
   // What was made may be a folder, and what was noted may have failed.
@@ -48,8 +48,3 @@ export async function filesTouchedBy(changes: readonly Change[]): Promise<Touche
   return new Map(found.flat())
 }
 const LOOKED_AT_ONCE = 50
-
-const filesIn = async (folder: string): Promise<string[]> =>
-  (await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])).flatMap((entry) =>
-    entry.isFile() ? [path.relative(folder, path.join(entry.parentPath, entry.name))] : [],
-  )

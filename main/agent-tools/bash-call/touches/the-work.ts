@@ -2,7 +2,7 @@ import path from 'node:path'
 import { CHAT_FOLDER_NAMES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
 /** Folders that installers, build tools and the app itself create. */
-export const SKIPPED: ReadonlySet<string> = new Set([
+const SKIPPED: ReadonlySet<string> = new Set([
   '.cache',
   '.git',
   '.gradle',

@@ -11,7 +11,7 @@ import { pathsNamedIn } from './named-paths.ts'
 
 /** Looks at the watched places before and after `work`. */
 async function touchesOf(watch: Watch, command: string, work: () => void) {
-  const changedSince = await lookAround(watch.places)
+  const changedSince = await lookAround(watch.places, watch.mayRead)
   work()
   return fileTouches(watch, { command, touched: await changedSince() })
 }

@@ -60,7 +60,11 @@ function unescaped(text: string): string {
 export async function writeOrigin(trashed: string, from: string): Promise<void> {
   const record = recordOf(trashed, 'linux')
   const text = record && (await readWhole(record)).toString()
-  if (text) await writeFile(record, text.replace(/^Path=.*$/m, () => `Path=${from.split('/').map(encodeURIComponent).join('/')}`))
+  if (text)
+    await writeFile(
+      record,
+      text.replace(/^Path=.*$/m, () => `Path=${from.split('/').map(encodeURIComponent).join('/')}`),
+    )
 }
 
 const WINDOWS_EPOCH_MS = 11_644_473_600_000

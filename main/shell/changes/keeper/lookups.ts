@@ -78,7 +78,7 @@ export function createLookups(notKept: readonly string[]) {
 
   return {
     /** Undefined if nothing can change there, or nothing that is worth keeping. */
-    find(sandbox: Sandbox, place: string, follows: boolean): Found | undefined {
+    find: (sandbox: Sandbox, place: string, follows: boolean): Found | undefined => {
       let wanted = place
       for (let links = 0; links <= MOST_LINKS; links++) {
         const end = wanted.endsWith('/') ? wanted.replace(/\/+$/, '') : wanted

@@ -55,7 +55,7 @@ let isKept = false
 
 function serve(port: MessagePort) {
   const post = (message: StartTold) => port.postMessage(message)
-  port.on('message', async ({ id, journal, start }: StartAsked) => {
+  const answer = async ({ id, journal, start }: StartAsked) => {
     try {
       // Without a keeper, this thread would wait for ever.
       isKept ||= await noted('none')
@@ -74,7 +74,8 @@ function serve(port: MessagePort) {
       // The command line can be too long for the system.
       post({ id, ended: { error: messageOf(error) } })
     }
-  })
+  }
+  port.on('message', (asked: StartAsked) => void answer(asked))
 }
 
 parentPort?.on('message', serve)

@@ -21,10 +21,10 @@ export async function createWatchedChat(settings?: Record<string, unknown>) {
     inCall,
     place: (name: string) => path.join(disk.work, name),
     /** Runs a script as a program of the chat. */
-    async run(script: string, journal = 'ses_1-a') {
+    run: async (script: string, journal = 'ses_1-a') => {
       const options = { cwd: disk.work, env: { PATH: '/usr/bin:/bin' }, stdin: 'ignore' as const }
       const { exitCode, shortMessage = '', stderr, stdout } = await inCall(() => execShim('/bin/bash', ['-c', script], options), journal)
-      return { exitCode, said: `${stdout}${stderr}${shortMessage}` }
+      return { exitCode, said: `${stdout.toString()}${stderr}${shortMessage}` }
     },
     noted: async (journal = 'ses_1-a') => (await changesIn(journal)).changes,
   }

@@ -120,10 +120,13 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   windows.windows.on('opened', (window) => {
     if (hasOpened) return
     hasOpened = true
-    const stopWaiting = window.on('ready', async () => {
-      stopWaiting()
+    const look = async () => {
       isLockedOut = await isWithoutCookie(window, base)
       if (isLockedOut) await endBrowser(running)
+    }
+    const stopWaiting = window.on('ready', () => {
+      stopWaiting()
+      void look()
     })
   })
   const screens = async () => (hasOpened ? undefined : await running.firstScreens) ?? screensOf(browser)

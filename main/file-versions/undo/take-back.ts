@@ -41,7 +41,11 @@ export async function takeBack(folder: string, steps: readonly StepBack[], atPla
   const clear = async () => {
     for (const at of outermostFirst([...made, ...moved.keys()]).toReversed()) {
       const to = moved.get(at)
-      if (to === undefined) await atPlace(at, async (place) => remove(place.at))
+      if (to === undefined)
+        await atPlace(at, async (place) => remove(place.at)).catch((error: unknown) => {
+          // The turn has also removed the folder around it.
+          if (codeOf(error) !== 'ENOENT') throw error
+        })
       else
         await rename(
           at,

@@ -7,7 +7,7 @@ import { isHeldTo } from './held-files.ts'
 test.each([
   ['main/shell/launch/node.ts', true],
   ['main/shell/launch/node.test.ts', false],
-  ['main/agent-tools/bash-call/originals/held-files.ts', false],
+  ['main/shell/changes/originals.ts', false],
   ['main/agent-tools/seen-files.ts', true],
   ['main/shell-worker.ts', false],
   ['packages/shared/src/a.ts', false],

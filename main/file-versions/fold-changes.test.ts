@@ -48,7 +48,7 @@ test('whatever programs do to a folder, what it comes to is enough to take it ba
         [`remove ${folderOne}`, (does) => does.remove(folderOne)],
         [`make ${folderOne}`, (does) => does.makeFolder(folderOne)],
         [`link ${one}`, (does) => does.link(one, 'b')],
-        [`permit ${one}`, (does) => does.permit(one, 0o600)],
+        [`permit ${one}`, (does) => does.permit(one, 0o700)],
       ]
       const [name, act] = random.of(acts)
       try {

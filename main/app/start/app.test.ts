@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -266,7 +266,9 @@ test('a window creates a chat, adds a key, sends a message and reads the answer,
   await quitting.leave(0)
   expect(await exited).toBe(0)
   const files = readdirSync(home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
-  const texts = files.map(({ name, parentPath }) => readFileSync(path.join(parentPath, name), 'latin1'))
+  // One that nobody can read stands in sandboxes for what is closed.
+  const places = files.map(({ name, parentPath }) => path.join(parentPath, name)).filter((file) => statSync(file).mode & 0o400)
+  const texts = places.map((file) => readFileSync(file, 'latin1'))
   expect(texts.join()).toContain('You rest on Monday.')
   expect(texts.join()).not.toContain('secret-key')
   await provider.stop()

@@ -88,7 +88,11 @@ test('of two chats that add a line each to a list at the same time, undoing one 
 async function leaveRunning(script: string) {
   const { sessionId } = programs.turns
   const env = { ...process.env, TESSELWICK_PROGRAM: `${runName()}/${sessionId}/${journalOf(sessionId)}/call` }
-  const program = spawn(process.execPath, ['-e', `${script}; console.log('runs')`], { env, stdio: ['ignore', 'pipe', 'inherit'] })
+  const program = spawn(process.execPath, ['-e', `${script}; console.log('runs')`], {
+    detached: true,
+    env,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
   onTestFinished(() => void program.kill())
   await once(program.stdout, 'data')
   return program

@@ -73,7 +73,7 @@ test('on a Mac, the environment follows a command’s arguments, and child proce
 test('what still runs for a journal is known, also whether it is a server, and when it ends', async () => {
   const start = (script: string, call: string) => {
     const env = { ...process.env, [PROGRAM_VARIABLE]: `run/ses_1/ses_1-a/${call}` }
-    const child = spawn(process.execPath, ['-e', script], { env, stdio: ['ignore', 'pipe', 'inherit'] })
+    const child = spawn(process.execPath, ['-e', script], { detached: true, env, stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void child.kill('SIGKILL'))
     return once(child.stdout, 'data').then(() => child)
   }

@@ -92,9 +92,12 @@ export class FoldedChanges {
   /** Notes what the turn finds in a file, unless it is as the turn has left it. */
   #find(entry: Entry, original: Original) {
     this.touched.add(entry)
-    const { isWritten, left } = entry
+    const { isWritten, left, originals, text } = entry
+    entry.text = undefined
     if (isWritten && (!left || isAsLeft(left, original))) return
-    entry.originals.push(original)
+    const before = originals.at(-1)
+    if (before && text) (entry.texts ??= new Map()).set(before, text)
+    originals.push(original)
     entry.isNew = false
   }
 
@@ -136,7 +139,9 @@ export class FoldedChanges {
   #leaveAs({ id, left, size, written }: Extract<Change, { left: string }>) {
     const entry = this.#at(left, id)
     // Otherwise the turn has moved it on, and something else is there.
-    if (entry.isWritten && entry.left !== BY_OTHERS) Object.assign(entry, { id, left: { id, size, written } })
+    if (!entry.isWritten || entry.left === BY_OTHERS) return
+    if (entry.left?.id !== id || entry.left.size !== size || entry.left.written !== written) entry.text = undefined
+    Object.assign(entry, { id, left: { id, size, written } })
   }
 
   #keep({ as, id, kept, to }: Extract<Change, { kept: string }>) {
@@ -189,6 +194,7 @@ export class FoldedChanges {
   }
 }
 
+type TextLeft = { copy: string; hash: string }
 /** By what a file's content is known without reading it. */
 type State = Pick<Original, 'id' | 'size' | 'written'>
 /** How the turn has left it isn't known, but not as it is now. */
@@ -221,6 +227,10 @@ export class Entry {
   isWritten = false
   /** How the turn last left the file. Undefined while a program has it open. */
   left: State | undefined
+  /** A copy of the text that the turn last left there, as kept when its calls ended. Null if it was no text, or no longer there. */
+  text: TextLeft | null | undefined
+  /** By what the turn had found: the text that it left before somebody else wrote there. */
+  texts: Map<Original, TextLeft> | undefined
   /** The permissions that the turn found, if it has changed them. */
   mode: number | undefined
   /** How it was when the turn removed it, and the call that did. */

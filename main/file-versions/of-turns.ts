@@ -10,7 +10,7 @@ import { keepVersion } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
-import { beginChanges, forgetChangesOf, saveChanges, saveCutOffTurns } from './save-changes.ts'
+import { beginChanges, forgetChangesOf, keepTextsLeft, saveChanges, saveCutOffTurns } from './save-changes.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { followedTurns, settleChanges } from './turn-changes.ts'
 import { currentPlacesOf, keptOf, saveVersions, versionRecords } from './version-records.ts'
@@ -23,7 +23,9 @@ export const fileVersionsOfTurns: TurnHook = {
   },
   async callsEnd({ sessionId }) {
     const turn = runningTurn(sessionId)
-    if (turn) await settleChanges(turn)
+    if (!turn) return
+    await settleChanges(turn)
+    await keepTextsLeft(turn)
   },
   ends: (turn) => keepTurnFileVersions(turn),
 }

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
@@ -12,15 +13,16 @@ import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.
 import { z } from 'zod'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { mkdirSync, readdir, readFile, rm, rmSync, writeFileSync } from '../base/files/own-data.ts'
+import { mkdirSync, readdir, readFile, rm, rmSync, writeFile, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
-import { FoldedChanges, repositoryAround } from './fold-changes.ts'
+import { type Entry, FoldedChanges, isAsLeft, pathOf, repositoryAround } from './fold-changes.ts'
 import { hashOf, keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
+import { idOf } from './places/on-disk.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
@@ -92,6 +94,7 @@ export async function forgetChangesOf(turn: TurnChanges): Promise<void> {
   // Those of files are among the chat's versions now. Undo needs the others, such as those of a repository.
   for (const entry of turn.folded.touched)
     if (!repositoryAround(entry)) for (const { copy } of entry.originals) if (copy !== undefined) rmSync(copy, { force: true })
+  await rm(textsLeftDir(turn), { recursive: true, force: true })
   await forgetTurn(turn.journal)
 }
 
@@ -190,6 +193,37 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
     const text = size > MOST_MERGED_BYTES || !left || copy === undefined ? undefined : await textLeft(read, leftOriginal ?? file, left)
     const leftCopy = text && (await keep(text, file, 0o600))
     return { ...version, ...(copy !== undefined && { copy }), ...(leftCopy !== undefined && { leftCopy }) }
+  })
+}
+
+const textsLeftDir = ({ journal }: TurnChanges) => path.join(changesDir(), 'originals', journal, 'left')
+/** Nobody writes in between in all of the files that a program changes at once. */
+const MOST_TEXTS_LEFT = 100
+
+/**
+ * Keeps the texts as a reply's calls have left them. If somebody else writes there before the next ones, Undo can still take out what these
+ * calls did.
+ */
+export async function keepTextsLeft(turn: TurnChanges): Promise<void> {
+  const isWanted = ({ isThere, left, originals, text }: Entry) =>
+    isThere && text === undefined && originals.length > 0 && left !== undefined && left.size <= MOST_MERGED_BYTES
+  const wanted = turn.folded.touched.values().filter((entry) => isWanted(entry) && !repositoryAround(entry) && turn.isShown(entry))
+  const entries = Array.from(wanted.take(MOST_TEXTS_LEFT))
+  if (!entries.length) return
+  const folder = textsLeftDir(turn)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const read = await readerOfChat(turn)
+  await fewAtOnce(entries, FILES_AT_ONCE, async (entry) => {
+    const { left } = entry
+    const at = pathOf(entry)
+    const bytes = await read(at).catch(() => undefined)
+    const [stats, id] = [await stat(at).catch(() => undefined), await idOf(at)]
+    // Somebody else may have written there by now.
+    const isLeft = stats && id !== undefined && left && isAsLeft(left, { id, size: stats.size, written: stats.mtimeMs })
+    const hash = bytes && isLeft && decodeFileText(bytes).saveable ? hashOf(bytes) : undefined
+    const text = hash === undefined ? null : { copy: path.join(folder, hash), hash }
+    if (bytes && text) await writeFile(text.copy, bytes, { mode: 0o600 })
+    if (entry.left === left) entry.text = text
   })
 }
 

@@ -103,6 +103,8 @@ async function versionsOf(entry: Entry, now: Now | undefined, marks: Marks): Pro
     const { copy, id, lost, mode, owner, size, written } = original
     const hash = await hashOf(original)
     const isLast = original === entry.originals.at(-1)
+    const text = entry.texts?.get(original)
+    const leftCopy = isLast ? next?.copy : text?.copy
     // A program may only have opened the file for writing.
     const isSame = now?.id === id && now.stats.size === size && now.stats.mtimeMs === written
     if (isLast && (hash === left || isSame)) continue
@@ -114,8 +116,8 @@ async function versionsOf(entry: Entry, now: Now | undefined, marks: Marks): Pro
       path: path.basename(at),
       real: at,
       ...(found !== at && { found }),
-      left: isLast ? (left ?? null) : '',
-      ...(isLast && next?.copy !== undefined && { leftCopy: next.copy }),
+      left: isLast ? (left ?? null) : (text?.hash ?? ''),
+      ...(leftCopy !== undefined && { leftCopy }),
       was: { mode, written, ...(owner && { owner }), ...(lost && { lost }) },
     })
   }

@@ -230,8 +230,14 @@ export class Things {
     const isKnown = ({ contents }: Thing) => contents.some(({ found, left }) => found === hash || left === hash)
     const thing = known.find((each) => each.isThere) ?? known.findLast(isKnown) ?? this.at(hostPath)
     Object.assign(thing, { at, isRestored: true, isTrashed: false })
-    if (undoes !== undefined) this.#markUndone(thing.contents, undoes)
-    else for (const change of thing.contents) if (change.left === hash) change.isUndone = false
+    if (undoes !== undefined) {
+      // What the reply did before somebody else wrote there may have had to stay.
+      const first = thing.contents.findIndex(({ found, note }) => found === hash && this.#notes[note].reply === undoes)
+      this.#markUndone(thing.contents.slice(Math.max(0, first)), undoes)
+    } else {
+      const again = new Set(thing.contents.flatMap(({ left, note }) => (left === hash ? [note] : [])))
+      for (const change of thing.contents) if (again.has(change.note)) change.isUndone = false
+    }
     // The folders around it are back too.
     for (let each = thing; each.place; each = each.place.in) {
       if (this.lastAt(each.place) !== each) this.#put(each, each.place)

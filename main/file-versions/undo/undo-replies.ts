@@ -94,15 +94,20 @@ async function look(chatId: ChatId) {
 
 async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>) {
   return fewAtOnce(whatGoesBack(notes, looked), 1, async (undo) => {
-    const back = await fewAtOnce(undo.back, 1, async (each) =>
-      each.mixed && (await hasOwnPart(read, each.file, each.mixed)) ? { ...each, version: each.mixed, isMixed: true } : each,
-    )
+    const earlier: UndoOfReply['stay'] = []
+    const back = await fewAtOnce(undo.back, 1, async (each): Promise<Back> => {
+      if (!each.parts) return each
+      if (await hasOwnPart(read, each)) return { ...each, version: each.parts.at(-1), isMixed: true }
+      // The reply's last changes go back, but not those before somebody else wrote there.
+      if (each.version) earlier.push({ file: each.file, why: 'changed', isThere: true })
+      return each
+    })
     const mixed = await fewAtOnce(undo.stay, 1, async (each) => ({
       each,
-      isMixed: each.why === 'changed' && each.version !== undefined && (await hasOwnPart(read, each.file, each.version)),
+      isMixed: each.why === 'changed' && (await hasOwnPart(read, each)),
     }))
-    const parts = mixed.flatMap(({ each: { file, version }, isMixed }) =>
-      isMixed && version ? [{ file, to: file, version, isMixed }] : [],
+    const parts = mixed.flatMap(({ each: { file, parts: own }, isMixed }) =>
+      isMixed && own ? [{ file, to: file, version: own.at(-1), parts: own, isMixed }] : [],
     )
     const judged = await fewAtOnce([...back, ...parts], FILES_AT_ONCE, async (each) => ({
       each,
@@ -113,27 +118,32 @@ async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType
       ...undo,
       back: judged.flatMap(({ each, why }) => (why ? [] : [each])),
       isUndone: undo.isUndone && !parts.length,
-      stay: [...mixed.flatMap(({ each, isMixed }) => (isMixed ? [] : [each])), ...stay],
+      stay: [...mixed.flatMap(({ each, isMixed }) => (isMixed ? [] : [each])), ...earlier, ...stay],
     }
   })
 }
 
 type ReadFile = OpenChat['read']
 
+type Parts = { file: string; parts?: readonly OwnVersion[] | undefined }
+
 /**
- * What a text would be without a turn's part; undefined if that can't be told from what the person has written since. The result gets among
- * the chat's copies, so `read` reads only what the chat may know.
+ * What a text would be without all parts of a turn; undefined if that can't be told from what the person has written since. The result gets
+ * among the chat's copies, so `read` reads only what the chat may know.
  */
-async function withoutTurn(read: ReadFile, file: string, { copy, hash, left, leftCopy }: OwnVersion) {
-  if (copy === undefined || leftCopy === undefined || !left) return undefined
+async function withoutTurn(read: ReadFile, { file, parts = [] }: Parts) {
+  if (!parts.length || !parts.every(({ copy, left, leftCopy }) => left && existsSync(copy ?? '') && existsSync(leftCopy ?? '')))
+    return undefined
   const now = await read(file).catch(() => undefined)
-  if (!now || !existsSync(copy) || !existsSync(leftCopy)) return undefined
-  const [found, was] = [readCopy({ copy, hash }), readCopy({ copy: leftCopy, hash: left })]
-  const merged = found && was && withoutPart({ found, left: was, now })
-  return merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
+  let merged = now
+  for (const { copy = '', hash, left = '', leftCopy = '' } of parts) {
+    const [found, was] = [readCopy({ copy, hash }), readCopy({ copy: leftCopy, hash: left ?? '' })]
+    merged = merged && found && was && withoutPart({ found, left: was, now: merged })
+  }
+  return now && merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
 }
 
-const hasOwnPart = async (read: ReadFile, file: string, version: OwnVersion) => (await withoutTurn(read, file, version))?.isChanged ?? false
+const hasOwnPart = async (read: ReadFile, of: Parts) => (await withoutTurn(read, of))?.isChanged ?? false
 
 async function whyItStays({ file, unit, version }: Back, placeOf: ReturnType<typeof placesOfChat>): Promise<Stays | undefined> {
   const isGone = ({ was }: StepBack) => was?.size !== undefined && was.link === undefined && !existsSync(was.copy ?? '')
@@ -184,10 +194,10 @@ function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { h
   return own ? { ...file, left: own.hash } : file
 }
 
-/** Keeps a text without a turn's part, so that it can be put back like any version. */
-async function keepMixed({ chatId, read, records }: OpenChat, file: string, version: OwnVersion): Promise<OwnVersion | undefined> {
+/** Keeps a text without a turn's parts, so that it can be put back like any version. */
+async function keepMixed({ chatId, read, records }: OpenChat, { file, parts, version }: Parts & Pick<Back, 'version'>) {
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
-  const held = (await withoutTurn(read, file, version))?.merged
+  const held = (await withoutTurn(read, { file, parts }))?.merged
   const kept = held && (await keepVersion({ file, folder, held, ...keptOf(records, file) }))
   return kept && { ...version, ...kept, was: undefined }
 }
@@ -297,10 +307,11 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
     const tried = await fewAtOnce(
       restores.slice(start, start + RECORDED_TOGETHER),
       FILES_AT_ONCE,
-      async ({ file, isMixed, to, version }) => {
+      async ({ file, isMixed, parts, to, version }) => {
         // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to === file ? to : carried(file, after)
-        const { copy, hash = '', number, real, was } = (isMixed && version ? await keepMixed(chat, place, version) : version) ?? {}
+        const own = isMixed ? await keepMixed(chat, { file: place, parts, version }) : version
+        const { copy, hash = '', number, real, was } = own ?? {}
         const kept = { copy, file: place, flush, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place, was }
         return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
       },

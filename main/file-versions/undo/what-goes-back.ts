@@ -21,8 +21,8 @@ export type Back = {
   mode?: number
   /** Only what the turn changed goes back to that version, and what the person has written since stays. */
   isMixed?: boolean
-  /** What the turn found, if the person has written there since. Its part may still be taken out. */
-  mixed?: OwnVersion
+  /** What the turn found each time before the person wrote there, the latest first. These parts of the turn may still be taken out. */
+  parts?: readonly OwnVersion[]
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
   /** The id that the turns noted for the thing. Removing and restoring it gave it another one. */
@@ -34,8 +34,8 @@ export type Back = {
 export type UndoOfReply = {
   reply: string
   back: Back[]
-  /** `version`: what the turn found. `isThere`: something is at that place. */
-  stay: { file: string; why: Stays; version?: OwnVersion; isThere?: boolean }[]
+  /** `version`: what the turn found. `parts`: as above. `isThere`: something is at that place. */
+  stay: { file: string; why: Stays; version?: OwnVersion; parts?: readonly OwnVersion[]; isThere?: boolean }[]
   /** Moves of things that are gone. What comes back of them is where they were. */
   vanished: Moved[]
   /** The person undid all of it. */
@@ -51,7 +51,7 @@ type Wanted = {
   version?: OwnVersion
   unit?: Unit
   mode?: number
-  mixed?: OwnVersion
+  parts?: readonly OwnVersion[]
   isTrashed?: boolean
 }
 
@@ -103,8 +103,10 @@ export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked)
     const told = toldOf(wanted, { found, holders })
     const stay = Array.from(stays, ([thing, why]) => {
       const { id, path: file = thing.path } = found.get(thing) ?? {}
-      const version = thing.contents.find((change) => notes[change.note].reply === reply && change.version)?.version
-      return { thing, file, why, isThere: id !== undefined, ...(version && { version }) }
+      const own = joined(thing.contents).filter(({ note }) => notes[note].reply === reply)
+      const version = own.find((change) => change.version)?.version
+      const parts = partsOf(own.filter(({ isUndone }) => !isUndone))
+      return { thing, file, why, isThere: id !== undefined, ...(version && { version }), parts }
     })
     return { reply, ...told, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
   })
@@ -117,11 +119,15 @@ function joined(contents: readonly ContentChange[]): ContentChange[] {
   const all: ContentChange[] = []
   for (const change of contents) {
     const before = all.at(-1)
-    if (before?.note === change.note && before.left === change.found) all.splice(-1, 1, { ...before, left: change.left })
-    else all.push(change)
+    if (before?.note === change.note && before.left === change.found) {
+      const { left, leftCopy } = change.version ?? {}
+      all.splice(-1, 1, { ...before, left: change.left, ...(before.version && { version: { ...before.version, left, leftCopy } }) })
+    } else all.push(change)
   }
   return all
 }
+
+const partsOf = (contents: readonly ContentChange[]): OwnVersion[] => contents.flatMap(({ version }) => version ?? []).toReversed()
 
 type State = 'stands' | 'already' | 'changed'
 type Judged = {
@@ -149,9 +155,12 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
     if (thing.isRemoved) return 'already'
     return keyOf(now.place) === keyOf(thing.place) ? { isTrashed: true } : 'moved'
   }
-  if (version?.copy !== undefined) return { version, ...back }
-  const written = contents.findLast(({ state }) => state === 'changed')?.change.version
-  if (back) return { ...back, ...(written && { mixed: written }) }
+  const first = contents.findIndex(({ state }) => state === 'stands')
+  const isBefore = (index: number) => first < 0 || index < first
+  const apart = contents.filter(({ state }, index) => state === 'stands' || (state === 'changed' && isBefore(index)))
+  const written = apart.some(({ state }) => state === 'changed') && { parts: partsOf(apart.map(({ change }) => change)) }
+  if (version?.copy !== undefined) return { version, ...back, ...written }
+  if (back) return { ...back, ...written }
   if (version) return 'no copy'
   const states = [...contents, ...modes, ...places].map(({ state }) => state)
   if (isGone && now.contents.includes(null)) return thing.isThere || states.includes('changed') ? 'moved' : 'already'
@@ -225,7 +234,7 @@ function toldOf(
   }
   const back: Back[] = []
   const vanished: Moved[] = []
-  for (const [thing, { isTrashed, mixed, mode, place, unit, version }] of wanted) {
+  for (const [thing, { isTrashed, mode, parts, place, unit, version }] of wanted) {
     const { id, isFolder, path: file } = found.get(thing)!
     const [notedId = id] = thing.ids
     const to = pathAfter(thing)
@@ -238,7 +247,7 @@ function toldOf(
         file,
         to,
         ...(version && { version }),
-        ...(mixed && { mixed }),
+        ...(parts && { parts }),
         ...(unit && { unit }),
         ...(mode !== undefined && { mode }),
         ...(place && { id, notedId }),

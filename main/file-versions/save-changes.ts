@@ -11,12 +11,15 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
+import { commandName } from '../../src/shared/command-name.ts'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { mkdirSync, readdir, readFile, rm, rmSync, writeFile, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
+import { jobOwning } from '../shell/processes/job-owning.ts'
+import { readProcTable } from '../shell/processes/process-table.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
 import { type Entry, FoldedChanges, isAsLeft, pathOf, repositoryAround } from './fold-changes.ts'
 import { hashOf, keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
@@ -113,6 +116,18 @@ async function stillRunning(turn: TurnChanges): Promise<JournalProgram[]> {
   return programs.filter(({ isServer }) => !isServer)
 }
 
+/** What the chat calls the commands that programs belong to. A program that outlived its command has only its own line. */
+function namesOf(turn: TurnChanges, programs: readonly JournalProgram[]): string[] {
+  const commands = commandsOf(turn)
+  const jobs = commands.map(({ handle, id }) => ({ id, ...handle.pids() }))
+  const table = readProcTable()
+  const named = programs.map((program) => {
+    const owner = jobOwning(program.pid, jobs, table)
+    return commands.find(({ id }) => id === owner?.id)?.handle ?? program
+  })
+  return Array.from(new Set(named), commandName)
+}
+
 const saveNews = (turn: TurnChanges): Promise<void> =>
   inTurn(`save ${turn.journal}`, async () => {
     const { chatId, journal, reply, sessionId } = turn
@@ -120,15 +135,15 @@ const saveNews = (turn: TurnChanges): Promise<void> =>
   })
 
 /**
- * Saves what the programs of a chat's ended turns have changed since, and what turns had changed that were cut off. Returns the programs that
- * may change more, by reply.
+ * Saves what the programs of a chat's ended turns have changed since, and what turns had changed that were cut off. Returns the names of what
+ * still runs and may change more, by reply.
  */
-export async function saveLateChanges(chatId: ChatId): Promise<Map<string, JournalProgram[]>> {
+export async function saveLateChanges(chatId: ChatId): Promise<Map<string, string[]>> {
   await saveCutOffTurns()
-  const running = new Map<string, JournalProgram[]>()
+  const running = new Map<string, string[]>()
   for (const turn of followedTurns()) {
     if (turn.chatId !== chatId || turn.reply === undefined) continue
-    running.set(turn.reply, await stillRunning(turn))
+    running.set(turn.reply, namesOf(turn, await stillRunning(turn)))
     await saveNews(turn)
   }
   return running

@@ -155,3 +155,15 @@ test('keeps a copy of what a command removes after its turn has ended, which its
   }, 20_000)
   expect(kept()).toContain('by the person')
 })
+
+test('what still runs is named as in the chat', async () => {
+  yieldMs = 1000
+  await turn([
+    `echo 1 > a.txt; python3 -c "import os, time
+while not os.path.exists('saved'): time.sleep(0.02)"`,
+  ])
+  const running = { name: 'Tries it', reason: 'Still running, and may change more' }
+  await vi.waitFor(async () => expect((await undoableReplies(turns.chatId))[0]?.stay).toEqual([running]), 20_000)
+  writeFileSync(at('saved'), '')
+  await vi.waitFor(async () => expect((await undoableReplies(turns.chatId))[0].stay).toEqual([]), 20_000)
+})

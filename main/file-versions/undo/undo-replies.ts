@@ -7,7 +7,6 @@ import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import { commandName } from '../../../src/shared/command-name.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { hashOf, keepVersion, readCopy } from '../keep-version.ts'
 import { isSameStretch, noteVersions, notedVersions, type Moved, type Noted, type OwnVersion, type StepBack } from '../noted-versions.ts'
@@ -62,7 +61,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
       stay: [
         ...stay.map(toStay),
         ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
-        ...programs.map(({ command }) => ({ name: commandName({ command }), reason: 'Still running, and may change more' })),
+        ...programs.map((name) => ({ name, reason: 'Still running, and may change more' })),
       ],
       isUndone: isUndone && !programs.length && !lost.length,
     }

@@ -45,8 +45,9 @@ export function guardQuestion(panel: HTMLElement | null, takesWords = false): ((
   let isMeant = false
   const hold = (event: Event) => {
     const isRepeated = event instanceof KeyboardEvent && event.repeat
-    const isSentencesEnd = event instanceof KeyboardEvent && isTypingOn(event) && pressesButton(event)
-    if (event.type !== 'click' && !isRepeated) isMeant = !isEarly(event) && !isSentencesEnd
+    const isRelease = event.type === 'click' || event.type === 'keyup'
+    const isSentencesEnd = event instanceof KeyboardEvent && !isRelease && isTypingOn(event) && pressesButton(event)
+    if (!isRelease && !isRepeated) isMeant = !isEarly(event) && !isSentencesEnd
     // Assistive technology clicks without a press.
     const isPressless = event instanceof MouseEvent && event.type === 'click' && event.detail === 0
     const isWord = takesWords && event instanceof KeyboardEvent && !pressesButton(event)
@@ -55,7 +56,9 @@ export function guardQuestion(panel: HTMLElement | null, takesWords = false): ((
     event.stopImmediatePropagation()
   }
   const over = new AbortController()
-  for (const type of ['keydown', 'pointerdown', 'click']) panel.addEventListener(type, hold, { capture: true, signal: over.signal })
+  // A switch is only pressed as the key is released.
+  for (const type of ['keydown', 'keyup', 'pointerdown', 'click'])
+    panel.addEventListener(type, hold, { capture: true, signal: over.signal })
   panel.ariaDisabled = 'true'
   const release = () => void (panel.ariaDisabled = null)
   const timer = setTimeout(release, READ_WITHIN_MS)

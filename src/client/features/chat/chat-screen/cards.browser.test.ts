@@ -163,6 +163,8 @@ test('words typed blindly on a card never choose an answer, and are all there', 
 
   await page.evaluate(() => window.main.asks([window.ask('Sheet music')]))
   await page.getByRole('group', { name: 'Can Tesselwick use this folder? Sheet music Documents › Choir' }).waitFor()
+  // The answered one fades out.
+  await card.waitFor({ state: 'detached' })
   await focusCard()
   await typeFast(page, ' \n3 are missing')
   expect(await box.innerText()).toBe('3 are missing')

@@ -21,7 +21,12 @@ export async function reportsChanges(): Promise<boolean> {
   return tried.answer
 }
 
+let hasFailed = false
+/** Whether it is known that the system reports nothing, without waiting for a try. */
+export const reportsNothing = (): boolean => process.platform !== 'linux' || hasFailed
+
 async function tryOut(store: string): Promise<boolean> {
+  hasFailed = false
   try {
     await startKeeping(store)
     if (await isNoted()) return true
@@ -30,6 +35,7 @@ async function tryOut(store: string): Promise<boolean> {
     log.warn(`What programs change can't be reported: ${messageOf(error)}`)
   }
   await stopKeeping()
+  hasFailed = true
   return false
 }
 

@@ -87,7 +87,7 @@ export class Things {
     for (const [number, note] of notes.entries()) {
       if (note.kind === 'original') this.#turn(number, note)
       else if (note.kind === 'undone') this.#undone(note)
-      else if (note.kind === 'restored') for (const { hash, hostPath, real = hostPath } of note.files) this.#restored(real, hash, note)
+      else if (note.kind === 'restored') for (const file of note.files) this.#restored(file, note)
     }
   }
 
@@ -224,15 +224,14 @@ export class Things {
   }
 
   /** Several things may have been at the path. Its content tells which one is back. */
-  #restored(hostPath: string, hash: string, { at, undoes }: Noted): void {
+  #restored({ hash, hostPath: shown, isPartly, real: hostPath = shown }: OwnVersion, { at, undoes }: Noted): void {
     const name = path.basename(hostPath)
     const known = Array.from(this.all).filter((each) => each.place?.name === name && each.path === hostPath)
     const isKnown = ({ contents }: Thing) => contents.some(({ found, left }) => found === hash || left === hash)
     const thing = known.find((each) => each.isThere) ?? known.findLast(isKnown) ?? this.at(hostPath)
     Object.assign(thing, { at, isRestored: true, isTrashed: false })
     if (undoes !== undefined) {
-      // What the reply did before somebody else wrote there may have had to stay.
-      const first = thing.contents.findIndex(({ found, note }) => found === hash && this.#notes[note].reply === undoes)
+      const first = isPartly ? thing.contents.findIndex(({ found, note }) => found === hash && this.#notes[note].reply === undoes) : 0
       this.#markUndone(thing.contents.slice(Math.max(0, first)), undoes)
     } else {
       const again = new Set(thing.contents.flatMap(({ left, note }) => (left === hash ? [note] : [])))

@@ -97,9 +97,9 @@ async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType
     const back = await fewAtOnce(undo.back, 1, async (each): Promise<Back> => {
       if (!each.parts) return each
       if (await hasOwnPart(read, each)) return { ...each, version: each.parts.at(-1), isMixed: true }
-      // The reply's last changes go back, but not those before somebody else wrote there.
-      if (each.version) earlier.push({ file: each.file, why: 'changed', isThere: true })
-      return each
+      if (!each.version) return each
+      earlier.push({ file: each.file, why: 'changed', isThere: true })
+      return { ...each, isPartly: true }
     })
     const mixed = await fewAtOnce(undo.stay, 1, async (each) => ({
       each,
@@ -135,9 +135,9 @@ async function withoutTurn(read: ReadFile, { file, parts = [] }: Parts) {
     return undefined
   const now = await read(file).catch(() => undefined)
   let merged = now
-  for (const { copy = '', hash, left = '', leftCopy = '' } of parts) {
+  for (const [index, { copy = '', hash, left = '', leftCopy = '' }] of parts.entries()) {
     const [found, was] = [readCopy({ copy, hash }), readCopy({ copy: leftCopy, hash: left ?? '' })]
-    merged = merged && found && was && withoutPart({ found, left: was, now: merged })
+    merged = merged && found && was && withoutPart({ found, left: was, now: merged }, { leavesReplaced: index > 0 })
   }
   return now && merged && { merged, isChanged: hashOf(merged) !== hashOf(now) }
 }
@@ -306,13 +306,14 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
     const tried = await fewAtOnce(
       restores.slice(start, start + RECORDED_TOGETHER),
       FILES_AT_ONCE,
-      async ({ file, isMixed, parts, to, version }) => {
+      async ({ file, isMixed, isPartly, parts, to, version }) => {
         // If the folder around a file couldn't be moved back, the file is restored where it is.
         const place = to === file ? to : carried(file, after)
         const own = isMixed ? await keepMixed(chat, { file: place, parts, version }) : version
         const { copy, hash = '', number, real, was } = own ?? {}
         const kept = { copy, file: place, flush, hash, isOverLink: !isMixed, number, real: real === undefined ? undefined : place, was }
-        return putBack(chat, kept).catch((error: unknown) => refuse([file], error))
+        const put = await putBack(chat, kept).catch((error: unknown) => refuse([file], error))
+        return put && { ...put, restored: { ...put.restored, ...(isPartly && { isPartly }) } }
       },
     )
     const put = tried.filter((each) => each !== undefined)

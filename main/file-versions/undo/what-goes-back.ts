@@ -21,6 +21,8 @@ export type Back = {
   mode?: number
   /** Only what the turn changed goes back to that version, and what the person has written since stays. */
   isMixed?: boolean
+  /** Only the turn's last changes go back, and those before the person wrote there stay. */
+  isPartly?: boolean
   /** What the turn found each time before the person wrote there, the latest first. These parts of the turn may still be taken out. */
   parts?: readonly OwnVersion[]
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */

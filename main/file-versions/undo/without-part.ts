@@ -4,12 +4,15 @@ import { decodeToChange } from '../../base/files/encoded-text.ts'
 /** `found` and `left`: what a turn found in a file, and what it left there. `now`: what the person has made of that. */
 type Contents = { found: Uint8Array; left: Uint8Array; now: Uint8Array }
 
-/** Takes a turn's part out of a text in which the person has written since. Returns undefined if both changed the same lines, or it's no text. */
-export function withoutPart(contents: Contents): Uint8Array | undefined {
+/**
+ * Takes a turn's part out of a text in which the person has written since. Returns undefined if both changed the same lines, or it's no text.
+ * With `leavesReplaced`, lines of the turn that the person has replaced are the person's.
+ */
+export function withoutPart(contents: Contents, { leavesReplaced = false } = {}): Uint8Array | undefined {
   try {
     const { encode, text } = decodeToChange(contents.now)
     const [found, left] = [contents.found, contents.left].map((bytes) => decodeToChange(bytes).text)
-    const merged = mergeLines(linesOf(left), linesOf(text), linesOf(found))
+    const merged = mergeLines(linesOf(left), linesOf(text), linesOf(found), leavesReplaced)
     return merged && encode(merged.join('\n'))
   } catch {
     // It is in an encoding that can only be read.
@@ -26,12 +29,18 @@ const MOST_CHANGED_LINES = 5000
 type Edit = { from: number; to: number; lines: readonly string[] }
 
 /** Makes both sides' changes to the base; undefined if they overlap. */
-function mergeLines(base: readonly string[], ours: readonly string[], theirs: readonly string[]): string[] | undefined {
+function mergeLines(
+  base: readonly string[],
+  ours: readonly string[],
+  theirs: readonly string[],
+  leavesReplaced: boolean,
+): string[] | undefined {
   const [mine, others] = [editsOf(base, ours), editsOf(base, theirs)]
   if (!mine || !others) return undefined
   const isSame = (one: Edit, other: Edit) =>
     one.from === other.from && one.to === other.to && one.lines.join('\n') === other.lines.join('\n')
-  const added = others.filter((other) => !mine.some((each) => isSame(each, other)))
+  const isReplaced = ({ from, to }: Edit) => from < to && mine.some((each) => each.from <= from && to <= each.to)
+  const added = others.filter((other) => !mine.some((each) => isSame(each, other)) && !(leavesReplaced && isReplaced(other)))
   const isAtOnce = (one: Edit, other: Edit) => (one.from < other.to && other.from < one.to) || one.from === other.from
   if (added.some((other) => mine.some((each) => isAtOnce(each, other)))) return undefined
   const merged = Array.from(base)

@@ -5,7 +5,7 @@ import { logger } from '../../base/logger.ts'
 import { withinCall } from '../../base/turns/call-context.ts'
 import { launchNative } from '../launch/launch-native.ts'
 import { bubblewrapState } from '../sandbox/bubblewrap/state.ts'
-import { appNativeReach } from '../sandbox/wrap.ts'
+import { appNativeReach, nativeSandboxOff } from '../sandbox/wrap.ts'
 import { changesDir, changesIn, forgetChanges } from './journal.ts'
 import { startKeeping, stopKeeping } from './keeping.ts'
 
@@ -23,7 +23,7 @@ export async function reportsChanges(): Promise<boolean> {
 
 let hasFailed = false
 /** Whether it is known that the system reports nothing, without waiting for a try. */
-export const reportsNothing = (): boolean => process.platform !== 'linux' || hasFailed
+export const reportsNothing = (): boolean => process.platform !== 'linux' || hasFailed || nativeSandboxOff() !== undefined
 
 async function tryOut(store: string): Promise<boolean> {
   hasFailed = false

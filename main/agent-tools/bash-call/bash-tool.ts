@@ -43,9 +43,9 @@ import { writeLateHandOffs } from './late-hand-offs.ts'
 import { lostNote, refusalToOverwrite } from './kept-for-undo.ts'
 import { toModelOutput } from './output-text.ts'
 import { withFoldersNow } from './renamed-folders.ts'
-import { putBackUnreadWords } from './unread-words.ts'
 import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
+import type { putBackUnreadWords as PutBackUnreadWords } from './unread-words.ts'
 import { filesTouchedBy } from './touches/changed-files.ts'
 import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
 import { lookAround } from './touches/look-around.ts'
@@ -162,14 +162,14 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
     const changes = await changesOfCall()
-    const unread = await putBackUnreadWords(call, { changes, command: parsed, layout, watch }).catch(captureFor('unread-words'))
+    const unread = changes.length ? await wordsPutBack(call, { changes, command: parsed, layout, watch }) : undefined
     await settleFacts()
     const lost = await lostNote(changes)
     return ok({
       ...told(output),
       commands,
       exitCode,
-      output: [text, renamed.note, protection, unread ?? undefined, lost].filter((part) => part !== undefined).join('\n'),
+      output: [text, renamed.note, protection, unread, lost].filter((part) => part !== undefined).join('\n'),
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),
@@ -207,6 +207,17 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
     ...(await followBrowser({ ...call, isRunning: true }, layout, left)),
   })
+}
+
+/** Comparing texts takes a library that the app's start can do without. */
+async function wordsPutBack(...given: Parameters<typeof PutBackUnreadWords>): Promise<string | undefined> {
+  try {
+    const { putBackUnreadWords } = await import('./unread-words.ts')
+    return await putBackUnreadWords(...given)
+  } catch (error) {
+    captureFor('unread-words')(error)
+    return undefined
+  }
 }
 
 const toldOf = new Map<SessionId, ReadonlySet<number>>()

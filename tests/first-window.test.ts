@@ -8,7 +8,8 @@ import { expect, onTestFinished, test } from 'vitest'
 import { restartShared, sharedApp } from './app/shared-app.ts'
 import { startApp, type App } from './app/start-app.ts'
 
-const browserOf = (app: App) => Number(execFileSync('pgrep', ['-o', '-P', String(app.pid)], { encoding: 'utf8' }))
+const browserOf = (app: App) =>
+  Number(execFileSync('pgrep', ['-o', '-P', String(app.pid), '-f', 'remote-debugging-pipe'], { encoding: 'utf8' }))
 /** How many windows the app has shown so far, according to its log. */
 const windowsThatCame = (app: App) => {
   const logged = globSync(path.join(app.home, 'data/logs/*.log')).map((file) => readFileSync(file, 'utf8'))

@@ -178,8 +178,10 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
     return undefined
   }
   const waits = removes(sandbox, to)
+  const id = idIn(from.was)
+  files.seen(from.real, id)
   files.moved(from.real, to.real, isFolder)
-  const what: What = { moved: from.real, to: to.real, id: idIn(from.was), ...(isFolder && { isFolder: true }) }
+  const what: What = { moved: from.real, to: to.real, id, ...(isFolder && { isFolder: true }) }
   if (waits) return { ...waits, moves: what }
   note(sandbox, what)
   return undefined

@@ -42,11 +42,16 @@ export class OwnFiles {
 
   /** The file at a place, if it is the program's and nobody else has written to it since. */
   at(place: string, id: string, is: BigIntStats): OwnFile | undefined {
+    this.seen(place, id)
+    const found = this.numbers.get(id)
+    return found && (found.left === undefined || found.left === stampOf(is)) ? found : undefined
+  }
+
+  /** From the first time on that a new file is seen with its number, another file in its place is somebody else's. */
+  seen(place: string, id: string): void {
     const [folder, name] = split(place)
     const there = this.folders.get(folder)?.get(name)
     if (there && there.id === undefined) this.learn(there, id)
-    const found = this.numbers.get(id)
-    return found && (found.left === undefined || found.left === stampOf(is)) ? found : undefined
   }
 
   /** The program opens one of its files again. */

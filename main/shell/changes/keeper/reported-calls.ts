@@ -1,3 +1,5 @@
+import { callFilter, type Step } from '../../sandbox/call-filter.ts'
+
 // Which calls of programs change files, and the filter by which the kernel reports them before they happen. Opening a file only for reading
 // isn't reported, and so costs nothing.
 
@@ -77,8 +79,6 @@ const IO_URING_SETUP = 425
 /** x86 has a further set of 64-bit calls, which hardly any program uses. */
 const FIRST_OF_X32 = 0x40000000
 
-type Step = [code: number, yes: number, no: number, value: number]
-
 /** The filter in the kernel's format; undefined for a processor whose calls aren't listed here. */
 export function reportingFilter(processor: string = process.arch): Buffer | undefined {
   const kinds = KINDS[processor]
@@ -107,14 +107,7 @@ export function reportingFilter(processor: string = process.arch): Buffer | unde
     steps.push([EQUALS, 0, block.length + 1, Number(kind)], ...block, [ANSWER, 0, 0, ALLOWED])
   }
   steps.push([ANSWER, 0, 0, ALLOWED])
-  const filter = Buffer.alloc(steps.length * 8)
-  steps.forEach(([code, yes, no, value], index) => {
-    filter.writeUInt16LE(code, index * 8)
-    filter.writeUInt8(yes, index * 8 + 2)
-    filter.writeUInt8(no, index * 8 + 3)
-    filter.writeUInt32LE(value, index * 8 + 4)
-  })
-  return filter
+  return callFilter(steps)
 }
 
 const known = new Map(

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import { callFilter, type Step } from '../call-filter.ts'
 
 // There are ways out of a sandbox that have no path, and so can't be closed by a mount. Instead, a filter refuses the system calls that
 // lead there.
@@ -54,8 +55,6 @@ const IO_URING_SETUP = 425
 /** Old 32-bit programs connect through this call, which doesn't show the length. */
 const SOCKET_CALL_CONNECT = 3
 
-type Step = [code: number, whenEqual: number, otherwise: number, value: number]
-
 /** The filter in the kernel's format; undefined for a processor whose call numbers aren't listed here. */
 export function refusedCalls(environment: NodeJS.ProcessEnv, processor: string = process.arch): Buffer | undefined {
   const kinds = CALLS[processor]
@@ -75,7 +74,7 @@ export function refusedCalls(environment: NodeJS.ProcessEnv, processor: string =
     ]
     return [[LOAD, 0, 0, ARCHITECTURE], [EQUALS, 0, body.length, Number(architecture)], ...body]
   })
-  return written([...steps, [ANSWER, 0, 0, ALLOWED]])
+  return callFilter([...steps, [ANSWER, 0, 0, ALLOWED]])
 }
 
 const refusing = (call: number): Step[] => [
@@ -112,16 +111,4 @@ const LISTENING = / @(\S*\/(?:dbus-[^\s/]+|\.X11-unix\/X\d+))$/gm
 function addressLengths({ DBUS_SESSION_BUS_ADDRESS: bus = '' }: NodeJS.ProcessEnv): number[] {
   const sockets = [...bus.matchAll(/\babstract=([^,;]+)/g), ...readFileSync('/proc/net/unix', 'utf8').matchAll(LISTENING)]
   return [...new Set(sockets.map(([, name]) => 3 + name.length))].filter((length) => !OTHER_LENGTHS.includes(length))
-}
-
-function written(steps: readonly Step[]): Buffer {
-  const filter = Buffer.alloc(steps.length * 8)
-  // Both kinds of processor are little-endian.
-  steps.forEach(([code, whenEqual, otherwise, value], index) => {
-    filter.writeUInt16LE(code, index * 8)
-    filter.writeUInt8(whenEqual, index * 8 + 2)
-    filter.writeUInt8(otherwise, index * 8 + 3)
-    filter.writeUInt32LE(value, index * 8 + 4)
-  })
-  return filter
 }

@@ -13,11 +13,13 @@ import type { PartMetadata, SessionMessagePart } from '@tesselwick/workspace/lib
 import type { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { hostPathOfFileUrl } from '@tesselwick/shared/file-urls.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { browserTargetOf } from '../../../src/shared/browser/targets.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { NotePart } from '../../base/turns/session-notes.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { capturesNamedIn } from '../../base/captures-folder.ts'
+import { pageRules } from '../../guests/page-rules.ts'
 import type { TakenAlong } from '../../uploads/uploads.ts'
 import { keepNamedInTemp, placesNamed } from '../../shell/paths/named-in-temp.ts'
 import type { ContextPartMaker, NewTurn } from '../contracts.ts'
@@ -179,12 +181,16 @@ const withoutLinkLabels = (prompt: string) =>
 
 /**
  * The files and folders that the person has open beside the message or added to it. Titles, selected text and the like may come from
- * anybody. The list of a page's tabs also contains those that the person left out.
+ * anybody, and so may the address of a page that the person hasn't opened there: its scripts can give it any. The list of a page's tabs also
+ * contains those that the person left out.
  */
 function pathsInView({ attached = [], chosen = [], file, folder, tabs = [] }: Partial<ViewContext> = {}): string[] {
   const added = attached.flatMap((chip) => (chip.kind === 'paths' ? chip.items : []))
-  const open = tabs.map(({ at }) => hostPathOfFileUrl(at) ?? at)
-  return [...[...added, ...chosen, ...(file ? [file] : [])].map(({ path }) => path), ...(folder ? [folder.display] : []), ...open]
+  const pathOf = ({ at }: (typeof tabs)[number]) => hostPathOfFileUrl(at) ?? at
+  const named = tabs.filter(({ at, id }) => id !== undefined && !pageRules.isLedTo(browserTargetOf(id), at))
+  const open = tabs.flatMap((tab) => (named.includes(tab) ? [] : pathOf(tab)))
+  const shown = file && !named.some((tab) => pathOf(tab) === file.path) ? [file] : []
+  return [...[...added, ...chosen, ...shown].map(({ path }) => path), ...(folder ? [folder.display] : []), ...open]
 }
 
 /** Files and folders that stay where the person keeps them. */

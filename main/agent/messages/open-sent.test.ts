@@ -9,6 +9,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { moving } from '../../base/files/moves.ts'
 import { notedHere } from '../../base/noted-here.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
+import { pageRules } from '../../guests/page-rules.ts'
 import { chatGrants, setDenied } from '../../permissions/grants/chat-grants.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
@@ -129,9 +130,12 @@ test.runIf(process.platform === 'linux')(
       screen: 'browser' as const,
       page: { title: foreign, url: 'https://example.org/', selection: foreign, tabs: [{ id: 'a', title: '', url: `file://${foreign}` }] },
       question: { text: foreign, at: 1, of: 1, choices: [foreign] },
-      tabs: [{ title: foreign, at: `file://${place('page.html')}` }],
+      // A page's scripts can give it any address in its folder's site.
+      file: { path: foreign },
+      tabs: ['page.html', 'foreign'].map((name) => ({ title: foreign, at: `file://${place(name)}`, id: name })),
       chosen: [{ kind: 'file' as const, path: place('chosen') }],
     }
+    pageRules.lead('page.html', `file://${place('page.html')}`)
     expect((await opened({ viewing })).toSorted()).toEqual([place('chosen'), place('page.html')])
   },
 )

@@ -5,7 +5,7 @@ import { statsAt } from '../../permissions/places/host-paths.ts'
 import { ruleRefusal } from '../../permissions/rules/folder-refusals.ts'
 import { reachOf } from '../../permissions/rules/reach.ts'
 import type { Layout } from '../contracts.ts'
-import { canonicalPathInChat, hostPathIn, mountsOf, resolveHostPath, shellPathIn, shellPathWithin } from './layout.ts'
+import { canonicalPathInChat, hostPathIn, linkTargetMapper, mountsOf, resolveHostPath, shellPathIn, shellPathWithin } from './layout.ts'
 import { hostPathOf, normalizePath, shellPath } from './spelling.ts'
 
 export type RefusalOptions = {
@@ -42,11 +42,14 @@ export function pathRefusal(layout: Layout, shellPathGiven: string, op: FolderOp
   return ruleRefusal({ hostPath: held.hostPath, op, rules: layout.rules, spell, isDirectory, ...options })
 }
 
-/** Returns a check for whether the agent may read what is really at a host path. */
-export const mayReadIn =
-  (layout: Layout) =>
-  (real: string): boolean =>
-    pathRefusal(layout, shellPath(real), 'read') === undefined
+/**
+ * Returns a check for whether the agent may read what is really at a host path. If the chat knows something else by that path, as in `/tmp`, it
+ * may not.
+ */
+export function mayReadIn(layout: Layout): (real: string) => boolean {
+  const meant = linkTargetMapper(layout)
+  return (real) => (meant?.(real) ?? real) === real && pathRefusal(layout, shellPath(real), 'read') === undefined
+}
 
 /** The folders of the system's programs, which all programs must be able to read. */
 const SYSTEM_FOLDERS =

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
-import { openJudged } from '@tesselwick/workspace/lib/files/judged-file.ts'
+import { atPlace } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { mkdir, mkdtemp, open, rm, utimesSync } from '../../../base/files/own-data.ts'
 import type { Layout } from '../../../shell/contracts.ts'
@@ -18,12 +19,14 @@ const folderOf = (targetId: string) => path.join(agentBrowserSocketDir(), 'given
  * the file's own path, the agent could point that path at another file after the check.
  */
 export async function giveFile(targetId: string, named: string, layout: Layout): Promise<string> {
-  const file = linkTargetMapper(layout)?.(named) ?? named
+  const meant = linkTargetMapper(layout)
+  const file = meant?.(named) ?? named
   const judge = (real: string) => {
     const refused = unsandboxedOperandRefusal(layout, shellPath(real), 'read')
     if (refused !== undefined) throw new CdpRefusal(refused)
   }
-  await using source = await openJudged(file, { judge }).catch((error: unknown) => {
+  // A link to `/tmp` leads to the chat's own folder, as for the agent.
+  await using source = await atPlace(file, { follow: true, judge, meant }, openFileAt).catch((error: unknown) => {
     if (error instanceof CdpRefusal) throw error
     judge(file)
     if (codeOf(error) !== 'EISDIR') throw new CdpRefusal(`${shellPath(named)} can't be read.`)

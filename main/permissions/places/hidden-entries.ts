@@ -18,7 +18,10 @@ const READABLE = [
   // Settings. Programs that can't read these fail, or behave differently than for the person. Those with a login are sign-in places.
   '.CFUserTextEncoding .clang-format .clang-tidy .clangd .editorconfig .gitattributes .gitconfig .gitignore .gitignore_global .inputrc',
   '.java .latexmkrc .matplotlib .mavenrc .nanorc .perltidyrc .prettierrc .psqlrc .pylintrc .rubocop.yml .rustfmt.toml .shellcheckrc',
-  '.sqliterc .terminfo .tmux.conf .vim .vimrc',
+  '.sqliterc .terminfo .tmux.conf .vimrc',
+  // Vim also keeps there what was edited, for undo and as backups.
+  '.vim/after .vim/autoload .vim/bundle .vim/colors .vim/compiler .vim/ftdetect .vim/ftplugin .vim/indent .vim/pack .vim/plugged',
+  '.vim/plugin .vim/syntax .vim/vimrc',
   // Files that choose the version of a language for all folders below.
   '.java-version .node-version .nvmrc .python-version .ruby-version .tool-versions',
   // Fonts, icons and themes.

@@ -66,8 +66,10 @@ const SIGN_IN_PLACES = [
 const SHELL_HISTORIES = [
   '.bash_history',
   '.bash_sessions',
+  '.cache/deno/deno_history.txt',
   '.histfile',
   '.history',
+  '.julia/logs/repl_history.jl',
   '.ksh_history',
   '.local/share/atuin',
   '.local/share/fish/fish_history',
@@ -186,6 +188,8 @@ const CACHED_CONTENT = [
   // What was copied to the clipboard.
   'clipboard-indicator@tudmotu.com clipcat cliphist clipit clipman clipmenu clipse copyq diodon gpaste greenclip greenclip.history',
   'klipper pano@elhan.io parcellite xfce4/clipman',
+  // What was written in IntelliJ, Android Studio and the like, with all earlier versions.
+  'Google JetBrains',
   // Copies of files that are elsewhere.
   'deja-dup onedriver rclone',
 ].flatMap((names) => names.split(' '))

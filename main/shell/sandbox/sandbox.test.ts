@@ -350,16 +350,20 @@ test('a sandbox that does not answer is tried again, and nothing runs without it
   expect(message).toMatch(/^python3 did not run: no sandbox holds programs/)
 })
 
-test('programs see settings without the logins in them, and no contents that the person’s programs cached', async () => {
+test('programs see settings without the logins in them, and no contents that the person’s programs keep beside these', async () => {
   const disk = createChatDisk()
   disk.write(disk.at('.gitconfig'), `[url "https://${SECRET}@github.com/"]\n\tinsteadOf = https://github.com/\n`)
   disk.write(disk.at('.cargo/config.toml'), `[registries.own]\nindex = "https://own.test/"\ntoken = "${SECRET}"\n`)
-  for (const name of ['tracker3/files/meta.db', 'thumbnails/large/a.png', 'evolution/mail/1', 'cliphist/db'])
+  for (const name of ['tracker3/files/meta.db', 'thumbnails/large/a.png', 'evolution/mail/1', 'cliphist/db', 'JetBrains/IDEA/caches/a'])
     disk.write(disk.at(`.cache/${name}`), SECRET)
+  for (const name of ['.cache/deno/deno_history.txt', '.julia/logs/repl_history.jl', '.vim/undodir/%home%me%Letters%a.txt'])
+    disk.write(disk.at(name), SECRET)
+  disk.write(disk.at('.vim/plugin/a.vim'), 'plugin')
   disk.write(disk.at('.cache/tool/part'), 'cached')
   const run = await reachIn(disk)
   expect(run('cat ~/.gitconfig ~/.cargo/config.toml'.replaceAll('~', disk.home))).toBe('[registries.own]\nindex = "https://own.test/"\n')
   expect(run(`grep -r . ${disk.at('.cache')} 2>/dev/null`)).toBe(`${disk.at('.cache/tool/part')}:cached\n`)
+  expect(run(`grep -rhs . ${['.julia', '.vim/undodir', '.vim/plugin'].map((name) => disk.at(name)).join(' ')}`)).toBe('plugin\n')
   // The shell's own commands ask for settings with a login, and read others as before.
   disk.write(disk.at('.cargo/config'), '[build]\njobs = 4\n')
   expect((await disk.run(`cat ${disk.at('.gitconfig')} ${disk.at('.cargo/config.toml')}`)).stdout).toBe('')

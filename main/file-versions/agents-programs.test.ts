@@ -2,106 +2,53 @@ import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, symlinkS
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
-import { ok } from '@tesselwick/shared/result.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
-import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
-import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
-import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
-import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
-import { startBashWorker } from '../shell/worker/start-worker.ts'
-import { fileVersionsOfTurns } from './of-turns.ts'
-import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
-import { giveVersionPaths } from './version-paths.fixture.ts'
+import { openPrograms, type Programs } from './undo/programs.fixture.ts'
 
-setBashWorkerFactory(startBashWorker)
-
-let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
-let folder: string
-let trash: string
-/** Commands that take longer go on in the background. */
-let yieldMs: number
-
+let programs: Programs
+const at = (name: string) => programs.at(name)
 beforeEach(async () => {
-  yieldMs = 30_000
-  giveVersionPaths(folder)
-  const run = async (command: string) => ok({ done: await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, turns) })
-  turns = await openTurns(await startProvider(), {
-    tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [fileVersionsOfTurns] },
-  })
-  folder = path.join(turns.root, 'person')
-  const dataHome = path.join(turns.root, 'data')
-  trash = path.join(dataHome, 'Trash')
-  vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async ({ at: item }: Place) => {
-    await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
-  }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
-  mkdirSync(folder)
-  await addGrant(turns.chatId, { path: folder, source: 'card' })
+  programs = await openPrograms()
 })
-afterEach(async () => {
-  vi.unstubAllEnvs()
-  await turns.close()
-})
+afterEach(() => programs.close())
 
-/** Runs one turn with a call for each command, and returns what Undo offers for the reply. */
-async function turn(...commands: string[]) {
-  const calls = commands.map((command) => ({ parts: [{ tool: 'sh', input: { name: `cd '${folder}' && ${command}` } }] }))
-  turns.provider.answer(...calls, 'Done.')
-  await turns.say('Do it')
-  await turns.rest()
-  const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
-  const offer = (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId)
-  return {
-    offer,
-    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
-  }
-}
 const all = () =>
-  readdirSync(folder, { recursive: true, withFileTypes: true }).flatMap((entry) =>
-    entry.isFile()
-      ? [
-          `${path.relative(folder, path.join(entry.parentPath, entry.name))} ${readFileSync(path.join(entry.parentPath, entry.name)).length}`,
-        ]
-      : [],
+  readdirSync(programs.folder, { recursive: true, encoding: 'utf8' }).flatMap((name) =>
+    lstatSync(at(name)).isFile() ? [`${name} ${readFileSync(at(name)).length}`] : [],
   )
 
 test('what an agent’s rm removes comes back whole with the reply’s Undo, however large it is', async () => {
-  mkdirSync(path.join(folder, 'Photos/more'), { recursive: true })
-  for (let at = 0; at < 41; at++)
-    writeFileSync(path.join(folder, `Photos/${at % 2 ? 'more/' : ''}${at}.jpg`), Buffer.alloc(at ? 1_000_000 : 12_000_000, at))
-  for (const name of ['list.txt', 'Photos/titles.txt', 'Photos/places.txt']) writeFileSync(path.join(folder, name), name)
+  mkdirSync(at('Photos/more'), { recursive: true })
+  for (let number = 0; number < 41; number++)
+    writeFileSync(at(`Photos/${number % 2 ? 'more/' : ''}${number}.jpg`), Buffer.alloc(number ? 1_000_000 : 12_000_000, number))
+  for (const name of ['list.txt', 'Photos/titles.txt', 'Photos/places.txt']) writeFileSync(at(name), name)
   const was = all()
-  const reply = await turn(
+  const reply = await programs.turn(
     'mkdir made && echo x > made/x && rm -r made',
     `echo more >> list.txt && echo > Photos/places.txt && python3 -c "open('Photos/titles.txt', 'w')" && rm -r Photos`,
     'rm list.txt',
   )
   expect(all()).toEqual([])
-  expect(readdirSync(path.join(trash, 'files')).toSorted()).toEqual(['Photos', 'list.txt'])
-  expect(reply.offer?.stay).toEqual([])
+  expect(readdirSync(path.join(programs.trash, 'files')).toSorted()).toEqual(['Photos', 'list.txt'])
+  expect((await reply.offer())?.stay).toEqual([])
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
-  expect([readdirSync(path.join(trash, 'files')), readdirSync(path.join(trash, 'info'))]).toEqual([[], []])
+  expect([readdirSync(path.join(programs.trash, 'files')), readdirSync(path.join(programs.trash, 'info'))]).toEqual([[], []])
 })
 
 test('what an agent removes comes back with Undo, also if the person wrote it while the clock was ahead', async () => {
-  mkdirSync(path.join(folder, 'trip'))
-  for (const name of ['letter.txt', 'trip/list.txt']) writeFileSync(path.join(folder, name), name)
+  mkdirSync(at('trip'))
+  for (const name of ['letter.txt', 'trip/list.txt']) writeFileSync(at(name), name)
   // What is as new as the turn would count as the turn's own.
   await pause(50)
   const was = all()
   const now = Date.now.bind(Date)
   const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() - 60 * 60_000)
   onTestFinished(() => clock.mockRestore())
-  const reply = await turn('echo x > made.txt && rm made.txt letter.txt', 'rm -r trip')
+  const reply = await programs.turn('echo x > made.txt && rm made.txt letter.txt', 'rm -r trip')
   expect(all()).toEqual([])
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
@@ -113,43 +60,43 @@ test.each([
   ['over each other', 'mv -f 1.jpg film.mov && mv 2.jpg ./film.mov'],
 ])('what an agent’s mv replaces when it moves files %s comes back with Undo, however large it is', async (_, command) => {
   for (const [name, size] of Object.entries({ 'film.mov': 12_000_000, '1.jpg': 100_001, '2.jpg': 100_002 }))
-    writeFileSync(path.join(folder, name), Buffer.alloc(size))
+    writeFileSync(at(name), Buffer.alloc(size))
   await pause(50)
   const was = all()
-  const reply = await turn(command)
+  const reply = await programs.turn(command)
   expect(all()).not.toEqual(was)
-  expect(reply.offer?.stay).toEqual([])
+  expect((await reply.offer())?.stay).toEqual([])
   expect((await reply.undo()).refused).toEqual([])
-  expect([all(), readdirSync(path.join(trash, 'files'))]).toEqual([was, []])
+  expect([all(), readdirSync(path.join(programs.trash, 'files'))]).toEqual([was, []])
 })
 
 test('what can’t go to the trash comes back from the store, and a name that is no text is said to be gone', async () => {
-  const names = () => readdirSync(folder, 'latin1').toSorted()
-  for (const name of ['tab\tend', 'line\nend']) writeFileSync(path.join(folder, name), name)
-  writeFileSync(Buffer.from(`${folder}/caf\xE9`, 'latin1'), 'written by an old program')
-  const first = await turn(`bash -c 'rm *'`)
-  expect(readdirSync(path.join(trash, 'files'))).toEqual(['line\nend', 'tab\tend'])
-  expect(first.offer?.stay).toMatchObject([{ reason: 'Changed by a program, so no copy was kept' }])
+  const names = () => readdirSync(programs.folder, 'latin1').toSorted()
+  for (const name of ['tab\tend', 'line\nend']) writeFileSync(at(name), name)
+  writeFileSync(Buffer.from(`${programs.folder}/caf\xE9`, 'latin1'), 'written by an old program')
+  const first = await programs.turn(`bash -c 'rm *'`)
+  expect(readdirSync(path.join(programs.trash, 'files'))).toEqual(['line\nend', 'tab\tend'])
+  expect((await first.offer())?.stay).toMatchObject([{ reason: 'Changed by a program, so no copy was kept' }])
   await first.undo()
   expect(names()).toEqual(['line\nend', 'tab\tend'])
 
   const full = new NoTrashError('the disk is full', { cause: withCode('ENOSPC', 'No room') })
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem: () => Promise.reject(full) }))
-  const reply = await turn(`rm -f tab*`)
+  const reply = await programs.turn(`rm -f tab*`)
   expect(names()).toEqual(['line\nend'])
   await reply.undo()
   expect(names()).toEqual(['line\nend', 'tab\tend'])
 })
 
 test('what the person gave to the chat goes to the trash even if the folder for temporary files around it is removed', async () => {
-  const temp = path.join(turns.root, 'temp')
+  const temp = path.join(programs.turns.root, 'temp')
   const project = path.join(temp, 'build/project')
   mkdirSync(project, { recursive: true })
   for (const file of [path.join(project, 'plan.txt'), path.join(temp, 'build/made.o')]) writeFileSync(file, file)
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [temp] }))
-  await addGrant(turns.chatId, { path: project, source: 'card' })
-  await turn(`rm -r '${temp}/build'`)
-  expect([readdirSync(temp), readdirSync(path.join(trash, 'files'))]).toEqual([[], ['project']])
+  await addGrant(programs.turns.chatId, { path: project, source: 'card' })
+  await programs.turn(`rm -r '${temp}/build'`)
+  expect([readdirSync(temp), readdirSync(path.join(programs.trash, 'files'))]).toEqual([[], ['project']])
 })
 
 test.each([
@@ -158,16 +105,16 @@ test.each([
   ['from another file', 'rm plan.txt; mv list.txt plan.txt'],
   ['in a folder', `bash -c 'rm -r tour; mkdir tour; echo new > tour/plan.txt; echo more > tour/more.txt'`],
 ])('a file that one command removes and writes %s is as before after Undo', async (_, command) => {
-  mkdirSync(path.join(folder, 'tour'))
+  mkdirSync(at('tour'))
   const names = ['plan.txt', 'list.txt', 'tour/plan.txt']
-  for (const name of names) writeFileSync(path.join(folder, name), `The old ${name}`)
+  for (const name of names) writeFileSync(at(name), `The old ${name}`)
   // What is as new as the turn would count as the turn's own.
   await pause(50)
   const was = all()
-  const { undo } = await turn(command)
+  const { undo } = await programs.turn(command)
   expect((await undo()).refused).toEqual([])
   expect(all()).toEqual(was)
-  for (const name of names) expect(readFileSync(path.join(folder, name), 'utf8')).toBe(`The old ${name}`)
+  for (const name of names) expect(readFileSync(at(name), 'utf8')).toBe(`The old ${name}`)
 })
 
 test.each([
@@ -178,17 +125,17 @@ test.each([
   ['a program puts a link in a file’s place', `python3 -c "import os; os.remove('file.txt'); os.symlink('other.txt', 'file.txt')"`],
   ['a program puts a file in a folder’s place', `python3 -c "import shutil; shutil.rmtree('songs'); open('songs', 'w').write('x')"`],
 ])('Undo puts back exactly what was changed when %s', async (_, command) => {
-  mkdirSync(path.join(folder, 'songs'))
-  for (const name of ['file.txt', 'other.txt', 'songs/a.txt', 'target.txt']) writeFileSync(path.join(folder, name), name)
-  symlinkSync('target.txt', path.join(folder, 'link.txt'))
+  mkdirSync(at('songs'))
+  for (const name of ['file.txt', 'other.txt', 'songs/a.txt', 'target.txt']) writeFileSync(at(name), name)
+  symlinkSync('target.txt', at('link.txt'))
   const state = () =>
-    readdirSync(folder, { recursive: true, encoding: 'utf8' }).map((name) => {
-      const at = path.join(folder, name)
-      const stats = lstatSync(at)
-      return `${name}: ${stats.isSymbolicLink() ? `-> ${readlinkSync(at)}` : stats.isFile() ? readFileSync(at, 'utf8') : 'folder'}`
+    readdirSync(programs.folder, { recursive: true, encoding: 'utf8' }).map((name) => {
+      const stats = lstatSync(at(name))
+      const what = stats.isSymbolicLink() ? `-> ${readlinkSync(at(name))}` : stats.isFile() ? readFileSync(at(name), 'utf8') : 'folder'
+      return `${name}: ${what}`
     })
   const was = state()
-  const reply = await turn(command)
+  const reply = await programs.turn(command)
   expect(state()).not.toEqual(was)
   expect((await reply.undo()).refused).toEqual([])
   expect(state()).toEqual(was)
@@ -198,24 +145,24 @@ test.each([
   ['the shell', 'mv plan.txt aside', 'mv aside plan.txt'],
   ['a program', `python3 -c "import os; os.rename('plan.txt', 'aside')"`, `python3 -c "import os; os.replace('aside', 'plan.txt')"`],
 ])('Undo leaves a file alone that %s has moved aside and back again', async (_, aside, back) => {
-  writeFileSync(path.join(folder, 'plan.txt'), 'the plan')
-  const reply = await turn(aside, 'echo other > plan.txt', back)
+  writeFileSync(at('plan.txt'), 'the plan')
+  const reply = await programs.turn(aside, 'echo other > plan.txt', back)
   expect(all()).toEqual(['plan.txt 8'])
-  expect(reply.offer?.back ?? []).toEqual([])
+  expect((await reply.offer())?.back ?? []).toEqual([])
 })
 
 test('a file that a program rewrote without naming it, and that was then replaced, gets back what it held at first', async () => {
-  for (const name of ['plan.txt', 'other.txt']) writeFileSync(path.join(folder, name), `the ${name}`)
+  for (const name of ['plan.txt', 'other.txt']) writeFileSync(at(name), `the ${name}`)
   const was = all()
-  const reply = await turn(`python3 -c "open('pl' + 'an.txt', 'w').write('30')"`, 'mv other.txt plan.txt')
+  const reply = await programs.turn(`python3 -c "open('pl' + 'an.txt', 'w').write('30')"`, 'mv other.txt plan.txt')
   await reply.undo()
   expect(all()).toEqual(was)
 })
 
 test('a file that a program was given, rewrote and renamed is surely the reply’s doing', async () => {
-  writeFileSync(path.join(folder, 'plan.txt'), 'the plan')
+  writeFileSync(at('plan.txt'), 'the plan')
   const was = all()
-  const reply = await turn(
+  const reply = await programs.turn(
     `python3 -c "import os, sys; at = sys.argv[1]; open(at, 'w').write('new'); os.rename(at, at + chr(50))" plan.txt`,
   )
   expect(all()).toEqual(['plan.txt2 3'])
@@ -224,14 +171,14 @@ test('a file that a program was given, rewrote and renamed is surely the reply�
 })
 
 test('what a command has moved until its turn ends comes back with Undo, even if the command goes on', async () => {
-  yieldMs = 2000
+  programs.yieldMs = 2000
   const names = ['1.txt', '2.txt', '3.txt']
-  for (const name of names) writeFileSync(path.join(folder, name), name)
+  for (const name of names) writeFileSync(at(name), name)
   await pause(50)
   const was = all()
-  const reply = await turn('mkdir sub; for f in *.txt; do mv "$f" "sub/$f"; done; while [ ! -e stop ]; do sleep 0.1; done')
+  const reply = await programs.turn('mkdir sub; for f in *.txt; do mv "$f" "sub/$f"; done; while [ ! -e stop ]; do sleep 0.1; done')
   expect(all()).toEqual(names.map((name) => `sub/${name} 5`))
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
-  writeFileSync(path.join(folder, 'stop'), '')
+  writeFileSync(at('stop'), '')
 })

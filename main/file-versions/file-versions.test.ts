@@ -12,7 +12,6 @@ import {
   openSync,
   readdirSync,
   readFileSync,
-  realpathSync,
   renameSync,
   rmSync,
   statSync,
@@ -30,30 +29,28 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
-import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
+import { startProvider } from '../../tests/provider/start-provider.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
-import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { withFolderLevel } from '../permissions/folder-level.ts'
 import { updateChatPermissions, updatePermissionSettings } from '../permissions/settings.ts'
 import { keepVersion } from './keep-version.ts'
 import { programOfTurn } from './noting-program.fixture.ts'
 import { fileVersionsOfTurns } from './of-turns.ts'
 import { restoreFileVersion } from './restore.ts'
+import { openPrograms, type Programs } from './undo/programs.fixture.ts'
 import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
 import { trimVersions } from './trim-versions.ts'
 import { fileVersionHistory } from './version-history.ts'
 import { numberInOrder, versionRecords, type VersionRecord } from './version-records.ts'
-import { giveVersionPaths } from './version-paths.fixture.ts'
 
-let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
+let programs: Programs
+let turns: Programs['turns']
 let folder: string
-let trashed: string[]
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
 
-/** The agent's only tool writes a text into files, like its programs do. */
+/** The agent's tool writes a text into files, like its programs do. */
 async function write(names: string) {
   for (const name of names.split(' ')) {
     if (name === 'hangs') await new Promise(() => {})
@@ -65,27 +62,11 @@ async function write(names: string) {
 }
 
 beforeEach(async () => {
-  giveVersionPaths(folder)
-  turns = await openTurns(await startProvider(), {
-    tools: { write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } },
-    stages: { hooks: [fileVersionsOfTurns] },
-  })
-  folder = path.join(turns.root, 'person')
-  mkdirSync(folder)
+  programs = await openPrograms({ write: { readOnly: false, execute: ({ input }) => write((input as { name: string }).name) } })
+  ;({ folder, turns } = programs)
   for (const name of ['a.txt', 'b.txt', 'c.txt']) writeFileSync(at(name), `old ${name}`)
-  trashed = []
-  vi.stubEnv('XDG_DATA_HOME', path.join(turns.root, 'data'))
-  const trashItem = async ({ at: item }: Place) => {
-    trashed.push(path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item))))
-    await moveToLinuxTrash(item, { dataHome: path.join(turns.root, 'data'), userId: process.getuid?.() ?? 0 })
-  }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))
-  await addGrant(turns.chatId, { path: folder, source: 'card' })
 })
-afterEach(async () => {
-  vi.unstubAllEnvs()
-  await turns.close()
-})
+afterEach(() => turns.close())
 
 async function turn(writes: string, handsOver: string) {
   const paths = handsOver.split(' ').map(at).join('\n')
@@ -108,7 +89,7 @@ test('one click undoes what a reply changed, and keeps what the person changed s
   const undo = () => undoReplyFiles({ chatId: turns.chatId, messageId: reply.messageId })
   expect(await undo()).toEqual({ restored: ['a.txt', 'c.txt'], trashed: ['new.txt'], refused: [] })
   expect(['a.txt', 'b.txt', 'c.txt'].map(read)).toEqual(['old a.txt', 'mine', 'old c.txt'])
-  expect(trashed).toEqual(['new.txt'])
+  expect(programs.trashed()).toEqual(['new.txt'])
   expect(await undoableReplies(turns.chatId)).toEqual([{ ...reply, back: [] }])
   expect(await undo()).toEqual({ restored: [], trashed: [], refused: [] })
 })

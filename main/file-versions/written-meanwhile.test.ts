@@ -1,59 +1,17 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { ok } from '@tesselwick/shared/result.ts'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { moveToLinuxTrash } from '../../packages/desktop/src/system/linux-trash.ts'
-import { startProvider, type Provider } from '../../tests/provider/start-provider.ts'
-import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
-import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
-import { openTurns } from '../agent/session/turns.fixture.ts'
-import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
-import { addGrant } from '../permissions/grants/chat-grants.ts'
 import { changesDir } from '../shell/changes/journal.ts'
-import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
-import { startBashWorker } from '../shell/worker/start-worker.ts'
-import { fileVersionsOfTurns } from './of-turns.ts'
-import { undoableReplies, undoReplyFiles } from './undo/undo-replies.ts'
-import { giveVersionPaths } from './version-paths.fixture.ts'
+import { openPrograms, type Programs } from './undo/programs.fixture.ts'
 
-setBashWorkerFactory(startBashWorker)
-
-let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
-let folder: string
-/** How long a call waits for its command. */
-let yieldMs: number
-const at = (name: string) => path.join(folder, name)
-
+let programs: Programs
+const at = (name: string) => programs.at(name)
 beforeEach(async () => {
-  yieldMs = 60_000
-  const run = async ({ chatId, input, messageId, sessionId }: ToolCall) => {
-    const { name: command } = input as { name: string }
-    await callTool(BashTool, { command, explanation: 'Tries it', yieldMs }, { chatId, messageId, sessionId })
-    return ok({ done: command })
-  }
-  turns = await openTurns(await startProvider(), {
-    tools: { sh: { readOnly: false, execute: run } },
-    stages: { hooks: [fileVersionsOfTurns] },
-  })
-  folder = path.join(turns.root, 'person')
-  giveVersionPaths(folder)
-  const dataHome = path.join(turns.root, 'data')
-  vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async ({ at: item }: Place) => {
-    await moveToLinuxTrash(item, { dataHome, userId: process.getuid?.() ?? 0 })
-  }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
-  mkdirSync(folder)
-  await addGrant(turns.chatId, { path: folder, source: 'card' })
+  programs = await openPrograms()
 })
-afterEach(async () => {
-  vi.unstubAllEnvs()
-  await turns.close()
-})
+afterEach(() => programs.close())
 
 const textIn = (place: string): string =>
   readdirSync(place, { recursive: true, withFileTypes: true })
@@ -63,18 +21,7 @@ const textIn = (place: string): string =>
 
 /** What can come back: what is in the trash, in the store and among the chat's versions. */
 const kept = () =>
-  [path.join(turns.root, 'data'), changesDir(), workDir(turns.chatId)].map((place) => (existsSync(place) ? textIn(place) : '')).join()
-
-/** Runs one turn with a call for each command. Before each of them, somebody else can act. */
-async function turn(commands: readonly string[], { from = folder, others }: { from?: string; others?: (step: number) => void } = {}) {
-  const steps = commands.map((command, step) => () => {
-    others?.(step)
-    return { parts: [{ tool: 'sh', input: { name: `cd '${from}'; ${command}` } }] }
-  })
-  turns.provider.answer(...steps, 'Done.')
-  await turns.say('Do it')
-  await turns.rest()
-}
+  [programs.trash, changesDir(), workDir(programs.turns.chatId)].map((place) => (existsSync(place) ? textIn(place) : '')).join()
 
 test.each([
   ['took the name of a file that the turn had changed and moved', ['echo 1 > a.txt; mv a.txt b.txt', 'rm a.txt']],
@@ -86,24 +33,24 @@ test.each([
   ['was moved into a new folder', ['echo 1 > b.txt', 'mkdir new; mv a.txt new', 'rm -r new']],
   ['was moved into a new folder by the same command that removed it', ['echo 1 > b.txt', 'mkdir new; mv a.txt new; rm -r new']],
   ['was moved by a program', ['echo 1 > made.txt', `python3 -c "import os; os.replace('a.txt', 'made.txt')"`, 'rm made.txt']],
-])('keeps a copy of what somebody wrote during the turn if it %s and was then removed', async (_, commands) => {
+])('keeps a copy of what somebody wrote during the turn if it %s and was then removed', async (_, [first, ...then]) => {
   for (const name of ['a.txt', 'b.txt']) writeFileSync(at(name), 'old')
-  await turn(commands, { others: (step) => step === 1 && writeFileSync(at('a.txt'), 'by the person') })
-  expect(textIn(folder)).not.toContain('by the person')
+  await programs.turn(first, () => writeFileSync(at('a.txt'), 'by the person'), ...then)
+  expect(textIn(programs.folder)).not.toContain('by the person')
   expect(kept()).toContain('by the person')
 })
 
 /** The command waits here for the person. */
 const WAITS = 'touch started; while [ ! -e saved ]; do sleep 0.02; done'
 
-async function turnWith(command: string, person: () => unknown, from = folder) {
+async function turnWith(command: string, person: () => unknown, from = '.') {
   const acted = vi
-    .waitFor(() => readFileSync(path.join(from, 'started')), 10_000)
+    .waitFor(() => readFileSync(at(`${from}/started`)), 10_000)
     .then(async () => {
       await person()
-      writeFileSync(path.join(from, 'saved'), '')
+      writeFileSync(at(`${from}/saved`), '')
     })
-  await turn([command], { from })
+  await programs.turn(`cd ${from}; ${command}`)
   await acted
 }
 
@@ -125,45 +72,41 @@ test.each([
     renameSync(at('new'), at('a.txt'))
     announcePersonsFile({ at: at('a.txt'), saved: { bytes, was } })
   })
-  expect(textIn(folder)).not.toContain('by the person')
+  expect(textIn(programs.folder)).not.toContain('by the person')
   expect(kept()).toContain('by the person')
 })
 
 test('keeps a copy of what the person moves back by undoing a reply if a running command then removes it', async () => {
   mkdirSync(at('songs'))
   writeFileSync(at('songs/a.txt'), 'by the person')
-  await turn(['mv songs/a.txt a.txt'])
+  const reply = await programs.turn('mv songs/a.txt a.txt')
   expect(kept()).not.toContain('by the person')
   const undo = async () => {
-    const [{ messageId }] = await undoableReplies(turns.chatId)
-    await undoReplyFiles({ chatId: turns.chatId, messageId })
+    await reply.undo()
     expect(readFileSync(at('songs/a.txt'), 'utf8')).toBe('by the person')
   }
-  await turnWith(`${WAITS}; rm a.txt`, undo, at('songs'))
-  expect(textIn(folder)).not.toContain('by the person')
+  await turnWith(`${WAITS}; rm a.txt`, undo, 'songs')
+  expect(textIn(programs.folder)).not.toContain('by the person')
   expect(kept()).toContain('by the person')
 })
 
 test('keeps a copy of what a command removes after its turn has ended, which its Undo brings back, too', async () => {
-  yieldMs = 1000
+  programs.yieldMs = 1000
   writeFileSync(at('a.txt'), 'by the person')
-  await turn([`${WAITS}; rm a.txt`])
+  const reply = await programs.turn(`${WAITS}; rm a.txt`)
   writeFileSync(at('saved'), '')
-  await vi.waitFor(async () => {
-    const [{ back }] = await undoableReplies(turns.chatId)
-    expect(back.map(({ to }) => to)).toContain(at('a.txt'))
-  }, 20_000)
+  await vi.waitFor(async () => expect((await reply.offer())?.back.map(({ to }) => to)).toContain(at('a.txt')), 20_000)
   expect(kept()).toContain('by the person')
 })
 
 test('what still runs is named as in the chat', async () => {
-  yieldMs = 1000
-  await turn([
+  programs.yieldMs = 1000
+  const reply = await programs.turn(
     `echo 1 > a.txt; python3 -c "import os, time
 while not os.path.exists('saved'): time.sleep(0.02)"`,
-  ])
+  )
   const running = { name: 'Tries it', reason: 'Still running, and may change more' }
-  await vi.waitFor(async () => expect((await undoableReplies(turns.chatId))[0]?.stay).toEqual([running]), 20_000)
+  await vi.waitFor(async () => expect((await reply.offer())?.stay).toEqual([running]), 20_000)
   writeFileSync(at('saved'), '')
-  await vi.waitFor(async () => expect((await undoableReplies(turns.chatId))[0].stay).toEqual([]), 20_000)
+  await vi.waitFor(async () => expect((await reply.offer())?.stay).toEqual([]), 20_000)
 })

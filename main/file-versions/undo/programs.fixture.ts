@@ -1,67 +1,104 @@
 import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { vi } from 'vitest'
-import { moveToLinuxTrash } from '../../../packages/desktop/src/system/linux-trash.ts'
+import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
+import { plainPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.fixture.ts'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
-import { openTurns } from '../../agent/session/turns.fixture.ts'
+import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
+import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
+import { openTurns, type SmallTool } from '../../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { randomFrom } from '../../files/actions/random-actions.fixture.ts'
+import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
+import { recordOf, trashInfo } from '../../files/actions/trash/trash-records.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
+import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { type NotingProgram, programOfTurn } from '../noting-program.fixture.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
-import { giveVersionPaths } from '../version-paths.fixture.ts'
+import { versionPaths } from '../version-records.ts'
 import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 
-type Call = (program: NotingProgram) => unknown
+setBashWorkerFactory(startBashWorker)
 
-/** The turns of an agent whose calls run programs in one of the person's folders. */
-export async function openPrograms() {
-  let calls: Call[] = []
-  const run = async () => {
-    await calls.shift()?.(programOfTurn(turns, folder))
+/** A command for the agent's real shell, or what a program does, or somebody else meanwhile. */
+type Call = string | ((program: NotingProgram) => unknown)
+
+/** The turns of an agent whose calls run commands and programs in one of the person's folders. It can have further tools. */
+export async function openPrograms(tools: Record<string, SmallTool> = {}) {
+  let acts: Exclude<Call, string>[] = []
+  const run = async ({ chatId, input, messageId, sessionId }: ToolCall) => {
+    const { name: command } = input as { name: string }
+    if (command) {
+      const wanted = { command: `cd '${folder}' && ${command}`, explanation: 'Tries it', yieldMs: programs.yieldMs }
+      const { output, text } = await callTool(BashTool, wanted, { chatId, messageId, sessionId })
+      if (output?.exitCode) throw new Error(text)
+    } else await acts.shift()?.(programOfTurn(turns, folder))
     return ok({ done: true })
   }
   const turns = await openTurns(await startProvider(), {
-    tools: { run: { readOnly: false, execute: run } },
+    tools: { run: { readOnly: false, execute: run }, ...tools },
     stages: { hooks: [fileVersionsOfTurns] },
   })
   const folder = path.join(turns.root, 'person')
-  giveVersionPaths(folder)
-  const dataHome = path.join(turns.root, 'data')
-  vi.stubEnv('XDG_DATA_HOME', dataHome)
-  const trashItem = async ({ at }: Place) => {
-    await moveToLinuxTrash(at, { dataHome, userId: process.getuid?.() ?? 0 })
-  }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [] }))
+  // The chat's records find files by their own paths, as if nothing had been moved.
+  const paths = plainPathServices({ filesFolder: folder, hostPathOf, shellPath })
+  versionPaths.from(() => paths).give()
+  const trashItem = trashIn(turns.root)
+  const trash = path.join(process.env.XDG_DATA_HOME ?? '', 'Trash')
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
   mkdirSync(folder)
   await addGrant(turns.chatId, { path: folder, source: 'card' })
-  return {
+  const programs = {
     turns,
     folder,
+    trash,
+    /** Commands that take longer go on in the background. */
+    yieldMs: 60_000,
     at: (name: string) => path.join(folder, name),
-    /** The names of what is in the trash. */
-    trashed: () => readdirSync(path.join(dataHome, 'Trash/files')).toSorted(),
+    /** Where in the folder everything lay that is in the trash. */
+    trashed: () =>
+      readdirSync(path.join(trash, 'files'))
+        .map((name) => path.join(trash, 'files', name))
+        .map((thing) => trashInfo(readFileSync(recordOf(thing, 'linux')!, 'utf8'), thing)!.from)
+        .map((from) => path.relative(folder, from))
+        .toSorted(),
     all: () => stateOf(folder),
     /** Runs one turn with these calls. */
-    async turn(...ofTurn: Call[]) {
-      calls = ofTurn
-      turns.provider.answer(...ofTurn.map(() => ({ parts: [{ tool: 'run', input: { name: '' } }] })), 'Done.')
+    async turn(...calls: Call[]) {
+      acts = calls.filter((call) => typeof call === 'function')
+      const commands = calls.map((call) => (typeof call === 'string' ? call : ''))
+      turns.provider.answer(...commands.map((name) => ({ parts: [{ tool: 'run', input: { name } }] })), 'Done.')
       await turns.say('Do it')
       await turns.rest()
       const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
       return {
+        messageId,
         offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
         undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
       }
     },
-    async close() {
-      vi.unstubAllEnvs()
-      await turns.close()
-    },
+    close: () => turns.close(),
   }
+  return programs
 }
 export type Programs = Awaited<ReturnType<typeof openPrograms>>
+export type Reply = Awaited<ReturnType<Programs['turn']>>
+
+/** Undoes replies in any order, as often as they offer something. Some have to wait for others. */
+export async function undoAll(replies: readonly Reply[], random: ReturnType<typeof randomFrom>): Promise<number[]> {
+  const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
+  for (let isMore = true, round = 0; isMore && round < 20; round++) {
+    isMore = false
+    for (const index of order) {
+      if (!(await replies[index].offer())?.back.length) continue
+      await replies[index].undo().catch(() => undefined)
+      isMore = true
+    }
+  }
+  return order
+}
 
 /** Everything in a folder, with its kind, permissions and time. */
 export const stateOf = (folder: string): Record<string, string> =>

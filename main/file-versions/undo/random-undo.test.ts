@@ -7,12 +7,11 @@ import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { type NotingProgram, programOfTurn } from '../noting-program.fixture.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
-import { openPrograms, type Programs } from './programs.fixture.ts'
+import { openPrograms, undoAll, type Programs, type Reply } from './programs.fixture.ts'
 
 // Programs do random things in a folder of the person, and the replies are undone.
 
 let programs: Programs
-type Reply = Awaited<ReturnType<Programs['turn']>>
 const at = (name: string) => programs.at(name)
 
 beforeEach(async () => {
@@ -87,20 +86,6 @@ test.each(SEEDS)(
     }
   },
 )
-
-/** Undoes replies in any order, as often as they offer something. Some have to wait for others. */
-async function undoAll(replies: readonly Reply[], random: ReturnType<typeof randomFrom>) {
-  const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
-  for (let isMore = true, round = 0; isMore && round < 20; round++) {
-    isMore = false
-    for (const index of order) {
-      if (!(await replies[index].offer())?.back.length) continue
-      await replies[index].undo().catch(() => undefined)
-      isMore = true
-    }
-  }
-  return order
-}
 
 test.each(SEEDS)(
   'whatever replies did to a folder, undoing all in any order restores it exactly (%i)',

@@ -1,38 +1,33 @@
-import { mkdirSync, readdirSync, readFileSync, realpathSync, renameSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { ok } from '@tesselwick/shared/result.ts'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
+import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
-import { moveToLinuxTrash } from '../../../packages/desktop/src/system/linux-trash.ts'
-import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
 import { BashTool } from '../../agent-tools/bash-call/bash-tool.ts'
 import { callTool } from '../../agent-tools/model-tools/call-tool.fixture.ts'
-import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../../base/workspace-config.ts'
+import { randomFrom } from '../../files/actions/random-actions.fixture.ts'
 import { withFolderLevel } from '../../permissions/folder-level.ts'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { updateChatPermissions, updatePermissionSettings } from '../../permissions/settings.ts'
-import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
-import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
-import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 import { VERSIONS_FOLDER } from '../trim-versions.ts'
-import { giveVersionPaths } from '../version-paths.fixture.ts'
-
-setBashWorkerFactory(startBashWorker)
+import { openPrograms, undoAll, type Programs, type Reply } from './programs.fixture.ts'
+import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 
 // The turns of an agent that uses the real shell, in one of the person's folders and in its own.
 
-let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
-let folder: string
-let trashed: string[]
-const at = (name: string) => path.join(folder, name)
+let programs: Programs
+beforeEach(async () => {
+  programs = await openPrograms()
+})
+afterEach(() => programs.close())
+
+const at = (name: string) => programs.at(name)
 const put = (files: Record<string, string>) => {
   for (const [name, text] of Object.entries(files)) {
     mkdirSync(path.dirname(at(name)), { recursive: true })
@@ -42,60 +37,11 @@ const put = (files: Record<string, string>) => {
 /** All files in the folder, with their text. */
 const all = () =>
   Object.fromEntries(
-    readdirSync(folder, { recursive: true, withFileTypes: true })
-      .map((entry) => [path.relative(folder, path.join(entry.parentPath, entry.name)), entry.isDirectory()] as const)
+    readdirSync(programs.folder, { recursive: true, withFileTypes: true })
+      .map((entry) => [path.relative(programs.folder, path.join(entry.parentPath, entry.name)), entry.isDirectory()] as const)
       .toSorted(([one], [other]) => one.localeCompare(other))
       .map(([name, isFolder]) => [name, isFolder ? null : readFileSync(at(name), 'utf8')]),
   )
-
-beforeEach(async () => {
-  giveVersionPaths(folder)
-  const run = async (command: string) => {
-    const answer = await callTool(BashTool, { command, explanation: 'Tries it' }, turns)
-    expect(answer).toMatchObject({ output: { exitCode: 0 } })
-    return ok({ done: command })
-  }
-  turns = await openTurns(await startProvider(), {
-    tools: { sh: { readOnly: false, execute: ({ input }) => run((input as { name: string }).name) } },
-    stages: { hooks: [fileVersionsOfTurns] },
-  })
-  folder = path.join(turns.root, 'person')
-  trashed = []
-  vi.stubEnv('XDG_DATA_HOME', path.join(turns.root, 'data'))
-  const trashItem = async ({ at: item }: Place) => {
-    const from = path.relative(folder, path.join(realpathSync(path.dirname(item)), path.basename(item)))
-    await moveToLinuxTrash(item, { dataHome: path.join(turns.root, 'data'), userId: process.getuid?.() ?? 0 })
-    // What agents remove comes from the store.
-    if (!from.startsWith('..')) trashed.push(from)
-  }
-  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem, tempFolders: [], nativeSandbox: true }))
-  mkdirSync(folder)
-  await addGrant(turns.chatId, { path: folder, source: 'card' })
-})
-afterEach(async () => {
-  vi.unstubAllEnvs()
-  await turns.close()
-})
-
-/** Runs one turn with a call for each command. Functions between them act as somebody else. Returns a function that undoes the reply. */
-async function turn(...steps: (string | (() => void))[]) {
-  const calls = steps.flatMap((step, index) => {
-    if (typeof step !== 'string') return []
-    const others = steps[index - 1]
-    return () => {
-      if (typeof others === 'function') others()
-      return { parts: [{ tool: 'sh', input: { name: `cd '${folder}' && ${step}` } }] }
-    }
-  })
-  turns.provider.answer(...calls, 'Done.')
-  await turns.say('Do it')
-  await turns.rest()
-  const messageId = (await turns.transcript()).findLast(({ role }) => role === 'assistant')!.id
-  return {
-    offer: async () => (await undoableReplies(turns.chatId)).find((reply) => reply.messageId === messageId),
-    undo: () => undoReplyFiles({ chatId: turns.chatId, messageId }),
-  }
-}
 
 test.each([
   ['the shell', (from: string, to: string) => `mv ${from} ${to}`],
@@ -104,7 +50,7 @@ test.each([
   const before = { 'plan.txt': 'plan', 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'songs/old/c.txt': 'c' }
   put(before)
   const was = all()
-  const reply = await turn(
+  const reply = await programs.turn(
     move('songs', 'lieder'),
     `${move('lieder/a.txt', 'lieder/first.txt')} && echo new > lieder/first.txt`,
     `mkdir -p sorted/deep && ${move('plan.txt', 'sorted/deep/plan.txt')} && echo more > sorted/list.txt`,
@@ -127,7 +73,7 @@ test('files get their names back, even if the turn gave these names to other fil
     'end.txt': 'end',
   })
   const was = all()
-  const reply = await turn(
+  const reply = await programs.turn(
     'mv plan.txt plan.old && echo new > plan.txt',
     'mv 2.txt 3.txt && mv 1.txt 2.txt',
     'mv draft.txt song.txt',
@@ -143,7 +89,7 @@ test('files get their names back, even if the turn gave these names to other fil
   })
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
-  expect(trashed).toEqual(['plan.txt'])
+  expect(programs.trashed()).toEqual(['plan.txt'])
   expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })
 })
 
@@ -155,7 +101,7 @@ test.each([
 ])('undoing a reply restores everything if it %s', async (_, commands) => {
   put({ 'one.txt': 'one', 'two.txt': 'two', 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'old/c.txt': 'c' })
   const was = all()
-  const reply = await turn(...commands)
+  const reply = await programs.turn(...commands)
   expect(all()).not.toEqual(was)
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
@@ -171,19 +117,19 @@ function putTogether(files: Record<string, string>) {
 
 test('a file that took another’s name is not mistaken for that one, even if both have the same size and time', async () => {
   putTogether({ 'new/a.txt': 'new a', 'old/a.txt': 'old a' })
-  await turn(`python3 -c "open('old/b.txt', 'w').write('b')"`)
-  await turn('mv old older && mv new old')
-  const reply = await turn(`python3 -c "open('old/a.txt', 'w').write('other')"`)
+  await programs.turn(`python3 -c "open('old/b.txt', 'w').write('b')"`)
+  await programs.turn('mv old older && mv new old')
+  const reply = await programs.turn(`python3 -c "open('old/a.txt', 'w').write('other')"`)
   await reply.undo()
   expect(all()).toMatchObject({ 'old/a.txt': 'new a', 'older/a.txt': 'old a' })
 })
 
 test('undoing an older reply also undoes what later replies did to its files, and nothing else', async () => {
   put({ 'plan.txt': 'mine', 'other.txt': 'other', 'edited.txt': 'mine' })
-  const first = await turn('echo 1 > plan.txt; echo 1 > edited.txt; echo 1 > made.txt')
-  const second = await turn('echo 2 > plan.txt; echo 2 > other.txt; echo 2 > made.txt')
+  const first = await programs.turn('echo 1 > plan.txt; echo 1 > edited.txt; echo 1 > made.txt')
+  const second = await programs.turn('echo 2 > plan.txt; echo 2 > other.txt; echo 2 > made.txt')
   put({ 'edited.txt': 'by the person' })
-  const third = await turn('echo 3 > plan.txt; echo 3 > edited.txt')
+  const third = await programs.turn('echo 3 > plan.txt; echo 3 > edited.txt')
   expect((await first.offer())?.stay).toMatchObject([{ name: 'edited.txt', reason: 'Changed since' }])
   await first.undo()
   expect(all()).toEqual({ 'edited.txt': '3\n', 'other.txt': '2\n', 'plan.txt': 'mine' })
@@ -212,7 +158,7 @@ test.each([
   put({ 'plan.txt': 'plan', 'song.txt': 'song', 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
   const was = all()
   const replies = []
-  for (const command of commands) replies.push(await turn(command))
+  for (const command of commands) replies.push(await programs.turn(command))
   for (const { undo } of replies.toReversed()) expect((await undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   for (const { offer } of replies) expect((await offer())?.back ?? []).toEqual([])
@@ -251,8 +197,8 @@ test.each([
 ])('undoing the replies from first to last restores everything if they %s', async (_, commands) => {
   put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b', 'songs/old/d.txt': 'd', 'letters/c.txt': 'c' })
   const was = all()
-  const replies: Awaited<ReturnType<typeof turn>>[] = []
-  for (const command of commands) replies.push(await turn(command))
+  const replies: Reply[] = []
+  for (const command of commands) replies.push(await programs.turn(command))
   // What has to wait for a later reply is undone in a later round.
   for (const { undo } of replies.flatMap(() => replies)) await undo().catch(() => undefined)
   expect(all()).toEqual(was)
@@ -262,8 +208,8 @@ test.each([
 test('nothing is restored into another folder that has taken the name, until that one has gone back', async () => {
   put({ 'songs/a.txt': 'a', 'letters/c.txt': 'c', 'plan.txt': 'plan', 'list.txt': 'list' })
   const was = all()
-  const first = await turn('rm -r songs && echo 1 > plan.txt && echo 1 > list.txt')
-  const second = await turn('mv letters songs')
+  const first = await programs.turn('rm -r songs && echo 1 > plan.txt && echo 1 > list.txt')
+  const second = await programs.turn('mv letters songs')
   renameSync(at('list.txt'), at('my list.txt'))
   const moved = expect.objectContaining({ name: 'list.txt', reason: 'Moved or removed since' })
   const stay = expect.arrayContaining([expect.objectContaining({ name: 'songs', reason: 'Something else is in its place' }), moved])
@@ -279,8 +225,8 @@ test('nothing is restored into another folder that has taken the name, until tha
 
 test('a file that a reply moved goes back with what the person has written in it since', async () => {
   put({ 'plan.txt': 'plan', 'list.txt': 'list' })
-  const reply = await turn('mkdir sorted && mv plan.txt list.txt sorted')
-  await turn('rm sorted/list.txt')
+  const reply = await programs.turn('mkdir sorted && mv plan.txt list.txt sorted')
+  await programs.turn('rm sorted/list.txt')
   // Editors save by replacing the file.
   put({ 'draft.txt': 'plan, by the person', 'sorted/list.txt': 'another list' })
   renameSync(at('draft.txt'), at('sorted/plan.txt'))
@@ -292,10 +238,10 @@ test('what the person has renamed and moved since is undone at its new place', a
   put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
   const take = (from: string, to: string) =>
     moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
-  const first = await turn('cd songs; echo 1 > a.txt; echo 1 > new.txt; mv b.txt c.txt')
+  const first = await programs.turn('cd songs; echo 1 > a.txt; echo 1 > new.txt; mv b.txt c.txt')
   await take('songs/a.txt', 'songs/first.txt')
   await take('songs', 'tunes')
-  const second = await turn('echo 2 > tunes/first.txt')
+  const second = await programs.turn('echo 2 > tunes/first.txt')
   await take('tunes/first.txt', 'first.txt')
   expect((await second.undo()).restored).toEqual(['first.txt'])
   expect(all()).toMatchObject({ 'first.txt': '1\n' })
@@ -306,7 +252,7 @@ test('what the person has renamed and moved since is undone at its new place', a
 test('in a text where the person has written since, only the agent’s part goes', async () => {
   put({ 'plan.txt': 'one\ntwo\n', 'moved.txt': 'one\ntwo\n', 'list.txt': 'one\n' })
   const write = (file: string) => `printf 'one\\nagent\\ntwo\\n' > ${file}`
-  const reply = await turn(`${write('plan.txt')}; ${write('moved.txt')}; mv moved.txt there.txt; echo agent > list.txt`)
+  const reply = await programs.turn(`${write('plan.txt')}; ${write('moved.txt')}; mv moved.txt there.txt; echo agent > list.txt`)
   const text = 'one\nagent\ntwo\nmine\n'
   put({ 'plan.txt': text, 'there.txt': text, 'list.txt': 'agent and I\n' })
   const offer = await reply.offer()
@@ -322,31 +268,31 @@ test('in a text where the person has written since, only the agent’s part goes
 
 test('what the person has written since the folder was closed to the chat never gets among its copies', async () => {
   put({ 'plan.txt': 'one\ntwo\n' })
-  const reply = await turn(`printf 'one\\nagent\\ntwo\\n' > plan.txt`)
-  await updateChatPermissions(turns.chatId, (held) => ({ ...held, grants: [] }))
-  await updatePermissionSettings((settings) => withFolderLevel(settings, folder, 'never'))
+  const reply = await programs.turn(`printf 'one\\nagent\\ntwo\\n' > plan.txt`)
+  await updateChatPermissions(programs.turns.chatId, (held) => ({ ...held, grants: [] }))
+  await updatePermissionSettings((settings) => withFolderLevel(settings, programs.folder, 'never'))
   put({ 'plan.txt': 'one\nagent\ntwo\nmy diary\n' })
   expect(await reply.offer()).toMatchObject({ back: [], stay: [{ reason: 'Changed since' }] })
   await reply.undo()
-  const copies = readdirSync(path.join(workDir(turns.chatId), VERSIONS_FOLDER), { recursive: true, withFileTypes: true })
+  const copies = readdirSync(path.join(workDir(programs.turns.chatId), VERSIONS_FOLDER), { recursive: true, withFileTypes: true })
   const kept = copies.flatMap((entry) => (entry.isFile() ? [readFileSync(path.join(entry.parentPath, entry.name), 'utf8')] : []))
   expect(kept.join()).not.toContain('my diary')
 })
 
 test('replies can be undone after the person has put a folder into a new one of the same name', async () => {
   put({ 'photos/a.txt': 'a' })
-  await turn('mv photos pictures')
+  await programs.turn('mv photos pictures')
   renameSync(at('pictures'), at('2023'))
   mkdirSync(at('pictures'))
   renameSync(at('2023'), at('pictures/2023'))
-  const reply = await turn('mv pictures/2023 old')
+  const reply = await programs.turn('mv pictures/2023 old')
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual({ pictures: null, 'pictures/2023': null, 'pictures/2023/a.txt': 'a' })
 })
 
 test('replies can be undone after the person has put back a folder that had taken the place of the one around it', async () => {
   put({ 'photos/2023/a.txt': 'a', 'photos/2023/b.txt': 'b' })
-  const reply = await turn('mv photos/2023 t && rmdir photos && mv t photos && echo 1 > photos/a.txt')
+  const reply = await programs.turn('mv photos/2023 t && rmdir photos && mv t photos && echo 1 > photos/a.txt')
   renameSync(at('photos'), at('t'))
   mkdirSync(at('photos'))
   renameSync(at('t'), at('photos/2023'))
@@ -355,15 +301,15 @@ test('replies can be undone after the person has put back a folder that had take
 })
 
 test('a file that a later reply removed again is not offered for the trash', async () => {
-  const reply = await turn('echo 1 > new.txt')
-  await turn('rm new.txt')
+  const reply = await programs.turn('echo 1 > new.txt')
+  await programs.turn('rm new.txt')
   expect(await reply.offer()).toMatchObject({ back: [], stay: [{ name: 'new.txt', reason: 'As before this reply' }] })
 })
 
 test('if the person writes to files between two steps of a turn, undoing it restores exactly their text', async () => {
   put({ 'plan.txt': 'old', 'gone.txt': 'old', 'new.txt': 'old' })
   const mine = () => put({ 'plan.txt': 'mine', 'gone.txt': 'mine', 'made.txt': 'mine', 'new.txt': 'mine' })
-  const reply = await turn(
+  const reply = await programs.turn(
     'echo 1 > plan.txt; echo 1 > gone.txt; echo 1 > made.txt; rm new.txt',
     mine,
     'echo 2 > plan.txt; rm gone.txt made.txt new.txt',
@@ -386,7 +332,7 @@ test('undoing a reply keeps what the person saved in files that its command had 
       }
       put({ saved: '' })
     })
-  const reply = await turn(
+  const reply = await programs.turn(
     'mv draft.txt plan.txt; echo 1 > list.txt; mv song.txt first.txt; mv songs lieder; touch started; while [ ! -e saved ]; do sleep 0.02; done',
   )
   await saved
@@ -403,24 +349,24 @@ test.each([
   put({ 'songs/a.txt': 'a\n', 'songs/b.txt': 'b' })
   const sessionId = StoreId.newSessionId()
   const chat = { chatId: (await ensureChat({ firstWords: 'Another', sessionId })).id, sessionId }
-  await addGrant(chat.chatId, { path: folder, source: 'card' })
+  await addGrant(chat.chatId, { path: programs.folder, source: 'card' })
   await fileVersionsOfTurns.begins?.(chat)
   const written = vi
     .waitFor(() => statSync(at('started')), 10_000)
     .then(() =>
-      callTool(BashTool, { command: `cd '${folder}' && echo theirs >> lieder/a.txt; touch go-on`, explanation: 'Tries it' }, chat),
+      callTool(BashTool, { command: `cd '${programs.folder}' && echo theirs >> lieder/a.txt; touch go-on`, explanation: 'Tries it' }, chat),
     )
-  const reply = await turn(`${move}; touch started; while [ ! -e go-on ]; do sleep 0.02; done`)
+  const reply = await programs.turn(`${move}; touch started; while [ ! -e go-on ]; do sleep 0.02; done`)
   await written
   await reply.undo()
   expect(all()).toMatchObject({ 'songs/a.txt': 'a\ntheirs\n', 'songs/b.txt': 'b' })
 })
 
 test('in the chat’s own folder, undoing only restores files that an earlier reply handed over', async () => {
-  const work = workDir(turns.chatId)
-  const file = path.join(work, 'report.txt')
+  const { turns } = programs
+  const file = path.join(workDir(turns.chatId), 'report.txt')
   const handOver = (words: string, by = `python3 -c "open('${file}', 'w').write('${words}')"`) => {
-    turns.provider.answer({ parts: [{ tool: 'sh', input: { name: by } }] }, `Here.\n\n\`\`\`files\n${file}\n\`\`\``)
+    turns.provider.answer({ parts: [{ tool: 'run', input: { name: by } }] }, `Here.\n\n\`\`\`files\n${file}\n\`\`\``)
     return turns.say('Write it').then(() => turns.rest())
   }
   await handOver('first')
@@ -442,7 +388,7 @@ test('thousands of files come back, and those that can’t be restored are liste
   const was = all()
   // No disk has room for a copy of this.
   truncateSync(at('big.bin'), 2 ** 43)
-  const reply = await turn(
+  const reply = await programs.turn(
     `sed -i s/old/new/ many/*.txt`,
     `python3 -c "import glob; [open(each, 'w').write('small') for each in glob.glob('*.b*')]"`,
     'mkdir box && echo 1 > box/in.txt',
@@ -463,7 +409,7 @@ test('thousands of files come back, and those that can’t be restored are liste
 
 test('if a moved folder can’t go back, nothing in it is overwritten', async () => {
   put({ 'songs/a.txt': 'song', 'drafts/a.txt': 'draft' })
-  const reply = await turn('rm -r songs && mv drafts songs')
+  const reply = await programs.turn('rm -r songs && mv drafts songs')
   put({ 'drafts/mine.txt': 'mine' })
   const now = all()
   await expect(reply.undo()).rejects.toThrow('is already there.')
@@ -471,17 +417,17 @@ test('if a moved folder can’t go back, nothing in it is overwritten', async ()
 })
 
 test('a folder that the turn created stays if the person put something into it', async () => {
-  const reply = await turn('mkdir -p out/in && echo 1 > out/in/1.txt && echo 2 > out/2.txt')
+  const reply = await programs.turn('mkdir -p out/in && echo 1 > out/in/1.txt && echo 2 > out/2.txt')
   put({ 'out/mine.txt': 'mine' })
   await reply.undo()
   expect(all()).toEqual({ out: null, 'out/mine.txt': 'mine' })
-  expect(trashed).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
+  expect(programs.trashed()).toEqual(expect.arrayContaining(['out/2.txt', 'out/in']))
 })
 
 test.runIf(process.platform === 'linux')(
   'if a program replaces the folder with a link, nothing from the link’s target goes to the trash',
   async () => {
-    const reply = await turn('mkdir out && echo 1 > out/1.txt')
+    const reply = await programs.turn('mkdir out && echo 1 > out/1.txt')
     put({ 'out/mine.txt': 'mine', 'closed/1.txt': 'SECRET' })
     const { trashItem } = getWorkspaceConfig()
     const swapped = async (item: Place) => {
@@ -498,11 +444,11 @@ test.runIf(process.platform === 'linux')(
 test('a new repository is removed whole, but keeps all of its history if the person has worked in it', async () => {
   const make = (name: string) =>
     `mkdir -p ${name}/.git/objects && echo 1 > ${name}/.git/objects/1 && echo ref > ${name}/.git/HEAD && echo words > ${name}/read.me`
-  const reply = await turn(make('one'), make('two'))
+  const reply = await programs.turn(make('one'), make('two'))
   put({ 'two/.git/objects/2': 'mine' })
   expect((await reply.offer())?.stay).toEqual([{ name: '.git', opens: at('two/.git'), reason: 'Changed since' }])
   await reply.undo()
-  expect(trashed.toSorted()).toEqual(['one', 'two/read.me'])
+  expect(programs.trashed()).toEqual(['one', 'two/read.me'])
   expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })
 })
 
@@ -537,13 +483,13 @@ async function randomTurns(seed: number) {
   const random = randomFrom(seed)
   putRandomFiles()
   const states = [all()]
-  const replies: (Awaited<ReturnType<typeof turn>> & { commands: string[] })[] = []
+  const replies: (Reply & { commands: string[] })[] = []
   for (let count = 0; count < 5; count++) {
     const commands = Array.from(
       { length: 1 + random.below(3) },
       (_, index) => `{ ${randomStep(random, count * 10 + index)}; } 2>/dev/null || true`,
     )
-    replies.push({ commands, ...(await turn(...commands)) })
+    replies.push({ commands, ...(await programs.turn(...commands)) })
     states.push(all())
   }
   const did = replies.map(({ commands }) => commands.join('\n')).join('\n\n')
@@ -561,23 +507,6 @@ test.each(SEEDS)(
     }
   },
 )
-
-/** Undoes replies in any order, as often as they offer something. Some have to wait for others. */
-async function undoAll(
-  replies: readonly Pick<Awaited<ReturnType<typeof turn>>, 'offer' | 'undo'>[],
-  random: ReturnType<typeof randomFrom>,
-) {
-  const order = Array.from(replies.keys()).toSorted(() => random.below(3) - 1)
-  for (let isMore = true, round = 0; isMore && round < 20; round++) {
-    isMore = false
-    for (const index of order) {
-      if (!(await replies[index].offer())?.back.length) continue
-      await replies[index].undo().catch(() => undefined)
-      isMore = true
-    }
-  }
-  return order
-}
 
 test.each(SEEDS)('whatever replies did to a folder, undoing all in any order restores it (%i)', { timeout: 120_000 }, async (seed) => {
   const { random, replies, states, did } = await randomTurns(seed)

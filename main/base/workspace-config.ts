@@ -33,6 +33,8 @@ type WorkspacePlaces = {
   systemSkillsDir: string
   /** The places from which the app runs, and those of programs that it starts outside every sandbox. */
   appPlaces?: string[]
+  /** The folders of the person's other workspaces on this computer, except those in the app's own data. */
+  otherWorkspaces?: string[]
   /** The person's folder for what agents make, if it isn't in the workspace. */
   outputDir?: string
   legacyTasksDir?: string

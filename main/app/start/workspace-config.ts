@@ -21,7 +21,9 @@ import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getDesktop } from '../desktop.ts'
 import { APP_VERSION } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
+import { isWithin } from '../workspaces/folder-checks/path-key.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
+import { readRegistry } from '../workspaces/registry/registry.ts'
 import { getResolvedWorkspace } from '../workspaces/run.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 
@@ -42,8 +44,9 @@ function appPlaces(uvBinPath: string): string[] {
 
 /** Returns the workspace's configuration, which every room of the main process uses. */
 export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
-  const { machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
+  const { id, machineDir, path: rootDir, workFoldersDir } = getResolvedWorkspace()
   const userDataDir = getUserDataDir()
+  const others = readRegistry(userDataDir).workspaces.filter((other) => other.id !== id && !isWithin(userDataDir, other.path))
   const runtimeDir = path.join(userDataDir, 'runtime')
   const { bin } = runtimeLayout(runtimeDir)
   const uvName = process.platform === 'win32' ? 'uv.exe' : 'uv'
@@ -63,6 +66,7 @@ export function workspaceConfigFor(deviceId: DeviceId): WorkspaceConfig {
     registryDir: path.join(RESOURCES, 'registry'),
     systemSkillsDir: path.join(RESOURCES, 'registry/skills'),
     appPlaces: appPlaces(uvBinPath),
+    otherWorkspaces: others.map((other) => other.path),
     uvBinPath,
     pnpmBinPath: PNPM_SCRIPT ?? path.join(bin, 'pnpm'),
     ...(macHelperBinPath !== undefined && { macHelperBinPath }),

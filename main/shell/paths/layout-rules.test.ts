@@ -40,3 +40,14 @@ test('protecting a repository’s settings does not open anything that the perso
     ['never', 'never'],
   ])
 })
+
+test('no agent can leave anything among the records of another workspace, which lies in a folder that it may change', async () => {
+  const disk = createChatDisk()
+  disk.set(chat({ grants: [disk.at('Documents'), disk.at('Documents/Band/.tesselwick/drafts')].map((folder) => grant(folder)) }))
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { otherWorkspaces: [disk.at('Documents/Band')] }))
+  const { rules } = await disk.layout()
+  const levels = ['Band/.tesselwick/drafts/Hi/DRAFT.md', 'Band/Projects/songs.md'].map(
+    (name) => reachOf(rules, disk.at('Documents', name), 'write').level,
+  )
+  expect(levels).toEqual(['never', 'allow'])
+})

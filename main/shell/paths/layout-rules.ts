@@ -5,6 +5,7 @@ import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
@@ -31,10 +32,12 @@ type OfChat = {
  * open nothing inside this data except work folders.
  */
 export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFile, ownTemp, recordHostRoot, tools }: OfChat): RuleSet {
-  const { chatsDir, runtimeDir } = getWorkspaceConfig()
+  const { chatsDir, otherWorkspaces = [], runtimeDir } = getWorkspaceConfig()
   const { homeDataDir, userDataDir, workDir, workspaceDataDir } = appDataFolders()
   const runtime = runtimeLayout(runtimeDir)
-  const closed = [userDataDir, workspaceDataDir, homeDataDir]
+  // The app does what the records of another workspace say as soon as the person opens that one.
+  const workspaces = [workspaceDataDir, ...otherWorkspaces.map((folder) => workspaceLayout(folder).dataDir)]
+  const closed = [userDataDir, homeDataDir, ...workspaces]
   const set: RuleSet = given ?? { home: os.homedir(), rules: [], dangerouslyAllowEveryFolder: false }
   const isOwnData = (folder: string) => closed.some((data) => isAtOrIn(data, folder)) && !isAtOrIn(workDir, folder)
   const opensOwnData = ({ level, path: folder, source }: Rule) =>
@@ -50,7 +53,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     // Temporary folders count as granted, so that the person can still close them.
     ...(ownTemp === undefined ? chosenTempFolders().folders : []).map((folder) => rule('allow', folder, { source: 'grant' })),
     rule('never', userDataDir, { appData: true }),
-    rule('never', workspaceDataDir, { appData: true, workspaceData: true }),
+    ...workspaces.map((folder) => rule('never', folder, { appData: true, workspaceData: true })),
     rule('never', homeDataDir, { appData: true }),
     ...(process.platform === 'win32' ? [] : [rule('never', shortPlace(), { appData: true })]),
     rule('readOnly', workDir),

@@ -9,6 +9,7 @@ const WORKER_CONFIG_KEYS = [
   'mxcExecPath',
   'nativeSandbox',
   'nodeExecEnv',
+  'otherWorkspaces',
   'outputDir',
   'pnpmBinPath',
   'programsWithoutSandbox',

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -74,6 +74,7 @@ test('a person signs in to their plan in the browser, uses it until it is exhaus
   const telling = readdirSync(home, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ name, parentPath }) => path.join(parentPath, name))
-    .filter((file) => isTold(readFileSync(file, 'latin1')))
+    // The stand-in for closed files is empty, and nobody can open it.
+    .filter((file) => statSync(file).size > 0 && isTold(readFileSync(file, 'latin1')))
   expect([isTold(app.said()), telling]).toEqual([false, []])
 })

@@ -93,6 +93,8 @@ async function forgetOnceEnded(turn: TurnChanges): Promise<void> {
 }
 
 export async function forgetChangesOf(turn: TurnChanges): Promise<void> {
+  // From here on, nobody may take it for one that was cut off.
+  rmSync(leftOf(turn.journal), { force: true })
   unfollow(turn)
   // Those of files are among the chat's versions now. Undo needs the others, such as those of a repository.
   for (const entry of turn.folded.touched)

@@ -5,10 +5,11 @@ import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
-import { journalOf } from '../../shell/changes/journal.ts'
+import { journalLength, journalOf } from '../../shell/changes/journal.ts'
 import { runName } from '../../shell/processes/left/program-marks.ts'
 import { programOfTurn } from '../noting-program.fixture.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
+import { saveCutOffTurns } from '../save-changes.ts'
 import { fileVersionHistory } from '../version-history.ts'
 import { openPrograms, type Programs } from './programs.fixture.ts'
 
@@ -123,6 +124,23 @@ test('what a program changes after its reply is offered once it has ended, and a
   await reply.undo()
   expect(programs.all()).toEqual(before)
   expect((await reply.offer())?.isUndone).toBe(true)
+})
+
+test('looking at the chat while a program’s last changes are put away takes none of them from Undo', async () => {
+  put('1.jpg')
+  const before = programs.all()
+  const journal = { name: '' }
+  let left: Awaited<ReturnType<typeof leaveRunning>> | undefined
+  const reply = await programs.turn(async (program) => {
+    program.write('1.jpg', 'small')
+    journal.name = journalOf(programs.turns.sessionId) ?? ''
+    left = await leaveRunning('setInterval(() => {}, 1000)')
+  })
+  left?.kill()
+  while (journalLength(journal.name) > 0) await saveCutOffTurns()
+  await saveCutOffTurns()
+  await reply.undo()
+  expect(programs.all()).toEqual(before)
 })
 
 test('what a server changes after its reply is kept as a version, and never undone', async () => {

@@ -96,7 +96,7 @@ export function mkdirSync(folder: string, { mode, recursive = false }: FolderOpt
   const { at: root, isShared } = ownFolderOf(file)
   // The app's own folders may be missing, too.
   fs.mkdirSync(isShared ? root : file, { mode, recursive })
-  if (!isShared) return
+  if (!isShared || file === root) return
   using around = holdWithin(root, path.dirname(file), { make: true })
   try {
     fs.mkdirSync(around.at(path.basename(file)), { mode })
@@ -190,9 +190,38 @@ function foldersNow(): OwnFolder[] {
 const KEPT_ELSEWHERE = `/.Trash-${process.getuid?.()}/tesselwick`
 export const keptElsewhereIn = (folder: string): string => path.join(folder, KEPT_ELSEWHERE)
 
-/** The folder of this kind that a path is in. */
+/**
+ * The one for what is removed from a folder, given its real path: as far up on its disk as this account may write. Undefined on the disk that
+ * has the app's own folders, and where nothing can be changed.
+ */
+export function keptElsewhereFor(folder: string): string | undefined {
+  try {
+    const { dev } = fs.lstatSync(folder)
+    if (dev === fs.lstatSync(getWorkspaceConfig().workspaceMachineDir).dev) return undefined
+    let top: string | undefined
+    for (let at = folder; fs.lstatSync(at).dev === dev; at = path.dirname(at)) {
+      if (mayWriteIn(at)) top = at
+      if (path.dirname(at) === at) break
+    }
+    return top && keptElsewhereIn(top)
+  } catch {
+    // The folder is gone.
+    return undefined
+  }
+}
+
+function mayWriteIn(folder: string): boolean {
+  try {
+    fs.accessSync(folder, constants.W_OK | constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The folder of this kind that a path is in, or that it names. */
 export function keptElsewhere(file: string): string | undefined {
-  const at = file.indexOf(`${KEPT_ELSEWHERE}/`)
+  const at = `${file}/`.indexOf(`${KEPT_ELSEWHERE}/`)
   return at < 0 ? undefined : file.slice(0, at + KEPT_ELSEWHERE.length)
 }
 

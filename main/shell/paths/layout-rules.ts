@@ -2,10 +2,13 @@ import { existsSync, lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { workspaceLayout } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
+import { keptElsewhereFor } from '../../base/files/own-data.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { skillSourceRoots } from '../../permissions/places/skill-folders.ts'
@@ -78,6 +81,7 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
   // Folders that only the chat fills contain no repositories of the person.
   const own = [chatHostRoot, ownTemp, ...Object.values(tools ?? {}), ...chosenTempFolders().folders]
   const changeable = rules.flatMap(({ file, level, path: folder }) => (level === 'allow' && !file && !own.includes(folder) ? folder : []))
+  const kept = new Set(withDisksIn(changeable).flatMap((folder) => keptElsewhereFor(folder) ?? []))
   return {
     ...set,
     // Others can create links there too, so rules aren't opened through those links.
@@ -85,9 +89,17 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     rules: [
       ...rules,
       ...appRules(set.rules),
+      ...Array.from(kept, (folder) => rule('never', folder, { appData: true, workspaceData: true })),
       ...gitControlFilesIn(changeable).map((place) => rule('readOnly', place, { keeps: 'repository' })),
     ],
   }
+}
+
+/** The real paths of folders, and of the disks that are mounted in them. */
+function withDisksIn(folders: readonly string[]): string[] {
+  const disks = mounts().flatMap(({ at }) => (isOnSilentDisk(at) ? [] : at))
+  const real = folders.flatMap((folder) => canonicalizeThroughMissing(folder) ?? [])
+  return [...real, ...disks.filter((disk) => real.some((folder) => isBelow(folder, disk)))]
 }
 
 /**

@@ -2,7 +2,7 @@ import { lstatSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { mkdirSync, readdirSync, symlinkSync } from '../../base/files/own-data.ts'
+import { keptElsewhere, mkdirSync, readdirSync, symlinkSync } from '../../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../environment/python-tools-env.ts'
 import { PNPM_SCRIPT } from '../environment/pnpm-script.ts'
@@ -37,11 +37,24 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   ]
   const { chat, tools } = layout
   if (tools) makeTools(tools, rules)
+  if (process.platform === 'linux') makeKeptElsewhere(rules)
   const readWrite = [chat.hostRoot, ...Object.values(tools ?? {})]
   const temp = ownTemp(layout, [...readOnly, ...readWrite])
   // Windows' launcher could only protect a file by closing its folder to new ones.
   const forToolsOnly = process.platform === 'win32' ? [] : [standingInstructionsPath()]
   return { readOnly, readWrite, forToolsOnly, rules, ...(temp && { temp }) }
+}
+
+/** Made before a program starts, because only what is there can be closed to it. */
+function makeKeptElsewhere({ rules }: RuleSet) {
+  for (const { path: place } of rules) {
+    if (keptElsewhere(place) !== place) continue
+    try {
+      mkdirSync(place, { recursive: true, mode: 0o700 })
+    } catch {
+      // The disk is full or read-only, so nothing will be kept there either.
+    }
+  }
 }
 
 function makeTools({ caches, config }: ToolFolders, { home, rules }: RuleSet) {

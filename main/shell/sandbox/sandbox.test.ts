@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import {
   closeSync,
   existsSync,
@@ -14,7 +14,8 @@ import {
 } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { keptElsewhereIn } from '../../base/files/own-data.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { bubblewrapStart } from './bubblewrap/arguments.ts'
@@ -373,6 +374,23 @@ test('programs see settings without the logins in them, and no contents that the
   renameSync(disk.at('.gitconfig'), disk.at('dotfiles/gitconfig'))
   symlinkSync('dotfiles/gitconfig', disk.at('.gitconfig'))
   expect((await reachIn(disk))(`cat ${disk.at('.gitconfig')} ${disk.at('dotfiles/gitconfig')}`)).toBe('')
+})
+
+test('what is kept of a file removed from another disk is out of reach, and no link takes its place', { tags: 'as-root' }, async () => {
+  const disk = createChatDisk()
+  const stick = disk.at('Stick')
+  mkdirSync(stick)
+  execFileSync('mount', ['-t', 'tmpfs', 'none', stick])
+  onTestFinished(() => void spawnSync('umount', ['-l', stick]))
+  disk.set(chat({ grants: [grant(stick)] }))
+  const run = await reachIn(disk)
+  const trash = path.dirname(keptElsewhereIn(stick))
+  const kept = disk.write(path.join(trash, 'tesselwick/ses_1-a/1.txt'), SECRET)
+  expect(run(`grep -r . ${stick}; echo $?`)).toBe('1\n')
+  run(`mv ${trash} ${stick}/moved; ln -s /etc ${path.dirname(kept)}/2; rm -r ${trash}`)
+  for (const command of [`cat ${kept}`, `mv ${trash} ${stick}/moved`, `ln -s /etc ${path.dirname(kept)}/2`])
+    expect((await disk.run(command)).exitCode).not.toBe(0)
+  expect([readdirSync(path.dirname(kept)), readFileSync(kept, 'utf8')]).toEqual([['1.txt'], SECRET])
 })
 
 test('a running program cannot reach a socket that one of the person’s programs opens later beside its other files', async () => {

@@ -2,7 +2,7 @@ import { lstatSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
-import { mkdirSync } from '../../../base/files/own-data.ts'
+import { keptElsewhere, mkdirSync } from '../../../base/files/own-data.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { canonicalizeThroughMissing, entriesNow } from '../../../permissions/places/host-paths.ts'
 import { personsSettings } from '../../../permissions/places/settings-with-logins.ts'
@@ -24,6 +24,8 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
   const standsFor = temp ? TEMPORARY.flatMap(realPath) : []
   const isHidden = (place: string) => standsFor.some((folder) => isAtOrIn(folder, place))
   const held = heldPlaces(reach)
+  // Whoever only looks through a disk finds these empty.
+  const keptOnDisks = held.flatMap(({ path: place }) => (keptElsewhere(place) === place ? place : []))
   if (temp) mkdirSync(temp.folder, { recursive: true, mode: 0o700 })
   // A folder with a rule of its own is for several programs, and one that the agent may change was opened to it.
   const ofSockets = socketFolders(rules.home, sockets)
@@ -38,7 +40,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
       ),
       // Permission to change everything around the home folder doesn't include the home folder itself.
       ...realPath(rules.home).map((place) => ({ path: place, access: accessByRules(rules, place) })),
-      ...held,
+      ...held.filter((place) => !keptOnDisks.includes(place.path)),
     ],
     replaced: personsSettings(rules.home).flatMap(({ at, shown }) => realPath(at).map((real) => ({ at: real, by: settingsFile(shown) }))),
     ...(temp && {
@@ -52,7 +54,7 @@ export function lookAround(reach: NativeReach, sockets: readonly string[], envir
     }),
     others: {
       sockets,
-      folders: [...realPath(tmuxFolder(environment)).filter((folder) => !isHidden(folder) && isMade(folder)), ...ofSockets],
+      folders: [...realPath(tmuxFolder(environment)).filter((folder) => !isHidden(folder) && isMade(folder)), ...ofSockets, ...keptOnDisks],
       own: readWrite,
     },
   }

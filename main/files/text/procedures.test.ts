@@ -12,9 +12,12 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import { afterAll, expect, onTestFinished, test } from 'vitest'
+import { mountSilent } from '../../base/disks/mount-silent.fixture.ts'
 import { moving } from '../../base/files/moves.ts'
 import type { ProcedureContext } from '../../base/procedures.ts'
 import { setWorkspaceConfig, type WorkspaceConfig } from '../../base/workspace-config.ts'
@@ -141,7 +144,8 @@ test('an open text is found on its stick at another place, and never on another 
     execFileSync('mount', ['-t', 'exfat-fuse', device, at(name)])
   }
   const unplug = (name: string) => {
-    execFileSync('umount', [at(name)])
+    // Somebody may still be looking at the stick.
+    execFileSync('sh', ['-c', 'until umount "$0"; do sleep 0.1; done', at(name)], { stdio: 'ignore', timeout: 30_000 })
     rmdirSync(at(name))
     return readFileSync(device)
   }
@@ -158,13 +162,16 @@ test('an open text is found on its stick at another place, and never on another 
   fill('Backup', 'Dear')
   const backup = unplug('Backup')
   writeFileSync(device, image('other'))
+  // Its tab is open before the stick is there.
+  const file = at('Choir/Letters/ann.md')
+  const closing = new AbortController()
+  const facts = await call(files.live.info, { path: file }, { context, signal: closing.signal })
+  expect(await facts.next()).toMatchObject({ value: null })
   mount('Choir')
   fill('Choir', 'Dear Ann')
-  const file = at('Choir/Letters/ann.md')
   const since = Date.now()
   const { version } = await call(files.read, { path: file }, { context })
-  const closing = new AbortController()
-  await call(files.live.info, { path: file }, { context, signal: closing.signal }).then((facts) => facts.next())
+  await facts.next()
   closing.abort()
   const whereNow = async () => (await call(files.moved, { path: file, open: { since, version } }, { context }))?.to ?? null
   const choir = unplug('Choir')
@@ -175,4 +182,15 @@ test('an open text is found on its stick at another place, and never on another 
   writeFileSync(device, choir)
   mount('Choir1')
   expect(await whereNow()).toBe(at('Choir1'))
+})
+
+test('files on a disk that never answers keep nobody from other files', { tags: 'as-root' }, async () => {
+  const at = fillFolder(temporaryFolder(), 'near.txt')
+  mountSilent(at('Server'))
+  const closing = new AbortController()
+  onTestFinished(() => closing.abort())
+  // The app has 16 threads for files.
+  for (let tab = 0; tab < 16; tab++)
+    void (await call(files.live.info, { path: at(`Server/${tab}/far.txt`) }, { context, signal: closing.signal })).next()
+  expect(await withinTimeout(readFile(at('near.txt'), 'utf8'), 15_000)).toBe('near.txt')
 })

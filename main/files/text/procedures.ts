@@ -106,12 +106,16 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     ),
     live: {
       /** When the file was last changed: once at the start, and after each change. Null while there is no file. */
-      info: procedure
-        .input(ofPath.extend({ intervalMs: z.number().min(50).optional() }))
-        .handler(({ input, signal = new AbortController().signal }) => {
-          void renamedFolders.remember(input.path)
-          return watchHostFile({ ...input, disk }, signal)
-        }),
+      info: procedure.input(ofPath.extend({ intervalMs: z.number().min(50).optional() })).handler(async function* ({
+        input,
+        signal = new AbortController().signal,
+      }) {
+        for await (const facts of watchHostFile({ ...input, disk }, signal)) {
+          // The disk has just answered. Whoever has these facts can count on the file being found if it moves with its folder.
+          if (facts && facts.trouble === undefined) await renamedFolders.remember(input.path)
+          yield facts
+        }
+      }),
     },
     /**
      * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known

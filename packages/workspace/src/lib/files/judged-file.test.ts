@@ -4,7 +4,7 @@ import path from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { copyToNewFile } from './copy-file.ts'
 import { atPlace, atPlaceWithin } from './held-folder.ts'
-import { openFileAt, openJudged } from './judged-file.ts'
+import { openAgain, openFileAt, openJudged } from './judged-file.ts'
 import { withCode } from './own-file.ts'
 
 let folder: string
@@ -33,6 +33,9 @@ test('a file is judged by where it really lies, and stays what it was while it i
   expect(await file.handle.readFile('utf8')).toBe('own')
   // Other systems know an open file only by its path.
   expect(readFileSync(file.at, 'utf8')).toBe(process.platform === 'linux' ? 'own' : 'secret')
+  await using again = await openAgain(file.at)
+  expect(again.stats.size).toBe(process.platform === 'linux' ? 3 : 6)
+  await expect(openAgain(at('other'))).rejects.toThrow('ELOOP')
 })
 
 test('a copy is of the file that was judged, whatever takes its name', async () => {

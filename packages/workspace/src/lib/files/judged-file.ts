@@ -57,8 +57,13 @@ export async function openFileAt(place: Place): Promise<JudgedFile> {
   }
 }
 
-/** Opens a file once more. Only for a path that leads to nothing else: that of an open file, even without a name, or of the app's own. */
-export const openAgain = async (at: string): Promise<JudgedFile> => judgedFile(await openToRead(at), at)
+/**
+ * Opens a file once more. Only for the path of an open file, even without a name, or of the app's own. On the person's other disks, agents can
+ * write beside the latter, so links aren't followed.
+ */
+export const openAgain = async (at: string): Promise<JudgedFile> =>
+  judgedFile(await openToRead(at, IS_OPEN.test(at) ? READ_FLAGS : READ_FLAGS | NO_FOLLOW), at)
+const IS_OPEN = /^\/proc\/\w+\/fd\/\d+$/
 
 const judgedFile = async (handle: FileHandle, real: string) =>
   ({

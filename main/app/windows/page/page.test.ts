@@ -132,3 +132,25 @@ test('a file that the system would run is distinguished from one that it would s
   expect(await runs('mac')).toEqual([named[1], named[3], at('run')])
   expect(await runs('linux')).toEqual([named[0], at('plan.pdf'), at('x.desktop')])
 })
+
+test('on Linux, where desktops choose the app by a file’s content, a program is recognized under any name', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'contents-'))
+  const zip = (name: string, extra: string) =>
+    `PK\x03\x04${'\0'.repeat(22)}${String.fromCharCode(name.length)}\0${String.fromCharCode(extra.length)}\0${name}${extra}`
+  const contents = {
+    'archive.pdf': zip('META-INF/', '\xfe\xca\0\0'),
+    'letter.pdf': 'L\0\0\0\x01\x14\x02\0\0\0\0\0\xc0',
+    Invoice: 'MZ\x90\0\x03\0',
+    Photos: '\x7fELF\x02\x01',
+    'MZ Berlin.txt': 'MZ Berlin, Tuesday\n',
+    'budget.xlsx': zip('[Content_Types].xml', ''),
+    'plan.pdf': '%PDF-1.7\n',
+    empty: '',
+  }
+  const found = Object.entries(contents).map(async ([name, content]) => {
+    const file = path.join(folder, name)
+    writeFileSync(file, content, 'latin1')
+    return (await startsProgram(file, 'linux')) ? name : []
+  })
+  expect((await Promise.all(found)).flat()).toEqual(['archive.pdf', 'letter.pdf', 'Invoice', 'Photos'])
+})

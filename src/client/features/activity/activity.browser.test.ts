@@ -50,10 +50,9 @@ test('months of activity are loaded as far as the person scrolls, searched compl
   // The menu only gets the focus once it is open.
   await expect.poll(() => page.evaluate(() => document.activeElement?.closest('[role=menu]') !== null)).toBe(true)
   await page.getByRole('menuitem').last().press('Enter')
-  await expect.poll(() => page.evaluate(() => window.activity.removed.length)).toBe(1)
-  await expect.poll(() => page.getByRole('menu').count()).toBe(0)
-  // The window moves the focus here when the focused element is gone.
-  await page.locator('[data-keyboard-home]').focus()
+  // The list gets the focus once the row is gone. Until then, the row has it.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.matches('[data-keyboard-home]'))).toBe(true)
+  expect(await page.evaluate(() => window.activity.removed.length)).toBe(1)
   await page.keyboard.press('ArrowDown')
   await expect.poll(onRow).toBe(next)
 

@@ -1,6 +1,6 @@
 import { os } from '@orpc/server'
 import type { PersonAction } from '@tesselwick/workspace/lib/activity/action-log/person-action.ts'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { serveInPage } from '../../common/base/rpc/scripted-rpc.fixture.ts'
 import type { ListedRequest } from './timeline/timeline.ts'
 
@@ -92,19 +92,21 @@ serveInPage({
 })
 const { QueryClientProvider } = await import('@tanstack/react-query')
 const { sharedQueryClient } = await import('../../common/base/rpc/query-client.ts')
+const { installKeyboardHome } = await import('../../kit/keyboard-focus/install-keyboard-home.ts')
 const { FileSystemIconSpriteSheet } = await import('../../common/file-visuals/sprite-sheet.tsx')
 const { ThemeProvider } = await import('../../common/base/theme-provider.tsx')
 const { ActivityPage } = await import('./activity-page.tsx')
 
-/** The whole screen, with its address in a separate box. */
+/** The whole screen as in a window, with its address in a separate box. */
 export function Screen() {
   const [search, setSearch] = useState<Partial<Parameters<typeof ActivityPage>[0]>>({})
   const { item, q = '', show } = search
+  useEffect(installKeyboardHome, [])
   return (
     <QueryClientProvider client={sharedQueryClient}>
       <ThemeProvider>
         <FileSystemIconSpriteSheet />
-        <div className="h-150 w-250">
+        <div className="h-150 w-250" data-app-tab-active>
           <ActivityPage
             item={item}
             onSearch={(change) => setSearch((before) => ({ ...before, ...change }) as typeof search)}

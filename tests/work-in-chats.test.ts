@@ -187,12 +187,12 @@ test('of two pages beside a chat, the row shows the selected one, and their tabs
   await expect.poll(() => addresses.count()).toBe(1)
 })
 
-test('a chat says which computer’s part of it can’t be read, until it can', async () => {
+test.skipIf(process.getuid?.() === 0)('a chat says which computer’s part of it can’t be read, until it can', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Coach times' })
-  provider.answer('It runs in May.')
+  provider.answer('The coach leaves in June.')
   await window.getByRole('textbox', { name: 'New chat' }).click()
   await say(window, 'When is the coach tour?')
-  await window.getByText('It runs in May.').first().waitFor()
+  await window.getByText('The coach leaves in June.').first().waitFor()
   const data = path.join(app.home, 'Workspace/.tesselwick')
   const here = path.basename(path.dirname(globSync(path.join(data, 'devices/*/device.json'))[0]!))
   const other = `${here.slice(0, -3)}${here.endsWith('000') ? '111' : '000'}`

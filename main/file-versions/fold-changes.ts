@@ -92,11 +92,8 @@ export class FoldedChanges {
   /** Notes what the turn finds in a file, unless it is as the turn has left it. */
   #find(entry: Entry, original: Original) {
     this.touched.add(entry)
-    const { isWritten, left, originals, text } = entry
-    entry.text = undefined
-    if (isWritten && (!left || isAsLeft(left, original))) return
-    const before = originals.at(-1)
-    if (before && text) (entry.texts ??= new Map()).set(before, text)
+    const { isWritten, left, originals } = entry
+    if (isWritten && (!left || isAsLeft(left, original))) return forgetText(entry)
     originals.push(original)
     entry.isNew = false
   }
@@ -140,7 +137,7 @@ export class FoldedChanges {
     const entry = this.#at(left, id)
     // Otherwise the turn has moved it on, and something else is there.
     if (!entry.isWritten || entry.left === BY_OTHERS) return
-    if (entry.left?.id !== id || entry.left.size !== size || entry.left.written !== written) entry.text = undefined
+    if (entry.left?.id !== id || entry.left.size !== size || entry.left.written !== written) forgetText(entry)
     Object.assign(entry, { id, left: { id, size, written } })
   }
 
@@ -194,7 +191,11 @@ export class FoldedChanges {
   }
 }
 
-type TextLeft = { copy: string; hash: string }
+/**
+ * What the turn found in a file. `text` is a copy of the text that it then left there, as kept when its calls ended. Null if it was no text, or
+ * no longer there.
+ */
+type Found = Original & { text?: { copy: string; hash: string } | null | undefined }
 /** By what a file's content is known without reading it. */
 type State = Pick<Original, 'id' | 'size' | 'written'>
 /** How the turn has left it isn't known, but not as it is now. */
@@ -223,14 +224,10 @@ export class Entry {
   link: string | undefined
   id: string | undefined
   /** What the turn found in the file, the earliest first. There are several if somebody else wrote there between its steps. */
-  readonly originals: Original[] = []
+  readonly originals: Found[] = []
   isWritten = false
   /** How the turn last left the file. Undefined while a program has it open. */
   left: State | undefined
-  /** A copy of the text that the turn last left there, as kept when its calls ended. Null if it was no text, or no longer there. */
-  text: TextLeft | null | undefined
-  /** By what the turn had found: the text that it left before somebody else wrote there. */
-  texts: Map<Original, TextLeft> | undefined
   /** The permissions that the turn found, if it has changed them. */
   mode: number | undefined
   /** How it was when the turn removed it, and the call that did. */
@@ -259,6 +256,12 @@ export class Entry {
   }
 }
 const NOTHING: readonly Entry[] = []
+
+/** The turn writes on. */
+function forgetText({ originals }: Entry): void {
+  const found = originals.at(-1)
+  if (found) found.text = undefined
+}
 
 /** The path of an entry: now, or when the turn found it, or when the calls last ended. */
 export function pathOf(entry: Entry, when: 'at' | 'before' | 'found' = 'at'): string {

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
@@ -12,25 +11,23 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { commandName } from '../../src/shared/command-name.ts'
-import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { mkdirSync, readdir, readFile, rm, rmSync, writeFile, writeFileSync } from '../base/files/own-data.ts'
+import { mkdirSync, readdir, readFile, rm, rmSync, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { jobOwning } from '../shell/processes/job-owning.ts'
 import { readProcTable } from '../shell/processes/process-table.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
-import { type Entry, FoldedChanges, isAsLeft, pathOf, repositoryAround } from './fold-changes.ts'
-import { hashOf, keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
+import { FoldedChanges, repositoryAround } from './fold-changes.ts'
+import { keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
-import { idOf } from './places/on-disk.ts'
-import { readerOfChat } from './read-by-rules.ts'
+import { keepTextsLeft, textsLeftDir } from './texts-left.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
 import { keptOf, type OnReply, saveOriginals, saveUnclaimed, versionRecords } from './version-records.ts'
-import { whatChanged } from './what-changed.ts'
+import { MOST_MERGED_BYTES, whatChanged } from './what-changed.ts'
 
 // What a turn has changed is in its journal, and is saved to its reply when the turn ends. Programs can go on after that, and the app can be
 // killed at any moment. So a journal stays until all of it has been saved.
@@ -71,6 +68,7 @@ export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<vo
 async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
   turn.reply = reply.messageId
   await settleChanges(turn, { isLast: true })
+  await keepTextsLeft(turn, { isLast: true })
   const { files, places } = await whatChanged(turn)
   await saveOriginals(reply, await amongVersions(turn, files), {
     ...places,
@@ -182,8 +180,6 @@ async function saveCutOff(journal: string): Promise<void> {
   await saveChanges(await followChanges(of, journal, left.from), { ...of, messageId })
 }
 
-/** Larger texts are undone as a whole or not at all. */
-const MOST_MERGED_BYTES = 1024 * 1024
 const FILES_AT_ONCE = 8
 
 /**
@@ -201,53 +197,15 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
       capture(error, { chatId: turn.chatId })
       return undefined
     })
-  const read = await readerOfChat(turn)
-  return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original, leftCopy: leftOriginal, ...version }) => {
-    const { hostPath: file, left, size } = version
+  return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original, leftCopy: text, ...version }) => {
+    const { hostPath: file, size } = version
     if (original === undefined) return version
     const noted = known.get(keyOf(version))
     const copy = noted !== undefined && existsSync(noted) ? noted : await keep({ file: original, spare: original }, file)
-    const text = size > MOST_MERGED_BYTES || !left || copy === undefined ? undefined : await textLeft(read, leftOriginal ?? file, left)
-    const leftCopy = text && (await keep(text, file, 0o600))
+    const isMerged = text !== undefined && copy !== undefined && size <= MOST_MERGED_BYTES
+    const leftCopy = isMerged ? await keep({ file: text, spare: text }, file, 0o600) : undefined
     return { ...version, ...(copy !== undefined && { copy }), ...(leftCopy !== undefined && { leftCopy }) }
   })
-}
-
-const textsLeftDir = ({ journal }: TurnChanges) => path.join(changesDir(), 'originals', journal, 'left')
-/** Nobody writes in between in all of the files that a program changes at once. */
-const MOST_TEXTS_LEFT = 100
-
-/**
- * Keeps the texts as a reply's calls have left them. If somebody else writes there before the next ones, Undo can still take out what these
- * calls did.
- */
-export async function keepTextsLeft(turn: TurnChanges): Promise<void> {
-  const isWanted = ({ isThere, left, originals, text }: Entry) =>
-    isThere && text === undefined && originals.length > 0 && left !== undefined && left.size <= MOST_MERGED_BYTES
-  const wanted = turn.folded.touched.values().filter((entry) => isWanted(entry) && !repositoryAround(entry) && turn.isShown(entry))
-  const entries = Array.from(wanted.take(MOST_TEXTS_LEFT))
-  if (!entries.length) return
-  const folder = textsLeftDir(turn)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const read = await readerOfChat(turn)
-  await fewAtOnce(entries, FILES_AT_ONCE, async (entry) => {
-    const { left } = entry
-    const at = pathOf(entry)
-    const bytes = await read(at).catch(() => undefined)
-    const [stats, id] = [await stat(at).catch(() => undefined), await idOf(at)]
-    // Somebody else may have written there by now.
-    const isLeft = stats && id !== undefined && left && isAsLeft(left, { id, size: stats.size, written: stats.mtimeMs })
-    const hash = bytes && isLeft && decodeFileText(bytes).saveable ? hashOf(bytes) : undefined
-    const text = hash === undefined ? null : { copy: path.join(folder, hash), hash }
-    if (bytes && text) await writeFile(text.copy, bytes, { mode: 0o600 })
-    if (entry.left === left) entry.text = text
-  })
-}
-
-async function textLeft(read: Awaited<ReturnType<typeof readerOfChat>>, at: string, left: string): Promise<Uint8Array | undefined> {
-  const bytes = await (at.startsWith(changesDir()) ? readFile(at) : read(at)).catch(() => undefined)
-  // Of some files, only size and time are known.
-  return bytes && bytes.length <= MOST_MERGED_BYTES && hashOf(bytes) === left && decodeFileText(bytes).saveable ? bytes : undefined
 }
 
 /** Keeps what a file held before a server changed it. The reply's Undo leaves that alone. */

@@ -58,12 +58,13 @@ const PERMISSIONS = 0o7777
 
 type Now = { at: string; id: string; stats: Stats }
 
-function look(at: string): Now | undefined {
+export function look(at: string): Now | undefined {
   const [stats, identity] = [lstatSync(at, { throwIfNoEntry: false }), identityNow(at)]
   return stats && identity ? { at, id: idOfIdentity(identity), stats } : undefined
 }
 
-const isLeftAs = ({ left }: Entry, { id, stats }: Now) => !left || isAsLeft(left, { id, size: stats.size, written: stats.mtimeMs })
+export const isLeftAs = ({ left }: Entry, { id, stats }: Now): boolean =>
+  !left || isAsLeft(left, { id, size: stats.size, written: stats.mtimeMs })
 
 type Marks = ReturnType<typeof createMarks>
 /** How things are known later: by their content if that isn't too much to read, otherwise by size and time. */
@@ -92,22 +93,21 @@ async function leftOfMade(entry: Entry, now: Now, marks: Marks): Promise<string 
   return isLeftAs(entry, now) ? marks.of(now) : ''
 }
 
+/** Larger texts are undone as a whole or not at all. */
+export const MOST_MERGED_BYTES: number = 1024 * 1024
+
 /** What a turn has found in a file. There are several versions if somebody else wrote there between its steps. */
 async function versionsOf(entry: Entry, now: Now | undefined, marks: Marks): Promise<OwnVersion[]> {
   const [at, found] = [pathOf(entry), pathOf(entry, 'found')]
-  const isLeft = !now || isLeftAs(entry, now)
-  const next = isLeft ? undefined : await marks.foundNext(entry)
-  const left = next ? await hashOf(next) : isLeft ? now && (await marks.of(now)) : ''
   const versions: OwnVersion[] = []
   for (const original of entry.originals) {
-    const { copy, id, lost, mode, owner, size, written } = original
+    const { copy, id, lost, mode, owner, size, text, written } = original
     const hash = await hashOf(original)
     const isLast = original === entry.originals.at(-1)
-    const text = entry.texts?.get(original)
-    const leftCopy = isLast ? next?.copy : text?.copy
+    const left = isLast && !text ? await leftIn(entry, now, marks) : (text ?? { hash: '' })
     // A program may only have opened the file for writing.
     const isSame = now?.id === id && now.stats.size === size && now.stats.mtimeMs === written
-    if (isLast && (hash === left || isSame)) continue
+    if (isLast && (hash === left.hash || isSame)) continue
     versions.push({
       hash,
       size,
@@ -116,12 +116,21 @@ async function versionsOf(entry: Entry, now: Now | undefined, marks: Marks): Pro
       path: path.basename(at),
       real: at,
       ...(found !== at && { found }),
-      left: isLast ? (left ?? null) : (text?.hash ?? ''),
-      ...(leftCopy !== undefined && { leftCopy }),
+      left: left.hash,
+      ...(left.copy !== undefined && { leftCopy: left.copy }),
       was: { mode, written, ...(owner && { owner }), ...(lost && { lost }) },
     })
   }
   return versions
+}
+
+/** How a turn has left a file of which no text was kept. Null if it is gone, and empty if that can't be told. */
+async function leftIn(entry: Entry, now: Now | undefined, marks: Marks): Promise<{ hash: string | null; copy?: string | undefined }> {
+  if (!now) return { hash: null }
+  if (isLeftAs(entry, now)) return { hash: await marks.of(now) }
+  const next = await marks.foundNext(entry)
+  if (!next) return { hash: '' }
+  return { hash: await hashOf(next), ...(next.size <= MOST_MERGED_BYTES && { copy: next.copy }) }
 }
 
 /** As `currentHash` would have given it for the file when it held that. */

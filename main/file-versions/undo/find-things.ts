@@ -8,37 +8,22 @@ import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/on-disk.ts'
 import { unitHash } from '../places/units.ts'
 import { FOLDER, type Place, Thing, type Things } from './things.ts'
 
-/** How a thing is now. */
-export type Now = {
-  /** Where it is. If it is gone, where it would come back. */
-  place: Place | undefined
-  path: string
-  /** What identifies it on disk. Undefined if it is gone. */
-  id?: string
-  isFolder: boolean
-  /** Its permissions. */
-  mode?: number
-  /** The hashes by which its content may be known; null if nothing is there. If something else has taken its place, that one's. */
-  contents: readonly (string | null)[]
-}
-
 const AT_ONCE = 8
 
 /**
  * Looks where all things are now. A thing is known by its id, wherever turns have had it. A file that somebody has saved or restored has got
  * another one, and is known by its place. What the person has moved with the app is followed.
  */
-export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now>> {
+export async function findThings(things: Things): Promise<void> {
   const all = Map.groupBy(things.all, ({ path: at }) => foldersAround(at).length)
-  const found = new Map<Thing, Now>()
   const atPath = new Map<string, Thing>()
-  const pathOf = ({ in: around, name }: Place): string => path.join(found.get(around)?.path ?? around.path, name)
+  const pathOf = ({ in: around, name }: Place): string => path.join(around.now?.path ?? around.path, name)
   /** If another folder has taken the place of the one around a thing, what is in that one says nothing of the thing. */
-  const isAround = ({ in: around }: Place) => !around.place || found.get(around)?.id !== undefined
+  const isAround = ({ in: around }: Place) => !around.place || around.now?.id !== undefined
   /** The folder at a path that is around a thing. If the notes know only the thing itself there, a new folder has taken its name. */
   const holderAt = (around: string, thing: Thing): Thing => {
     const holder = atPath.get(around) ?? things.at(around)
-    for (let each: Thing | undefined = holder.self; each; each = (found.get(each)?.place ?? each.place)?.in.self)
+    for (let each: Thing | undefined = holder.self; each; each = (each.now?.place ?? each.place)?.in.self)
       if (each === thing) return new Thing({ in: holderAt(path.dirname(around), thing), name: path.basename(around) })
     return holder
   }
@@ -81,32 +66,34 @@ export async function findThings(things: Things): Promise<ReadonlyMap<Thing, Now
         if (known) thing.turnsOutAs(known)
         const around = path.dirname(seen.path)
         const isExpected = seen.path === at
-        found.set(thing, {
+        thing.now = {
           place: isExpected ? place : { in: holderAt(around, thing.self), name: path.basename(seen.path) },
           path: seen.path,
           id: seen.id,
           isFolder: seen.stats.isDirectory(),
           mode: seen.stats.mode & 0o7777,
           contents: await hashesAt(seen, known ?? thing),
-        })
-        if (known) found.set(known, found.get(thing)!)
+        }
+        if (known) known.now = thing.now
       } else {
         const other = atPath.has(at) || !isAround(place) || !thing.contents.length ? undefined : await look(at)
-        found.set(thing, { place, path: at, isFolder: false, contents: other ? await hashesAt(other, thing) : [null] })
+        thing.now = { place, path: at, isFolder: false, contents: other ? await hashesAt(other, thing) : [null] }
       }
     }
   }
   const isMade = ({ contents }: Thing) => contents.some(({ left, made }) => made !== undefined && left === FOLDER)
-  for (const [folder, { id, path: around }] of Array.from(found)) {
+  for (const folder of Array.from(things.all)) {
+    const { id, path: around = '' } = folder.now ?? {}
     if (id === undefined || folder.self !== folder || !isMade(folder) || FILLED_BY_PROGRAMS.has(path.basename(around))) continue
     // What others have put into a new folder keeps it where it is.
     for (const name of await readdir(around).catch(() => [])) {
       const seen = atPath.has(path.join(around, name)) ? undefined : await look(path.join(around, name))
-      const place = { in: folder, name }
-      if (seen) found.set(new Thing(place), { ...seen, place, isFolder: seen.stats.isDirectory(), contents: [] })
+      if (!seen) continue
+      const other = new Thing({ in: folder, name })
+      other.now = { ...seen, place: { in: folder, name }, isFolder: seen.stats.isDirectory(), contents: [] }
+      things.all.add(other)
     }
   }
-  return found
 }
 
 type Seen = { path: string; id: string; stats: Stats }

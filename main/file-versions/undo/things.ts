@@ -4,8 +4,8 @@ import { foldersAround } from '../places/on-disk.ts'
 
 /** A place is a name in a folder, whichever path that folder has by now. */
 export type Place = { in: Thing; name: string }
-/** `isUndone`: Undo has taken it back, even if the thing is like that again. */
-export type Change<Value> = { note: number; found: Value; left: Value; isUndone?: boolean }
+/** `note` is the number of the note that tells of it. `isUndone`: Undo has taken it back, even if the thing is like that again. */
+export type Change<Value> = { note: number; reply: string; found: Value; left: Value; isUndone?: boolean }
 /**
  * Null means that the thing wasn't there. `version` has what the turn found, `unit` what it takes to undo all changes in a folder, `made` the id
  * of something that the turn created.
@@ -14,6 +14,20 @@ export type ContentChange = Change<string | null> & { version?: OwnVersion; unit
 
 /** The content of every folder. Only whether it exists counts. */
 export const FOLDER = 'folder'
+
+/** How a thing is now. */
+export type Now = {
+  /** Where it is. If it is gone, where it would come back. */
+  place: Place
+  path: string
+  /** What identifies it on disk. Undefined if it is gone. */
+  id?: string
+  isFolder: boolean
+  /** Its permissions. */
+  mode?: number
+  /** The hashes by which its content may be known; null if nothing is there. If something else has taken its place, that one's. */
+  contents: readonly (string | null)[]
+}
 
 /** A file or folder that turns have touched, or that is around one. It stays the same thing when it is moved, rewritten or brought back. */
 export class Thing {
@@ -40,6 +54,8 @@ export class Thing {
   removedIn = -1
   /** When a note last told of it, in milliseconds. */
   at: number | undefined
+  /** Set once somebody has looked (`findThings`). */
+  now: Now | undefined
 
   constructor(place?: Place) {
     this.place = place
@@ -80,10 +96,7 @@ export class Things {
   readonly #byId = new Map<string, Thing>()
   readonly all = new Set<Thing>()
 
-  readonly #notes: readonly Noted[]
-
   constructor(notes: readonly Noted[]) {
-    this.#notes = notes
     for (const [number, note] of notes.entries()) {
       if (note.kind === 'original') this.#turn(number, note)
       else if (note.kind === 'undone') this.#undone(note)
@@ -154,7 +167,7 @@ export class Things {
     this.#byId.set(id, thing)
   }
 
-  #turn(note: number, { at, files, made = [], moved = [], permitted = [], units = [] }: Noted): void {
+  #turn(note: number, { at, files, made = [], moved = [], permitted = [], reply, units = [] }: Noted): void {
     // First everything as the turn found it, then as it left it.
     const movers = inward(moved, ({ from }) => from).map(({ from, id, isRemoved, to }) => ({
       thing: this.#found(from, id),
@@ -175,7 +188,7 @@ export class Things {
       if ('thing' in arrival) {
         thing = this.#put(arrival.thing, place)
         const from = found.get(thing)
-        if (from) thing.places.push({ note, found: from, left: place })
+        if (from) thing.places.push({ note, reply, found: from, left: place })
         thing.isRemoved = arrival.isRemoved ?? false
         thing.paths.add(arrival.from).add(to)
       } else {
@@ -184,7 +197,7 @@ export class Things {
         thing =
           before && arrival.left === null && !before.contents.some(({ left }) => left !== FOLDER) ? before : this.#put(new Thing(), place)
         thing.isThere = true
-        thing.contents.push({ note, found: null, left: arrival.left ?? FOLDER, made: id })
+        thing.contents.push({ note, reply, found: null, left: arrival.left ?? FOLDER, made: id })
         this.#identify(thing, id)
       }
       thing.at = at
@@ -195,13 +208,13 @@ export class Things {
       const { hash, hostPath, left = '', real = hostPath } = version
       // Only what the turn did last to a thing can have been that.
       const isReplaced = last.get(thing) === version && ((arrived.get(real) ?? thing) !== thing || !this.#isReached(thing))
-      thing.contents.push({ note, found: hash, left: isReplaced ? null : left, version })
+      thing.contents.push({ note, reply, found: hash, left: isReplaced ? null : left, version })
       thing.isThere = !isReplaced && left !== null
       if (!thing.isThere) for (let each = thing; each.place; each = each.place.in) each.removedIn = note
       thing.at = at
     }
-    for (const { found: before, left, real } of permitted) this.at(real).modes.push({ note, found: before, left })
-    for (const unit of units) this.at(unit.real).contents.push({ note, found: unit.found, left: unit.left, unit })
+    for (const { found: before, left, real } of permitted) this.at(real).modes.push({ note, reply, found: before, left })
+    for (const unit of units) this.at(unit.real).contents.push({ note, reply, found: unit.found, left: unit.left, unit })
   }
 
   #undone({ at, back = [], gone = [], moved = [], reply }: Noted): void {
@@ -219,8 +232,8 @@ export class Things {
     }
   }
 
-  #markUndone(changes: readonly Change<unknown>[], reply: string): void {
-    for (const change of changes) if (this.#notes[change.note].reply === reply) change.isUndone = true
+  #markUndone(changes: readonly Change<unknown>[], by: string): void {
+    for (const change of changes) if (change.reply === by) change.isUndone = true
   }
 
   /** Several things may have been at the path. Its content tells which one is back. */
@@ -231,7 +244,7 @@ export class Things {
     const thing = known.find((each) => each.isThere) ?? known.findLast(isKnown) ?? this.at(hostPath)
     Object.assign(thing, { at, isRestored: true, isTrashed: false })
     if (undoes !== undefined) {
-      const first = isPartly ? thing.contents.findIndex(({ found, note }) => found === hash && this.#notes[note].reply === undoes) : 0
+      const first = isPartly ? thing.contents.findIndex(({ found, reply }) => found === hash && reply === undoes) : 0
       this.#markUndone(thing.contents.slice(Math.max(0, first)), undoes)
     } else {
       const again = new Set(thing.contents.flatMap(({ left, note }) => (left === hash ? [note] : [])))

@@ -88,11 +88,12 @@ async function look(chatId: ChatId) {
   const things = new Things(notes)
   let reader: ReturnType<typeof readerOfChat> | undefined
   const read: ReadFile = async (file) => (await (reader ??= readerOfChat({ chatId })))(file)
-  return { found: await findThings(things), notes, placeOf: placesOfChat({ chatId }), read, things }
+  await findThings(things)
+  return { notes, placeOf: placesOfChat({ chatId }), read, things }
 }
 
-async function readUndos({ notes, placeOf, read, ...looked }: Awaited<ReturnType<typeof look>>) {
-  return fewAtOnce(whatGoesBack(notes, looked), 1, async (undo) => {
+async function readUndos({ notes, placeOf, read, things }: Awaited<ReturnType<typeof look>>) {
+  return fewAtOnce(whatGoesBack(notes, things), 1, async (undo) => {
     const earlier: UndoOfReply['stay'] = []
     const back = await fewAtOnce(undo.back, 1, async (each): Promise<Back> => {
       if (!each.parts) return each

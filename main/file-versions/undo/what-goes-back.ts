@@ -1,7 +1,6 @@
 import path from 'node:path'
 import type { Moved, Noted, OwnVersion, Unit } from '../noted-versions.ts'
-import type { Now } from './find-things.ts'
-import { type Change, type ContentChange, FOLDER, type Place, type Thing, type Things } from './things.ts'
+import { type Change, type ContentChange, FOLDER, type Now, type Place, type Thing, type Things } from './things.ts'
 import type { Stays } from './stays-words.ts'
 
 // Each turn noted how it found things and how it left them. How a thing is now therefore tells which turns' changes are still in it, and so
@@ -44,8 +43,6 @@ export type UndoOfReply = {
   isUndone: boolean
 }
 
-type Found = ReadonlyMap<Thing, Now>
-type Looked = { found: Found; things: Things }
 /** What of a thing goes back with a reply. Only what is there can go to the trash. */
 type Wanted = {
   place?: Place
@@ -58,7 +55,7 @@ type Wanted = {
 }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
-export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked): UndoOfReply[] {
+export function whatGoesBack(notes: readonly Noted[], things: Things): UndoOfReply[] {
   const undos = new Map<string, { wanted: Map<Thing, Wanted>; stays: Map<Thing, Stays>; last: number }>()
   for (const [note, { kind, reply }] of notes.entries())
     if (kind === 'original') {
@@ -66,16 +63,14 @@ export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked)
       undos.set(reply, { last: note, stays, wanted })
     }
   for (const thing of things.all) {
-    const now = found.get(thing)
+    const { modes, now, places } = thing
     if (!now || thing.self !== thing) continue
-    const { modes, places } = thing
     const contents = joined(thing.contents)
     const placeOf = standingIn(places, [keyOf(now.place)], keyOf)
     const contentOf = standingIn(contents, now.contents, (content) => content)
     const modeOf = standingIn(modes, [String(now.mode)], String)
-    const replies = new Set([...places, ...contents, ...modes].map(({ note }) => notes[note].reply))
-    for (const reply of replies) {
-      const isOwn = ({ note }: Change<unknown>) => notes[note].reply === reply
+    for (const reply of new Set([...places, ...contents, ...modes].map((change) => change.reply))) {
+      const isOwn = (change: Change<unknown>) => change.reply === reply
       const judged = judge(thing, now, {
         contents: contents.filter(isOwn).map((change) => ({ change, state: contentOf(change) })),
         modes: modes.filter(isOwn).map((change) => ({ change, state: modeOf(change) })),
@@ -90,31 +85,31 @@ export function whatGoesBack(notes: readonly Noted[], { found, things }: Looked)
   const missing = new Set<Thing>()
   for (const { wanted } of undos.values())
     for (const [thing, { version }] of wanted)
-      if (version) for (let each = thing; found.get(each)?.id === undefined && each.place; each = each.place.in.self) missing.add(each)
-  const holders = new Map(
-    Array.from(found).flatMap(([thing, { id, place }]) => (id === undefined ? [] : [[keyOf(place), thing.self] as const])),
-  )
+      if (version) for (let each = thing; isGone(each) && each.place; each = each.place.in.self) missing.add(each)
+  const there = Array.from(things.all).filter((thing) => !isGone(thing))
+  const holders = new Map(there.map((thing) => [keyOf(thing.now?.place), thing.self]))
   const all = Array.from(undos, ([reply, { last, stays, wanted }]): UndoOfReply => {
     // A new folder that has to stay is in the way of what was there before it.
     for (let size = -1; size !== wanted.size;) {
       size = wanted.size
-      for (const [thing, why] of blocked(wanted, { found, holders, missing, things })) stays.set(thing, why)
-      for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted, found)
-      for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted, found)
+      for (const [thing, why] of blocked(wanted, { holders, missing, things })) stays.set(thing, why)
+      for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted)
+      for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted)
     }
-    const told = toldOf(wanted, { found, holders })
+    const told = toldOf(wanted, holders)
     const stay = Array.from(stays, ([thing, why]) => {
-      const { id, path: file = thing.path } = found.get(thing) ?? {}
-      const own = joined(thing.contents).filter(({ note }) => notes[note].reply === reply)
+      const own = joined(thing.contents).filter((change) => change.reply === reply)
       const version = own.find((change) => change.version)?.version
       const parts = partsOf(own.filter(({ isUndone }) => !isUndone))
-      return { thing, file, why, isThere: id !== undefined, ...(version && { version }), parts }
+      return { thing, file: thing.now?.path ?? thing.path, why, isThere: !isGone(thing), ...(version && { version }), parts }
     })
-    return { reply, ...told, ...markUndone({ back: told.back, found, last, notes, reply, stay }) }
+    return { reply, ...told, ...markUndone({ back: told.back, last, notes, reply, stay }) }
   })
   const hasLost = (reply: string) => notes.some((note) => note.reply === reply && note.lost)
   return all.filter(({ back, isUndone, reply, stay }) => isUndone || back.length + stay.length > 0 || hasLost(reply))
 }
+
+const isGone = ({ now }: Thing) => now?.id === undefined
 
 /** What one turn did to a thing step by step, as one change. Where somebody else came between two steps, they stay apart. */
 function joined(contents: readonly ContentChange[]): ContentChange[] {
@@ -140,10 +135,9 @@ type Judged = {
 
 /** What of a thing goes back with a reply that did all this to it, or why nothing does. */
 function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wanted | Stays {
-  const isGone = now.id === undefined
-  if (isGone && thing.isTrashed) return 'already'
+  if (isGone(thing) && thing.isTrashed) return 'already'
   const move = places.find(({ state }) => state === 'stands')?.change
-  const mode = isGone ? undefined : modes.find(({ state }) => state === 'stands')?.change.found
+  const mode = isGone(thing) ? undefined : modes.find(({ state }) => state === 'stands')?.change.found
   const back = (move || mode !== undefined) && {
     ...(move && { place: move.found, movedIn: move.note }),
     ...(mode !== undefined && { mode }),
@@ -153,7 +147,7 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
   if (content?.unit) return { unit: content.unit, ...back }
   if (content && !version) {
     // It goes to the trash only as the turns left it, where they left it.
-    if (isGone || !thing.isThere) return thing.isThere ? 'moved' : 'already'
+    if (isGone(thing) || !thing.isThere) return thing.isThere ? 'moved' : 'already'
     if (thing.isRemoved) return 'already'
     return keyOf(now.place) === keyOf(thing.place) ? { isTrashed: true } : 'moved'
   }
@@ -165,18 +159,17 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
   if (back) return { ...back, ...written }
   if (version) return 'no copy'
   const states = [...contents, ...modes, ...places].map(({ state }) => state)
-  if (isGone && now.contents.includes(null)) return thing.isThere || states.includes('changed') ? 'moved' : 'already'
+  if (isGone(thing) && now.contents.includes(null)) return thing.isThere || states.includes('changed') ? 'moved' : 'already'
   if ([...contents, ...modes].some(({ state }) => state === 'changed')) return 'changed'
   return states.includes('changed') ? 'moved' : 'already'
 }
 
-type Around = { found: Found; holders: ReadonlyMap<string, Thing>; missing: ReadonlySet<Thing>; things: Things }
+type Around = { holders: ReadonlyMap<string, Thing>; missing: ReadonlySet<Thing>; things: Things }
 
 /** Takes out of `wanted` what can't go back yet, and returns why. */
-function blocked(wanted: Map<Thing, Wanted>, { found, holders, missing, things }: Around): Map<Thing, Stays> {
+function blocked(wanted: Map<Thing, Wanted>, { holders, missing, things }: Around): Map<Thing, Stays> {
   const all = new Map<Thing, Stays>()
-  const isGone = (thing: Thing) => found.get(thing)?.id === undefined
-  const goesTo = (thing: Thing) => wanted.get(thing)?.place ?? found.get(thing)?.place ?? thing.place
+  const goesTo = (thing: Thing) => wanted.get(thing)?.place ?? thing.now?.place ?? thing.place
   /** Why a thing can't come to its place. A folder that is gone has to come back there too. */
   const whyNot = (thing: Thing): Stays | undefined => {
     const seen = new Set([thing])
@@ -209,8 +202,8 @@ function blocked(wanted: Map<Thing, Wanted>, { found, holders, missing, things }
 }
 
 /** Takes new folders out of `wanted` in which something stays, or comes back. */
-function keepAround(thing: Thing, wanted: Map<Thing, Wanted>, found: Found): void {
-  const placeOf = (each: Thing) => wanted.get(each)?.place ?? found.get(each)?.place
+function keepAround(thing: Thing, wanted: Map<Thing, Wanted>): void {
+  const placeOf = (each: Thing) => wanted.get(each)?.place ?? each.now?.place
   const seen = new Set<Thing>()
   for (let place = placeOf(thing); place && !seen.has(place.in.self); place = placeOf(place.in.self)) {
     seen.add(place.in.self)
@@ -218,13 +211,10 @@ function keepAround(thing: Thing, wanted: Map<Thing, Wanted>, found: Found): voi
   }
 }
 
-function toldOf(
-  wanted: ReadonlyMap<Thing, Wanted>,
-  { found, holders }: Pick<Around, 'found' | 'holders'>,
-): Pick<UndoOfReply, 'back' | 'vanished'> {
+function toldOf(wanted: ReadonlyMap<Thing, Wanted>, holders: Around['holders']): Pick<UndoOfReply, 'back' | 'vanished'> {
   const paths = new Map<Thing, string>()
   const pathAfter = (thing: Thing): string => {
-    const place = wanted.get(thing)?.place ?? found.get(thing)?.place
+    const place = wanted.get(thing)?.place ?? thing.now?.place
     const known = paths.get(thing) ?? (place ? path.join(pathAfter(place.in.self), place.name) : thing.path)
     paths.set(thing, known)
     return known
@@ -237,7 +227,7 @@ function toldOf(
   const back: Back[] = []
   const vanished: Moved[] = []
   for (const [thing, { isTrashed, mode, parts, place, unit, version }] of wanted) {
-    const { id, isFolder, path: file } = found.get(thing)!
+    const { id, isFolder, path: file } = thing.now!
     const [notedId = id] = thing.ids
     const to = pathAfter(thing)
     if (id === undefined) {
@@ -261,7 +251,6 @@ function toldOf(
 
 type Undoing = {
   back: readonly Back[]
-  found: Found
   /** The last note of what the reply's turn did. */
   last: number
   notes: readonly Noted[]
@@ -270,16 +259,14 @@ type Undoing = {
 }
 
 /** Says whether the person has undone a reply, and leaves out of its list what then needs no telling any more. */
-function markUndone({ back, found, last, notes, reply, stay }: Undoing): Pick<UndoOfReply, 'isUndone' | 'stay'> {
+function markUndone({ back, last, notes, reply, stay }: Undoing): Pick<UndoOfReply, 'isUndone' | 'stay'> {
   const undone = notes.slice(last + 1).filter(({ kind }) => kind === 'undone')
   // More may have been noted of the reply since it was undone.
   const isOwn = notes.some((note) => note.kind === 'undone' && note.reply === reply)
   if (!isOwn && (back.length > 0 || !undone.length)) return { isUndone: false, stay: Array.from(stay) }
   /** A changed file that never got back what it held. If it is gone, the reply has to say so even when the rest is undone. */
   const isLost = ({ contents, isRestored }: Thing) => !isRestored && contents.some(({ version }) => version)
-  const told = stay.filter(
-    ({ thing, why }) => why !== 'already' && !(why === 'moved' && found.get(thing)?.id === undefined && !isLost(thing)),
-  )
+  const told = stay.filter(({ thing, why }) => why !== 'already' && !(why === 'moved' && isGone(thing) && !isLost(thing)))
   return { isUndone: back.length + told.length === 0, stay: told }
 }
 

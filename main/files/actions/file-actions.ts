@@ -3,6 +3,7 @@ import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { mkdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
+import type { Disk } from '../disk/disk.ts'
 import { whenDisksAnswer } from '../disk/when-disk-answers.ts'
 import { workOnTree } from '../finder-placing/tree-work.ts'
 import { whyNameRefused } from '../finder-placing/disk-names.ts'
@@ -31,7 +32,7 @@ export function createFileActions(services: FileActionServices) {
 
   const answering = async (...paths: string[]) => {
     try {
-      await whenDisksAnswer(paths, disk)
+      await untilDisksAnswer(paths, disk)
     } catch (error) {
       throw await sentence(error)
     }
@@ -202,6 +203,10 @@ export function createFileActions(services: FileActionServices) {
     }
   }
 }
+
+/** One silent look doesn't mean that a disk is gone: a busy computer can hold up the process that looks. So it gets a second chance. */
+export const untilDisksAnswer = (paths: readonly string[], disk: Disk): Promise<void> =>
+  whenDisksAnswer(paths, disk).catch(() => whenDisksAnswer(paths, disk))
 
 type PlaceResult = Omit<PlaceOutcome, 'journal'> & { protection: ProtectionBlock | null; journalId: string | null }
 

@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { call } from '@orpc/server'
 import { expect, onTestFinished, test } from 'vitest'
@@ -107,6 +107,51 @@ test('undo by keyboard waits for the current action, and never undoes the one be
   await trashing
   expect(await undone).toMatchObject({ kind: 'trash', paths: [at('c.txt')] })
   expect(await call(files.undo, undefined, { context })).toMatchObject({ kind: 'move', paths: [at('a.txt'), at('b.txt')] })
+})
+
+test('what one press deletes is worked on a few at a time, and one file that stays doesn’t keep the others', async () => {
+  const { services } = createTestActions()
+  const names = Array.from({ length: 100 }, (_, number) => `${number}.txt`)
+  const folder = temporaryFolder()
+  const at = fillFolder(folder, ...names)
+  let [now, most] = [0, 0]
+  const files = createFileActionProcedures({
+    ...services,
+    async moveToTrash(thing) {
+      most = Math.max(most, ++now)
+      await services.moveToTrash(thing).finally(() => now--)
+    },
+  })
+  rmSync(at('40.txt'))
+  const trashed = await Promise.allSettled(names.map((name) => call(files.trash, { act: 'one', path: at(name) }, { context })))
+  expect([readdirSync(folder), most <= 8]).toEqual([[], true])
+  expect(trashed.flatMap(({ status }, number) => (status === 'rejected' ? number : []))).toEqual([40])
+})
+
+test.each([
+  ['is silent once', 1, []],
+  ['stays silent', Infinity, ['The disk isn’t answering.']],
+])('when a look at the disk %s, no file is left without a word', async (_, silentLooks, reasons) => {
+  const { services } = createTestActions()
+  const names = Array.from({ length: 40 }, (__, number) => `${number}.txt`)
+  const folder = temporaryFolder()
+  const at = fillFolder(folder, ...names)
+  let looks = 0
+  const look = ((...asked: Parameters<typeof services.disk.look>) =>
+    ++looks > 10 && looks <= 10 + silentLooks
+      ? Promise.reject(Object.assign(new Error('There was no answer in time'), { code: 'ETIMEDOUT' }))
+      : services.disk.look(...asked)) as typeof services.disk.look
+  const files = createFileActionProcedures({ ...services, disk: { ...services.disk, look } })
+  const trashed = await Promise.allSettled(names.map((name) => call(files.trash, { act: 'one', path: at(name) }, { context })))
+  const refused = trashed.flatMap((outcome) => (outcome.status === 'rejected' ? (outcome.reason as Error).message : []))
+  expect([Array.from(new Set(refused)), refused.length]).toEqual([reasons, readdirSync(folder).length])
+  // A disk that is gone isn't asked for each file.
+  expect(looks).toBeLessThan(60)
+  if (!refused.length) return
+  const before = looks
+  const undone = await Promise.allSettled(services.journal.entries().map(({ id }) => call(files.undo, { journalId: id }, { context })))
+  expect(Array.from(new Set(undone.map((outcome) => outcome.status === 'rejected' && (outcome.reason as Error).message)))).toEqual(reasons)
+  expect(looks - before).toBeLessThan(5)
 })
 
 test('a refusal by Windows’ ransomware protection names the programs to allow', async () => {

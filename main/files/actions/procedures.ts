@@ -6,9 +6,11 @@ import { procedure } from '../../base/procedures.ts'
 import { controlledFolderAccess } from '../../shell/sandbox/controlled-folder-access/controlled-folder-access.ts'
 import type { PlaceOp } from '../finder-placing/place-request.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
+import { createActs } from './acts.ts'
 import { createFileActions, sentence } from './file-actions.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
 import { createUndoFiles, NotUndoneError, type UndoProgress } from './undo/undo-files.ts'
+import { isOfTheDisk } from './why-failed.ts'
 
 /** For a path that the app doesn't change. The message is the reason. */
 const PROTECTED_ERRORS = { PROTECTED: { message: 'This stays where it is' } } as const
@@ -25,6 +27,9 @@ const undoing = procedure.errors({
 /** How long an undo waits for actions that are still under way. */
 const UNDO_WAITS_MS = 1000
 type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors']
+
+/** How many things are deleted at the same time. Each of them mostly waits for a disk. */
+const TRASHED_AT_ONCE = 8
 
 const ofOneOfSeveral = z.object({ path: z.string(), act: z.string().optional() })
 const identity = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
@@ -46,6 +51,7 @@ export function createFileActionProcedures(services: FileActionServices) {
   let undoProgress: UndoProgress = null
   const undo = createUndoFiles(services, (progress) => (undoProgress = progress))
   const underWay = new Set<Promise<unknown>>()
+  const inAct = createActs(isForAll)
 
   /** Waits briefly for running actions. Returns whether all are done. */
   const isAllDone = (): Promise<boolean> =>
@@ -56,8 +62,9 @@ export function createFileActionProcedures(services: FileActionServices) {
     )
 
   /** Runs an action that writes into a folder, and tells the window why it failed. */
-  async function into<Answer>(folder: string, errors: ActionErrors, act: () => Promise<Answer>): Promise<Answer> {
-    const acted = writeOrBlock(folder, act, services.confirmedBlock)
+  async function into<Answer>(folder: string, errors: ActionErrors, work: () => Promise<Answer>, act?: PartOfAct): Promise<Answer> {
+    const write = () => writeOrBlock(folder, work, services.confirmedBlock)
+    const acted = act?.id === undefined ? write() : inAct(act.id, act.atOnce, write)
     underWay.add(acted)
     const outcome = await acted.finally(() => underWay.delete(acted))
     if (outcome.ok) return outcome.value
@@ -81,11 +88,16 @@ export function createFileActionProcedures(services: FileActionServices) {
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.rename(input))),
     duplicate: acting
       .input(ofOneOfSeveral)
-      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.duplicate(input))),
+      // One after the other, because each looks for a free name.
+      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.duplicate(input), { id: input.act, atOnce: 1 })),
     newFolder: acting
       .input(z.object({ folder: z.string(), name: z.string().optional() }))
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.newFolder(input))),
-    trash: acting.input(ofOneOfSeveral).handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.trash(input))),
+    trash: acting
+      .input(ofOneOfSeveral)
+      .handler(({ errors, input }) =>
+        into(path.dirname(input.path), errors, () => actions.trash(input), { id: input.act, atOnce: TRASHED_AT_ONCE }),
+      ),
     deleteForGood: acting
       .input(z.object({ path: z.string() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.deleteForGood(input))),
@@ -111,4 +123,14 @@ export function createFileActionProcedures(services: FileActionServices) {
       }
     }),
   }
+}
+
+type PartOfAct = { id: string | undefined; atOnce: number }
+
+/** Whether the whole disk refuses, or Windows protects the folder. An unexpected error may also affect everything. */
+function isForAll(outcome: Awaited<ReturnType<typeof writeOrBlock>>): boolean {
+  if (outcome.ok) return false
+  if ('blocked' in outcome) return true
+  const { error } = outcome
+  return error instanceof FileActionError ? error.code === 'STORAGE_ERROR' : !codeOf(error) || isOfTheDisk(error)
 }

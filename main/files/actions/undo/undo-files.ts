@@ -2,8 +2,7 @@ import { lstat } from 'node:fs/promises'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { captureServerException } from '../../../base/capture-exception.ts'
-import { whenDisksAnswer } from '../../disk/when-disk-answers.ts'
-import { sentence } from '../file-actions.ts'
+import { sentence, untilDisksAnswer } from '../file-actions.ts'
 import type { FileJournal, JournalEntry } from '../journal.ts'
 import { judgePlaces, refuseBusy } from '../kept-in-place.ts'
 import type { FileActionServices } from '../services.ts'
@@ -49,9 +48,14 @@ export type UndoProgress = { done: number; all: number } | null
 /** Undoes the newest action, or the one named. Only one undo runs at a time: pressing the keys again undoes the action before. */
 export function createUndoFiles(services: FileActionServices, tell: (progress: UndoProgress) => void = () => {}): UndoFiles {
   let last: Promise<unknown> = Promise.resolve()
+  /** When the disk of each act was last silent. A window asks for a thousand things at once, and none may wait for the disk again. */
+  const silentAt = new Map<string, number>()
   return (asked = {}) => {
+    const askedAt = performance.now()
     const undone = last.then(() =>
-      asked.journalId === undefined ? undoNewest(services, tell).finally(() => tell(null)) : undoNamed(asked.journalId, services),
+      asked.journalId === undefined
+        ? undoNewest(services, tell).finally(() => tell(null))
+        : undoNamed(asked.journalId, services, { askedAt, silentAt }),
     )
     last = undone.catch(() => {}) // The caller gets the error from `undone`.
     return undone
@@ -66,7 +70,7 @@ async function undoNewest(services: FileActionServices, tell: (progress: UndoPro
     if (!newest) throw new NotUndoneError('NOTHING_TO_UNDO')
     const isOfAct = ({ act, isPassedOver }: JournalEntry) => act === newest.act && isPassedOver === newest.isPassedOver
     const ofAct = newest.act === undefined ? [newest] : journal.entries().filter(isOfAct)
-    await untilDisksAnswer(ofAct, services)
+    await refuseSilent(ofAct, services)
     const answers: UndoAnswer[] = []
     const refusals: unknown[] = []
     for (const [done, entry] of ofAct.toReversed().entries()) {
@@ -99,10 +103,17 @@ function wordsOf(refusals: readonly unknown[]): string | undefined {
 }
 const REASONS_TOLD = 3
 
-async function undoNamed(journalId: string, services: FileActionServices): Promise<UndoAnswer> {
+type Asked = { askedAt: number; silentAt: Map<string, number> }
+
+async function undoNamed(journalId: string, services: FileActionServices, { askedAt, silentAt }: Asked): Promise<UndoAnswer> {
   const entry = services.journal.byId(journalId)
   if (!entry) throw new NotUndoneError('NOTHING_TO_UNDO')
-  await untilDisksAnswer([entry], services)
+  const { act = entry.id } = entry
+  if (askedAt < (silentAt.get(act) ?? 0)) throw new NotUndoneError('CANNOT_UNDO', sentenceOf('silent'))
+  await refuseSilent([entry], services).catch((error: unknown) => {
+    silentAt.set(act, performance.now())
+    throw error
+  })
   return (await undoEntryOf(entry, services)).answer
 }
 
@@ -116,9 +127,9 @@ async function undoEntryOf(entry: JournalEntry, services: FileActionServices): P
   return { already, answer: { kind: entry.kind, journalId: entry.id, journalIds: [entry.id], path, paths, stays, isFolder } }
 }
 
-async function untilDisksAnswer(entries: readonly JournalEntry[], { disk, journal }: FileActionServices) {
+async function refuseSilent(entries: readonly JournalEntry[], { disk, journal }: FileActionServices) {
   const places = entries.flatMap((entry) => [...takenAwayByUndo(entry), ...placesOf(entry)])
-  await whenDisksAnswer(places, disk).catch(() => {
+  await untilDisksAnswer(places, disk).catch(() => {
     for (const { id } of entries) journal.passOver(id)
     throw new NotUndoneError('CANNOT_UNDO', sentenceOf('silent'))
   })

@@ -9,7 +9,7 @@ import { pathParent } from '../../../common/files/listing/listing-index.ts'
 import { outermost } from '../../../common/files/listing/selection.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { hostPathIn, listingPathOf, RECENTS } from '../page/host-paths.ts'
-import { fileActionFailed, keptInPlaceToast } from './failures.ts'
+import { fileActionFailed, keptInPlaceToast, someFailed } from './failures.ts'
 import { setFilesCut } from '../../../common/files/files-cut.ts'
 import { eachInOneAct } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
@@ -84,19 +84,19 @@ export function createFileChanges(page: () => PageNow) {
       if (isKept(entries, failed)) return
       const picked = outermost(entries)
       const isHere = watchFolder()
-      const failures = await eachInOneAct(
-        picked,
-        async (entry, act) => {
-          const path = page().hostPathOf(entry)
-          if (path === undefined) return
-          await flushOpenFile(path)
-          const copy = await rpcClient.files.duplicate.call({ act, path })
-          tellStayed(copy.stayed)
-          if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
-        },
-        1,
-      )
-      if (failures.length) fileActionFailed(failed, ...failures)
+      const failures = await eachInOneAct(picked, async (entry, act) => {
+        const path = page().hostPathOf(entry)
+        if (path === undefined) return
+        await flushOpenFile(path)
+        const copy = await rpcClient.files.duplicate.call({ act, path })
+        tellStayed(copy.stayed)
+        if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
+      })
+      if (failures.length)
+        someFailed(
+          failed,
+          failures.map(({ each, error }) => ({ error, name: each.name || each.path })),
+        )
       else page().focusBrowser()
       page().reread()
     },
@@ -149,7 +149,11 @@ export function createFileChanges(page: () => PageNow) {
         }
       })
       if (refused.length) offerToDelete(refused)
-      if (failures.length) fileActionFailed(failed, ...failures)
+      if (failures.length)
+        someFailed(
+          failed,
+          failures.map(({ each, error }) => ({ error, name: nameOf(each) })),
+        )
       else if (refused.length) page().focusBrowser()
       else {
         if (isHere()) selectNext(next, picked, page())

@@ -3,7 +3,7 @@ import { ORPCError } from '@orpc/client'
 import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { reasonForPerson } from './failures.ts'
-import { areActsDone } from './one-act.ts'
+import { areActsDone, handOver } from './one-act.ts'
 import type { PageNow } from './page-now.ts'
 import type { UndoAnswer } from '../../../../../main/files/actions/undo/undo-files.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
@@ -102,10 +102,13 @@ function wordsFor({ kind, path }: UndoAnswer): string {
 type Undo = (asked?: { journalId: string }) => Promise<UndoAnswer>
 const undoThere: Undo = (asked) => rpcClient.files.undo.call(asked)
 
-/** Undoes recorded actions, latest first. Skips those that were already undone. Returns the errors of those that can't be. */
+/**
+ * Undoes recorded actions, latest first. Skips those that were already undone. Returns the errors of those that can't be. The main process
+ * works on one after the other.
+ */
 async function undoInTurn(journalIds: readonly string[], onUndone: (answer: UndoAnswer) => void, undo = undoThere): Promise<unknown[]> {
   const failures: unknown[] = []
-  for (const journalId of journalIds.toReversed()) {
+  await handOver(journalIds.toReversed(), async (journalId) => {
     try {
       const answer = await undo({ journalId })
       closeUndoneToast(answer.journalId)
@@ -113,7 +116,7 @@ async function undoInTurn(journalIds: readonly string[], onUndone: (answer: Undo
     } catch (error) {
       if (!isNothingToUndo(error)) failures.push(error)
     }
-  }
+  })
   return failures
 }
 

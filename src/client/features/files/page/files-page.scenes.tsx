@@ -35,7 +35,7 @@ const follows = (name: string) =>
       yield event.value
     }
   })
-const FILES = ['clashes', 'copyInto', 'copyToClipboard', 'duplicate', 'moveInto', 'newFolder', 'rename', 'trash', 'undo']
+const FILES = ['clashes', 'copyInto', 'copyToClipboard', 'duplicate', 'moveInto', 'newFolder', 'rename', 'trash', 'undo', 'undoProgress']
 window.filesPage = { back() {}, begin() {}, told: [] }
 serveInPage({
   files: Object.fromEntries(FILES.map((name) => [name, asks(`files.${name}`)])),
@@ -66,6 +66,7 @@ serveInPage({
 const api = {
   getFilePath: async ({ name }: File) => decodeURIComponent(name),
   homeDir: '',
+  onLeaving: () => () => {},
   platform: 'linux',
   startFileDrag: (_files: string[], carrier: Pick<DataTransfer, 'setData'>) => carrier.setData('text/plain', 'files'),
 }

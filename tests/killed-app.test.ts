@@ -2,7 +2,7 @@ import { globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { openNewTab, say } from './app/chat-app.ts'
+import { answerAsides, openNewTab, say } from './app/chat-app.ts'
 import type { App } from './app/run-app.ts'
 import { restartShared, sharedChatApp } from './app/shared-app.ts'
 
@@ -145,34 +145,48 @@ test('a program that detached itself changes no more files once the app has quit
 
 const endless = new Promise<string>(() => {})
 
+const CUT_OFF = [
+  { words: 'Who sings alone?', parts: [endless] },
+  { words: 'Who plays alone?', parts: ['Let me see who pl', endless] },
+]
+
 test.each([
-  ['before the agent began to answer, as the app was killed', { parts: [endless] }, 'Who sings alone?', 'SIGKILL'],
-  ['in the middle of a word, as the app was killed', { parts: ['Let me see who pl', endless] }, 'Who plays alone?', 'SIGKILL'],
-  ['in the middle of a word, as the session ended', { parts: ['Let me see who da', endless] }, 'Who dances alone?', 'SIGTERM'],
-] as const)('a chat that was cut off %s, is unread until it is opened, and its row says so', async (_, { parts }, words, signal) => {
-  const { app, provider, window } = await sharedChatApp({ title: words })
-  provider.answer({ parts: [...parts] })
-  await window.getByRole('textbox', { name: 'New chat' }).click()
-  await say(window, words)
-  await expect.poll(() => provider.requests.some(({ body, text }) => body.tools && text.includes(words))).toBe(true)
-  if (parts.length > 1) await transcript(window).getByText('Let me see').waitFor()
-  const row = (of: Page) => inbox(of).getByRole('button', { name: words })
+  ['the app was killed, before the agent began to answer or in the middle of a word', CUT_OFF, 'SIGKILL'],
+  ['the session ended, in the middle of a word', [{ words: 'Who dances alone?', parts: ['Let me see who da', endless] }], 'SIGTERM'],
+] as const)('a chat that was cut off as %s, is unread until it is opened, and its row says so', async (_, chats, signal) => {
+  const { app, provider, window } = await sharedChatApp()
+  const row = (of: Page, words: string) => inbox(of).getByRole('button', { name: words })
+  for (const { parts, words } of chats) {
+    provider.forget()
+    answerAsides(provider, { title: words })
+    provider.answer({ parts: [...parts] })
+    await openNewTab(window)
+    await say(window, words)
+    await expect.poll(() => provider.requests.some(({ body, text }) => body.tools && text.includes(words))).toBe(true)
+    if (parts.length > 1) await transcript(window).getByText('Let me see').waitFor()
+  }
   await openNewTab(window)
-  await row(window).waitFor()
-  expect(await row(window).textContent()).not.toContain('Interrupted')
+  for (const { words } of chats) {
+    await row(window, words).waitFor()
+    expect(await row(window, words).textContent()).not.toContain('Interrupted')
+  }
   process.kill(app.pid, signal)
   await app.ended
 
   const next = (await restartShared()).window
-  await row(next).getByText('Interrupted when Tesselwick closed').waitFor()
-  await row(next).getByText('Unread').waitFor({ state: 'attached' })
-  await row(next).click()
-  await next.getByRole('button', { name: 'Go on' }).waitFor()
-  await expect.poll(() => row(next).getByText('Unread').count()).toBe(0)
-  await openNewTab(next)
+  for (const { words } of chats) {
+    await row(next, words).getByText('Interrupted when Tesselwick closed').waitFor()
+    await row(next, words).getByText('Unread').waitFor({ state: 'attached' })
+    await row(next, words).click()
+    await next.getByRole('button', { name: 'Go on' }).waitFor()
+    await expect.poll(() => row(next, words).getByText('Unread').count()).toBe(0)
+    await openNewTab(next)
+  }
   const last = (await restartShared()).window
-  await row(last).getByText('Interrupted when Tesselwick closed').waitFor()
-  expect(await row(last).getByText('Unread').count()).toBe(0)
+  for (const { words } of chats) {
+    await row(last, words).getByText('Interrupted when Tesselwick closed').waitFor()
+    expect(await row(last, words).getByText('Unread').count()).toBe(0)
+  }
 })
 
 test('a background task that was cut off as the app quit goes on with one click, and tells its chat when it is done', async () => {

@@ -7,7 +7,7 @@ const shell = (command: string) => ({ tool: 'bash', input: { activity: 'Looking'
 
 /** Tells the site what is in its field, all the time. */
 const FORM = `<title>Form</title><body style="margin: 0"><form action="/sent"><textarea id="words" style="height: 200px"
-  onkeydown="if (event.key === 'Enter') form.requestSubmit()"></textarea></form><a href="/left">On</a> <a id="bill" href="/bill">Bill</a>
+  onfocus="fetch('/caret')" onkeydown="if (event.key === 'Enter') form.requestSubmit()"></textarea></form><a href="/left">On</a> <a id="bill" href="/bill">Bill</a>
   <script>setInterval(() => fetch('/typed?' + encodeURIComponent(words.value)).catch(() => {}), 100)</script>`
 
 /** What an agent may not do in the page in which the person is writing. */
@@ -51,10 +51,14 @@ test(
     await window.getByRole('textbox', { name: 'New chat' }).click()
     await say(window, 'Fill in the form')
     await window.getByRole('button', { name: 'Open Form' }).click()
-    const place = await window.getByRole('region', { name: 'Page' }).boundingBox()
-    if (!place) throw new Error('No page is shown')
-    await window.mouse.click(place.x + 40, place.y + 40)
-    await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
+    const page = window.getByRole('region', { name: 'Page' })
+    // Only a page that has been drawn takes a click. The person writes once they see the caret.
+    await expect
+      .poll(async () => {
+        await page.click({ force: true, position: { x: 40, y: 40 } })
+        return site.asked
+      })
+      .toContain('/caret')
     let typed = ''
     const goOn = async () => {
       await window.keyboard.type('on and on ', { delay: 40 })

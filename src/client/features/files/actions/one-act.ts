@@ -25,7 +25,7 @@ export async function handOver<Each>(all: readonly Each[], call: (each: Each) =>
     await Promise.all(calls)
   }
   const sent = sending()
-  const letLeave = api?.onLeaving(async () => void (await Promise.allSettled([sent])))
+  const letLeave = api?.onLeaving(() => sent)
   try {
     await sent
   } finally {

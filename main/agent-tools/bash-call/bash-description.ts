@@ -1,15 +1,10 @@
-import { reportsNothing } from '../../shell/changes/reports.ts'
 import { browserOfCalls } from './bash-services.ts'
 
-/** Describes the shell to the model. The session's own notes tell of folders and of what else the computer has. */
+/** Describes the shell to the model. The session's own notes tell of folders and of what else is true of one computer. */
 export function bashDescription(): string {
   const browser = browserOfCalls()?.description()
-  const shell = reportsNothing() ? `${BASH_DESCRIPTION}\n${NOT_TAKEN_BACK}` : BASH_DESCRIPTION
-  return browser ? `${shell}\n\n\`agent-browser\`: ${browser}` : shell
+  return browser ? `${BASH_DESCRIPTION}\n\n\`agent-browser\`: ${browser}` : BASH_DESCRIPTION
 }
-
-const NOT_TAKEN_BACK =
-  '- What a program changes in the user’s files can’t be taken back on this computer. Copy a file before a program changes it.'
 
 const BASH_DESCRIPTION = `Runs a bash command in the chat's shell, on the user's computer.
 

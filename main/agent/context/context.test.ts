@@ -23,6 +23,7 @@ import { updateChatPermissions } from '../../permissions/settings.ts'
 import { forgetMemories, saveMemory } from '../../memories/memories.ts'
 import { createProjectNow } from '../../projects/projects/change-projects.ts'
 import { trashIn } from '../../files/actions/trash/system-trash.fixture.ts'
+import { reportsChanges } from '../../shell/changes/reports.ts'
 import { setupChangesOfTurns } from '../turn-changes/of-turns.ts'
 import { recordMemoryChange, recordSetupTouch } from '../../base/turns/setup-changes.ts'
 import { killBackgroundProcess, promoteBackgroundProcess } from '../../shell/processes/background/background-processes.ts'
@@ -285,6 +286,8 @@ test('an app that the agent set up itself is not reported to it', async () => {
   const listApps = async () => ({ apps: [...apps], invalid: [] })
   onTestFinished(appsSource.from({ catalogSlugs: async () => [], listApps, readAppGuide: async () => null }).give())
   const of = await newChat()
+  // What this tells of the computer isn't news later.
+  await reportsChanges()
   await say(of)
   const reply = {
     id: StoreId.newMessageId(),

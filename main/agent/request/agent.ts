@@ -7,10 +7,11 @@ import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
 import type { ModelTool } from '../../agent-tools/model-tools/model-tool.ts'
 import { TOOLS_BY_NAME } from '../../agent-tools/model-tools/tool-set.ts'
+import { reportsNothing } from '../../shell/changes/reports.ts'
 import { folderVariables } from '../../shell/paths/folder-variables.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import type { Agent } from '../contracts.ts'
-import { OWN_TEMP, VARIABLE_FOLDERS } from '../notes/texts/computer.ts'
+import { OWN_TEMP, PROGRAMS_NOT_UNDONE, VARIABLE_FOLDERS } from '../notes/texts/computer.ts'
 import { runningModelText } from '../notes/texts/running-model.ts'
 import { currentChatApps, currentSkills, grantedFolders } from './recorded-values.ts'
 import { furtherCommands, imageOptions, skillsSource } from '../../base/turns/setup-sources.ts'
@@ -92,6 +93,7 @@ export async function currentEnvironment({ chatId, model, sessionId }: OfSession
     homeFolder: os.homedir(),
     ...Object.fromEntries(folders),
     ...(layout.ownTemp !== undefined && OWN_TEMP),
+    ...(reportsNothing() && PROGRAMS_NOT_UNDONE),
     ...(commandsText !== undefined && { commands: commandsText }),
     ...(imageText !== undefined && { imageOptions: imageText }),
   }

@@ -2,7 +2,14 @@ import os from 'node:os'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { Environment } from '@tesselwick/workspace/lib/session-message/data-parts/shared.ts'
 import { ifThere } from '../../agent-tools/capabilities/abilities.ts'
-import { contextDateKey, dayInWords, folderLines, platformGuidance, temporaryFilesLine } from '../notes/texts/computer.ts'
+import {
+  contextDateKey,
+  dayInWords,
+  folderLines,
+  platformGuidance,
+  programChangesLine,
+  temporaryFilesLine,
+} from '../notes/texts/computer.ts'
 import { line } from '../../base/turns/system-note.ts'
 
 /** Describes the agent's network access. The sandbox restricts files, not connections. */
@@ -28,6 +35,7 @@ export function getSystemInfoText({
     homeFolder && `The user's home folder: \`${line(homeFolder)}\``,
     folders.length > 0 && ['Folders that your shell names by variables:', ...folders].join('\n'),
     temporaryFilesLine(environment),
+    programChangesLine(environment),
     commands !== undefined &&
       (commands ? `Commands beyond the bash tool's list:\n${commands}` : 'Your shell has only the commands the bash tool lists.'),
     imageOptions !== undefined && `For \`generate_image\`: ${imageOptions}`,

@@ -24,6 +24,13 @@ export const temporaryFilesLine = ({ temporaryFiles }: DataParts['environmentCha
     ? "`/tmp`, also called `/var/tmp`, is a folder of this chat and its tasks alone. Your shell, programs, file tools and pages, and links in your replies, all know it by that name; it is emptied once the chat has rested for 30 days. Of the computer's own `/tmp` you find only what the user gave you or names, at its path; a single file of it can be written, not replaced or renamed."
     : undefined
 
+/** The fact that nothing can take back what programs change. */
+export const PROGRAMS_NOT_UNDONE = { programChanges: 'not undone' }
+export const programChangesLine = ({ programChanges }: DataParts['environmentChange']): string | undefined =>
+  programChanges === PROGRAMS_NOT_UNDONE.programChanges
+    ? 'What a program changes in the user’s files can’t be taken back on this computer. Copy a file before a program changes it.'
+    : undefined
+
 /** Returns advice for one platform. The system prompt is the same everywhere, so it can't hold this. */
 export function platformGuidance(platform: string | undefined): string | undefined {
   if (platform === 'darwin') {
@@ -45,13 +52,14 @@ const WINDOWS = [
 export function environmentChangeModelNote(change: DataParts['environmentChange']): string | undefined {
   const { commands, computer, homeFolder, imageOptions, platform, timeZone } = change
   const folders = folderLines(change)
-  const temporary = temporaryFilesLine(change)
+  const [temporary, programs] = [temporaryFilesLine(change), programChangesLine(change)]
   const facts = [
     computer && `- The computer: ${line(computer)}`,
     timeZone && `- Time zone: ${line(timeZone)}`,
     homeFolder && `- The user's home folder: \`${line(homeFolder)}\``,
     ...folders,
     temporary && `- ${temporary}`,
+    programs && `- ${programs}`,
     commands !== undefined &&
       (commands ? `- Commands beyond the bash tool's list:\n${commands}` : '- Your shell has only the commands the bash tool lists.'),
     imageOptions !== undefined && `- For \`generate_image\`: ${imageOptions}`,

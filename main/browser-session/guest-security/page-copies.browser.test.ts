@@ -10,6 +10,8 @@ const PAGE = `<title>Recipe</title><body style="margin:0"><script>
   const tell = (copying) => copying.then(() => 'copied', String).then((said) => (document.title = said))
   const picture = async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 3, height: 2 })
+    // The browser forgets a press after 5 s.
+    await new Promise((resolve) => setTimeout(resolve, 5500))
     return new Promise((resolve) => canvas.toBlob(resolve))
   }
   const button = (left, copy) => {

@@ -8,7 +8,7 @@ import { guests } from '../../guests/registry.ts'
 /** The browser, too, lets a page answer a press for this long. */
 const PRESS_COUNTS_MS = 5000
 
-const CopySchema = z.object({ id: z.number(), content: z.record(z.string(), z.string()) })
+const CopySchema = z.object({ id: z.number(), content: z.record(z.string(), z.string()), tookMs: z.number().nonnegative() })
 
 /**
  * Lets pages write to the clipboard right after the person's own press. The browser could only allow that to a whole site, with its pages in
@@ -20,7 +20,7 @@ export function letPagesCopy(session: Pick<Partition, 'guestScript'>): void {
     const { data: copy } = CopySchema.safeParse(value)
     if (!copy) return
     const answer = (isCopied: boolean) => script.send(guest, { id: copy.id, isCopied } satisfies PageCopied, frame)
-    if (!isPressedByPerson(guest)) return answer(false)
+    if (!isPressedByPerson(guest, Date.now() - copy.tookMs)) return answer(false)
     guest.window.run(`(${putOnClipboard.toString()})(${JSON.stringify(copy.content)})`).then(
       () => answer(true),
       () => answer(false), // The browser doesn't take content of that type.
@@ -28,9 +28,9 @@ export function letPagesCopy(session: Pick<Partition, 'guestScript'>): void {
   })
 }
 
-function isPressedByPerson({ targetId }: Guest): boolean {
+function isPressedByPerson({ targetId }: Guest, began: number): boolean {
   const { entry, usedAt = 0 } = guests.get(targetId) ?? {}
-  return Boolean(entry?.shown) && Date.now() - usedAt < PRESS_COUNTS_MS && !isAgentsPage(entry!.targetId)
+  return Boolean(entry?.shown) && began - usedAt < PRESS_COUNTS_MS && !isAgentsPage(entry!.targetId)
 }
 
 /** Runs in the window. Injected as text, so it can't use anything outside itself. */

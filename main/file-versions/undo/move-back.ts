@@ -51,7 +51,7 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
       }
       const now = carried(file, done)
       try {
-        if (now !== to) await moveOne(chat, { from: now, id, to })
+        if (now !== to) await moveOne(chat, { from: now, id, to }, isStuck)
         done.set(file, { from: file, id: notedId, to })
       } catch (error) {
         if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
@@ -79,11 +79,11 @@ function isSwapped(thing: Back, waiting: readonly Back[], done: Moves): boolean 
   return false
 }
 
-async function moveHeld(from: Place, to: Place, kind: 'moved' | 'restored'): Promise<void> {
+async function moveHeld(from: Place, to: Place, { isLast, kind }: { isLast: boolean; kind: 'moved' | 'restored' }): Promise<void> {
   try {
     await renameHeld(from, to, kind)
   } catch (error) {
-    if (codeOf(error) === 'EEXIST' && (await isEmptyFolder(from)) && lstatSync(to.at).isDirectory()) return rmdir(from.at)
+    if (isLast && codeOf(error) === 'EEXIST' && (await isEmptyFolder(from)) && lstatSync(to.at).isDirectory()) return rmdir(from.at)
     if (codeOf(error) !== 'EXDEV') throw error
     // What was removed from another disk has been kept on this one.
     const left = await moving({ from: from.real, to: to.real, kind, by: 'person' }, () => workOnTree('copy', { from: from.at, to: to.at }))
@@ -91,12 +91,13 @@ async function moveHeld(from: Place, to: Place, kind: 'moved' | 'restored'): Pro
   }
 }
 
-/** An empty folder is back if there is any folder. */
+/** An empty folder is back if there is any folder that stays. */
 async function isEmptyFolder({ at }: Place): Promise<boolean> {
   return lstatSync(at).isDirectory() && !(await namesIn(at)).length
 }
 
-async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
+/** `isLast`: nothing else leaves the new place any more. */
+async function moveOne(chat: OpenChat, { from, id, to }: Moved, isLast = false): Promise<void> {
   const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
   await makeFolder(chat, there)
   const isTrashed = (await trashRecordOf(from, process.platform)) !== undefined
@@ -104,7 +105,7 @@ async function moveOne(chat: OpenChat, { from, id, to }: Moved): Promise<void> {
     atFile(chat, there, async (_wanted, wanted) => {
       if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
       try {
-        await moveHeld(held, wanted, isTrashed ? 'restored' : 'moved')
+        await moveHeld(held, wanted, { isLast, kind: isTrashed ? 'restored' : 'moved' })
       } catch (error) {
         throw (await refusalFor(error, at)) ?? error
       }

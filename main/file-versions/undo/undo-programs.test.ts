@@ -45,6 +45,18 @@ test('what was the person’s goes to the trash as it was, and what builds and a
   expect(programs.all()).toEqual(before)
 })
 
+test.each([
+  ['empty', 'photos'],
+  ['photos', 'empty'],
+])('a folder that took the place of an empty one goes back, and so does that one (%s, %s)', async (one, other) => {
+  mkdirSync(at(one))
+  put(`${other}/1.jpg`)
+  const before = programs.all()
+  const reply = await programs.turn((program) => program.move(other, one))
+  expect((await reply.undo()).refused).toEqual([])
+  expect(programs.all()).toEqual(before)
+})
+
 test('a repository goes back whole if nobody else has written in it since, and otherwise stays whole', async () => {
   for (const name of ['HEAD', 'index', 'refs/heads/main', 'objects/1', 'logs/HEAD']) put(`site/.git/${name}`)
   put('site/a.txt')

@@ -81,11 +81,6 @@ export function hashNow(file: string): string {
   return stats.size > MAX_COPIED_BYTES ? statHash(stats) : hashOf(readWholeNow(file))
 }
 
-async function hashOfFile(file: string): Promise<string> {
-  const stats = await stat(file)
-  return stats.size > MAX_COPIED_BYTES ? statHash(stats) : hashOf(await readWhole(file))
-}
-
 export type Copy = { copy: string; hash: string }
 
 /** Reads a copy. Returns undefined if somebody has edited it since it was made. */
@@ -103,7 +98,9 @@ export const linkHash = (at: string): string => hashOf(Buffer.from(`-> ${readlin
 /** The hash by which a file's versions are compared; undefined if there is no file. */
 export async function currentHash(file: string): Promise<string | undefined> {
   try {
-    return (await stat(file)).isFile() ? await hashOfFile(file) : undefined
+    const stats = await stat(file)
+    if (!stats.isFile()) return undefined
+    return stats.size > MAX_COPIED_BYTES ? statHash(stats) : hashOf(await readWhole(file))
   } catch {
     return undefined
   }
@@ -128,7 +125,7 @@ type Wanted = { hash: string; kept: readonly EarlierVersion[]; mode: number | un
 /** Finds a copy of that version that nobody has edited. */
 async function copyOf({ hash, kept, mode, number }: Wanted) {
   for (const { copy, number: each } of kept.toReversed()) {
-    if (copy === undefined || each !== number || (await hashOfFile(copy).catch(() => undefined)) !== hash) continue
+    if (copy === undefined || each !== number || (await currentHash(copy)) !== hash) continue
     // The file may have become private or executable since. If the copy's permissions can't follow, it still serves.
     if (mode !== undefined) await giveMode(copy, mode).catch(() => {})
     return copy

@@ -89,9 +89,8 @@ const NotedSchema = TurnPlacesSchema.extend({
 })
 export type Noted = z.infer<typeof NotedSchema>
 
-/** Whether two notes come from the same part of a journal, of which more was read for the later one. */
-export const isSameStretch = ({ journal: one }: Pick<Noted, 'journal'>, { journal: other }: Pick<Noted, 'journal'>): boolean =>
-  one !== undefined && one.name === other?.name && one.from === other.from
+/** The part of a journal from which a note comes. Of several notes of the same part, more was read for the latest. */
+export const stretchOf = ({ journal }: Pick<Noted, 'journal'>): string | undefined => journal && `${journal.name} ${journal.from}`
 
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 

@@ -5,9 +5,10 @@ import { mkdirSync, writeFile } from '../base/files/own-data.ts'
 import { changesDir } from '../shell/changes/journal.ts'
 import { type Entry, pathOf, repositoryAround } from './fold-changes.ts'
 import { hashOf } from './keep-version.ts'
+import { seeNow } from './places/on-disk.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import type { TurnChanges } from './turn-changes.ts'
-import { isLeftAs, look, MOST_MERGED_BYTES } from './what-changed.ts'
+import { isLeftAs, MOST_MERGED_BYTES } from './what-changed.ts'
 
 export const textsLeftDir = ({ journal }: TurnChanges): string => path.join(changesDir(), 'originals', journal, 'left')
 
@@ -27,10 +28,10 @@ export async function keepTextsLeft(turn: TurnChanges, { isLast = false } = {}):
   await fewAtOnce(entries, FILES_AT_ONCE, async (entry) => {
     const { left, originals } = entry
     const at = pathOf(entry)
-    const size = look(at)?.stats.size ?? Infinity
+    const size = seeNow(at)?.stats.size ?? Infinity
     const bytes = size > MOST_MERGED_BYTES ? undefined : await read(at).catch(() => undefined)
     // Somebody else may have written there by now.
-    const now = look(at)
+    const now = seeNow(at)
     const isText = bytes && now && isLeftAs(entry, now) && decodeFileText(bytes).saveable
     const hash = isText ? hashOf(bytes) : undefined
     const text = hash === undefined ? null : { copy: path.join(textsLeftDir(turn), hash), hash }

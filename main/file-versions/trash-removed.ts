@@ -15,7 +15,7 @@ import { type Entry, type FoldedChanges, pathOf, repositoryAround, wasOf } from 
 import { currentHash, statHash } from './keep-version.ts'
 import { notedVersions } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
-import { idOf } from './places/on-disk.ts'
+import { idOf, seeNow } from './places/on-disk.ts'
 import { putTogether } from './places/put-together.ts'
 import type { TurnChanges } from './turn-changes.ts'
 
@@ -27,7 +27,9 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
   const { chatId, folded, journal } = turn
   /** What the person has opened to the chat may have lain in a folder that is only there for a while. */
   const shown = (entry: Entry): Entry[] => (turn.isShown(entry) ? [entry] : folded.removedIn(entry).flatMap(shown))
-  const removed = (await reallyRemoved(folded)).flatMap(shown).filter((entry) => !repositoryAround(entry) && !isLost(entry))
+  const removed = reallyRemoved(folded)
+    .flatMap(shown)
+    .filter((entry) => !repositoryAround(entry) && !isLost(entry))
   if (!removed.length) return
   const isOutput = createBuildOutputCheck()
   const made = new Map((await notedVersions(chatId)).flatMap((note) => (note.made ?? []).map(({ id, left }) => [id, left])))
@@ -57,15 +59,12 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
 }
 
 /** What was noted as removed can have been refused by the system. */
-async function reallyRemoved(folded: FoldedChanges): Promise<Entry[]> {
-  for (;;) {
-    const removed = folded.removed()
-    const there = []
-    for (const entry of removed)
-      if (lstatSync(pathOf(entry), { throwIfNoEntry: false }) && (await idOf(pathOf(entry))) === entry.removed?.id) there.push(entry)
-    if (!there.length) return removed
-    there.forEach(folded.keepThere)
-  }
+function reallyRemoved(folded: FoldedChanges): Entry[] {
+  const removed = folded.removed()
+  const there = removed.filter((entry) => seeNow(pathOf(entry))?.id === entry.removed?.id)
+  there.forEach(folded.keepThere)
+  // What else was removed from them comes up next.
+  return there.length ? reallyRemoved(folded) : removed
 }
 
 /** Originals are on the disk from which their files were removed, if that has links. */

@@ -16,7 +16,7 @@ import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/m
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Known } from './keep-version.ts'
-import { isSameStretch, type Noted, notedVersions, noteVersions, type OwnVersion, type TurnPlaces } from './noted-versions.ts'
+import { type Noted, notedVersions, noteVersions, type OwnVersion, stretchOf, type TurnPlaces } from './noted-versions.ts'
 import { versionsFoldersIn } from './trim-versions.ts'
 
 // The versions that a chat kept, as its replies record them. The records travel with the chat; the copies don't. Other computers write
@@ -230,7 +230,7 @@ export async function saveOriginals(
   files: readonly OwnVersion[],
   places: TurnPlaces & Pick<Noted, 'journal'>,
 ): Promise<void> {
-  const before = (await notedVersions(reply.chatId)).findLast((note) => isSameStretch(note, places))
+  const before = (await notedVersions(reply.chatId)).findLast((note) => stretchOf(note) === stretchOf(places))
   if (!before && !files.length && Object.keys(places).length === 1) return
   const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
   const told = new Set(before?.files.map(keyOf))

@@ -1,13 +1,12 @@
-import { existsSync, lstatSync, type Stats } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
-import { identityNow } from '../base/files/identity.ts'
 import type { Original } from '../shell/changes/journal.ts'
 import { type Entry, isAsLeft, pathOf, repositoryAround, stepsBack, wasOf } from './fold-changes.ts'
 import { linkHash, MAX_COPIED_BYTES, rememberedHash, statHash } from './keep-version.ts'
 import type { OwnVersion, TurnPlaces } from './noted-versions.ts'
-import { FILLED_BY_PROGRAMS, idOfIdentity, isUnit } from './places/on-disk.ts'
+import { FILLED_BY_PROGRAMS, isUnit, type Seen, seeNow } from './places/on-disk.ts'
 import { unitHash, unitOf } from './places/units.ts'
 import { foundByTurns, type TurnChanges } from './turn-changes.ts'
 
@@ -26,7 +25,6 @@ export async function whatChanged(turn: TurnChanges): Promise<Changed> {
   const repositories = Map.groupBy(folded.touched, repositoryAround)
   const marks = createMarks()
   for (const [index, entry] of (repositories.get(undefined) ?? []).entries()) {
-    // The disk has just answered. Asking it in the background would take ten times as long.
     if (index % LOOKED_AT_ONCE === LOOKED_AT_ONCE - 1) await nextTurn()
     if (!isShown(entry)) continue
     const [at, found, was] = [pathOf(entry), pathOf(entry, 'found'), wasOf(entry)]
@@ -35,7 +33,7 @@ export async function whatChanged(turn: TurnChanges): Promise<Changed> {
       else if (was?.lost) lost.push({ at: found, why: was.lost })
       continue
     }
-    const now = look(at)
+    const now = seeNow(at)
     // What the chat takes out of its own folder is new for the person.
     if (entry.isNew || isOwn(found)) {
       if (now && !isInWhole(entry)) made.push({ real: at, id: now.id, left: await leftOfMade(entry, now, marks) })
@@ -56,14 +54,7 @@ export async function whatChanged(turn: TurnChanges): Promise<Changed> {
 const LOOKED_AT_ONCE = 100
 const PERMISSIONS = 0o7777
 
-type Now = { at: string; id: string; stats: Stats }
-
-export function look(at: string): Now | undefined {
-  const [stats, identity] = [lstatSync(at, { throwIfNoEntry: false }), identityNow(at)]
-  return stats && identity ? { at, id: idOfIdentity(identity), stats } : undefined
-}
-
-export const isLeftAs = ({ left }: Entry, { id, stats }: Now): boolean =>
+export const isLeftAs = ({ left }: Entry, { id, stats }: Seen): boolean =>
   !left || isAsLeft(left, { id, size: stats.size, written: stats.mtimeMs })
 
 type Marks = ReturnType<typeof createMarks>
@@ -73,7 +64,7 @@ function createMarks() {
   let readBytes = 0
   let found: ReturnType<typeof foundByTurns> | undefined
   return {
-    async of({ at, stats }: Now): Promise<string> {
+    async of({ path: at, stats }: Seen): Promise<string> {
       if (stats.isSymbolicLink()) return linkHash(at)
       readBytes += stats.size
       const isRead = stats.isFile() && ++read <= MOST_READ && readBytes <= MOST_READ_BYTES
@@ -88,8 +79,8 @@ function createMarks() {
 }
 
 /** An empty mark if somebody else has written there since. */
-async function leftOfMade(entry: Entry, now: Now, marks: Marks): Promise<string | null> {
-  if (now.stats.isDirectory()) return isUnit(now.at) ? unitHash(now.at) : null
+async function leftOfMade(entry: Entry, now: Seen, marks: Marks): Promise<string | null> {
+  if (now.stats.isDirectory()) return isUnit(now.path) ? unitHash(now.path) : null
   return isLeftAs(entry, now) ? marks.of(now) : ''
 }
 
@@ -97,7 +88,7 @@ async function leftOfMade(entry: Entry, now: Now, marks: Marks): Promise<string 
 export const MOST_MERGED_BYTES: number = 1024 * 1024
 
 /** What a turn has found in a file. There are several versions if somebody else wrote there between its steps. */
-async function versionsOf(entry: Entry, now: Now | undefined, marks: Marks): Promise<OwnVersion[]> {
+async function versionsOf(entry: Entry, now: Seen | undefined, marks: Marks): Promise<OwnVersion[]> {
   const [at, found] = [pathOf(entry), pathOf(entry, 'found')]
   const versions: OwnVersion[] = []
   for (const original of entry.originals) {
@@ -125,7 +116,7 @@ async function versionsOf(entry: Entry, now: Now | undefined, marks: Marks): Pro
 }
 
 /** How a turn has left a file of which no text was kept. Null if it is gone, and empty if that can't be told. */
-async function leftIn(entry: Entry, now: Now | undefined, marks: Marks): Promise<{ hash: string | null; copy?: string | undefined }> {
+async function leftIn(entry: Entry, now: Seen | undefined, marks: Marks): Promise<{ hash: string | null; copy?: string | undefined }> {
   if (!now) return { hash: null }
   if (isLeftAs(entry, now)) return { hash: await marks.of(now) }
   const next = await marks.foundNext(entry)

@@ -1,10 +1,9 @@
-import type { Stats } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { placesAfter } from '../../base/files/moves.ts'
 import { linkHash, rememberedHash, statHash } from '../keep-version.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/on-disk.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, idOf, type Seen } from '../places/on-disk.ts'
 import { unitHash } from '../places/units.ts'
 import { FOLDER, type Place, Thing, type Things } from './things.ts'
 
@@ -95,8 +94,6 @@ export async function findThings(things: Things): Promise<void> {
     }
   }
 }
-
-type Seen = { path: string; id: string; stats: Stats }
 
 async function look(at: string): Promise<Seen | undefined> {
   const [id, stats] = await Promise.all([idOf(at), lstat(at).catch(() => undefined)])

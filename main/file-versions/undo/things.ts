@@ -29,8 +29,13 @@ export type Now = {
   contents: readonly (string | null)[]
 }
 
+let count = 0
 /** A file or folder that turns have touched, or that is around one. It stays the same thing when it is moved, rewritten or brought back. */
 export class Thing {
+  /** Tells it from all others. */
+  readonly number: number = ++count
+  /** By their names: what has been in it and nowhere else since, the latest last. */
+  readonly inside = new Map<string, readonly Thing[]>()
   /** How the disk has identified it (`idOf`). Each restore and many editors give it a new one. */
   readonly ids = new Set<string>()
   /** What turns did to it, the earliest first. */
@@ -50,25 +55,21 @@ export class Thing {
   isRemoved = false
   /** Undo put it into the trash, with all that turns had done to it. */
   isTrashed = false
-  /** The last note that says that it was removed, or something in it. */
-  removedIn = -1
   /** When a note last told of it, in milliseconds. */
   at: number | undefined
   /** Set once somebody has looked (`findThings`). */
   now: Now | undefined
 
-  constructor(place?: Place) {
+  readonly #root: string
+
+  /** `root` is the path of the root of a disk. */
+  constructor(place?: Place, root = '') {
     this.place = place
+    this.#root = root
   }
 
   get path(): string {
     return this.place ? path.join(this.place.in.path, this.place.name) : this.#root
-  }
-  #root = ''
-  static root(at: string): Thing {
-    const thing = new Thing()
-    thing.#root = at
-    return thing
   }
 
   /** The thing itself, or the one as which it has turned out. */
@@ -91,8 +92,6 @@ export class Thing {
 /** Follows all things through what turns and undos have noted. */
 export class Things {
   readonly #roots = new Map<string, Thing>()
-  /** What has been at each place and at no other since, the latest last. */
-  readonly #names = new Map<Thing, Map<string, Thing[]>>()
   readonly #byId = new Map<string, Thing>()
   readonly all = new Set<Thing>()
 
@@ -108,44 +107,31 @@ export class Things {
 
   /** The thing that the notes know at a path, or a new one. */
   readonly at = (hostPath: string): Thing => {
-    const around = path.dirname(hostPath)
-    if (around === hostPath) {
-      const root = this.#roots.get(hostPath) ?? Thing.root(hostPath)
-      this.#roots.set(hostPath, root)
-      return root
-    }
-    const place = { in: this.at(around), name: path.basename(hostPath) }
-    return this.lastAt(place) ?? this.#put(new Thing(), place)
+    if (path.dirname(hostPath) === hostPath) return this.#roots.getOrInsertComputed(hostPath, () => new Thing(undefined, hostPath))
+    const place = this.#placeOf(hostPath)
+    return this.#lastAt(place) ?? this.#put(new Thing(), place)
   }
 
+  #placeOf = (hostPath: string): Place => ({ in: this.at(path.dirname(hostPath)), name: path.basename(hostPath) })
+
   /** What was last at a place, even if it is gone. */
-  lastAt = (place: Place): Thing | undefined => this.#names.get(place.in)?.get(place.name)?.at(-1)
+  #lastAt = ({ in: around, name }: Place): Thing | undefined => around.inside.get(name)?.at(-1)
 
   #put(thing: Thing, place: Place): Thing {
     this.#leave(thing)
-    const names = this.#names.get(place.in) ?? new Map<string, Thing[]>()
-    this.#names.set(place.in, names)
-    const before = names.get(place.name) ?? []
+    const before = place.in.inside.get(place.name) ?? []
     for (const each of before) each.isThere = false
-    names.set(place.name, [...before, thing])
+    place.in.inside.set(place.name, [...before, thing])
     thing.place = place
     this.all.add(thing)
     return thing
   }
 
-  /** Whether neither the thing nor a folder around it was replaced. */
-  #isReached(thing: Thing): boolean {
-    return !thing.place || (this.lastAt(thing.place) === thing && this.#isReached(thing.place.in))
-  }
-
   #leave(thing: Thing): void {
-    const names = thing.place && this.#names.get(thing.place.in)
-    const before = thing.place && names?.get(thing.place.name)
-    if (thing.place && before)
-      names?.set(
-        thing.place.name,
-        before.filter((each) => each !== thing),
-      )
+    if (!thing.place) return
+    const { in: around, name } = thing.place
+    const others = around.inside.get(name)?.filter((each) => each !== thing)
+    around.inside.set(name, others ?? [])
   }
 
   /** The thing that was at a path and had an id. Saving a file may have given it a new one. */
@@ -155,7 +141,7 @@ export class Things {
     if (known && known.path !== hostPath) {
       // Somebody else has moved it in the meantime, perhaps into a new folder of the same name.
       this.#leave(known)
-      this.#put(known, { in: this.at(path.dirname(hostPath)), name: path.basename(hostPath) })
+      this.#put(known, this.#placeOf(hostPath))
     }
     thing.isThere = true
     this.#identify(thing, id)
@@ -169,49 +155,32 @@ export class Things {
 
   #turn(note: number, { at, files, made = [], moved = [], permitted = [], reply, units = [] }: Noted): void {
     // First everything as the turn found it, then as it left it.
-    const movers = inward(moved, ({ from }) => from).map(({ from, id, isRemoved, to }) => ({
-      thing: this.#found(from, id),
-      from,
-      id,
-      isRemoved,
-      to,
-    }))
+    const movers = inward(moved, ({ from }) => from).map((move) => ({ ...move, thing: this.#found(move.from, move.id) }))
     const changed = files.map((version) => ({ version, thing: this.at(version.found ?? version.real ?? version.hostPath) }))
-    const found = new Map(movers.map(({ thing }) => [thing, thing.place]))
     for (const { thing } of movers) this.#leave(thing)
-    const arrived = new Map<string, Thing>()
-    const arrivals = [...movers, ...made.filter(({ id }) => !this.#byId.has(id)).map(({ real: to, ...each }) => ({ ...each, to }))]
+    const arrivals = [...movers, ...made.map((each) => ({ ...each, to: each.real }))]
     for (const arrival of inward(arrivals, ({ to }) => to)) {
-      const { id, to } = arrival
-      const place = { in: this.at(path.dirname(to)), name: path.basename(to) }
-      let thing: Thing
+      const place = this.#placeOf(arrival.to)
       if ('thing' in arrival) {
-        thing = this.#put(arrival.thing, place)
-        const from = found.get(thing)
-        if (from) thing.places.push({ note, reply, found: from, left: place })
-        thing.isRemoved = arrival.isRemoved ?? false
-        thing.paths.add(arrival.from).add(to)
+        const { isRemoved = false, thing } = arrival
+        if (thing.place) thing.places.push({ note, reply, found: thing.place, left: place })
+        Object.assign(this.#put(thing, place), { at, isRemoved })
+        thing.paths.add(arrival.from).add(arrival.to)
       } else {
-        const before = this.lastAt(place)
+        const { id, left } = arrival
+        const before = this.#lastAt(place)
         // What was in a removed folder comes back into its successor.
-        thing =
-          before && arrival.left === null && !before.contents.some(({ left }) => left !== FOLDER) ? before : this.#put(new Thing(), place)
-        thing.isThere = true
-        thing.contents.push({ note, reply, found: null, left: arrival.left ?? FOLDER, made: id })
+        const isSuccessor = left === null && before?.contents.every((each) => each.left === FOLDER)
+        const thing = (isSuccessor && before) || this.#put(new Thing(), place)
+        thing.contents.push({ note, reply, found: null, left: left ?? FOLDER, made: id })
+        Object.assign(thing, { at, isThere: true })
         this.#identify(thing, id)
       }
-      thing.at = at
-      arrived.set(to, thing)
     }
-    const last = new Map(changed.map(({ thing, version }) => [thing, version]))
     for (const { thing, version } of changed) {
-      const { hash, hostPath, left = '', real = hostPath } = version
-      // Only what the turn did last to a thing can have been that.
-      const isReplaced = last.get(thing) === version && ((arrived.get(real) ?? thing) !== thing || !this.#isReached(thing))
-      thing.contents.push({ note, reply, found: hash, left: isReplaced ? null : left, version })
-      thing.isThere = !isReplaced && left !== null
-      if (!thing.isThere) for (let each = thing; each.place; each = each.place.in) each.removedIn = note
-      thing.at = at
+      const { hash: found, left = '' } = version
+      thing.contents.push({ note, reply, found, left, version })
+      Object.assign(thing, { at, isThere: left !== null })
     }
     for (const { found: before, left, real } of permitted) this.at(real).modes.push({ note, reply, found: before, left })
     for (const unit of units) this.at(unit.real).contents.push({ note, reply, found: unit.found, left: unit.left, unit })
@@ -221,8 +190,7 @@ export class Things {
     const movers = moved.map(({ from, id, to }) => ({ thing: this.#byId.get(id) ?? this.at(from), to }))
     for (const { thing } of movers) this.#leave(thing)
     for (const { thing, to } of inward(movers, (each) => each.to)) {
-      this.#put(thing, { in: this.at(path.dirname(to)), name: path.basename(to) })
-      Object.assign(thing, { at, isRemoved: false })
+      Object.assign(this.#put(thing, this.#placeOf(to)), { at, isRemoved: false })
       this.#markUndone(thing.places, reply)
     }
     for (const thing of back.map(this.at)) for (const changes of [thing.contents, thing.modes]) this.#markUndone(changes, reply)
@@ -236,12 +204,8 @@ export class Things {
     for (const change of changes) if (change.reply === by) change.isUndone = true
   }
 
-  /** Several things may have been at the path. Its content tells which one is back. */
   #restored({ hash, hostPath: shown, isPartly, real: hostPath = shown }: OwnVersion, { at, undoes }: Noted): void {
-    const name = path.basename(hostPath)
-    const known = Array.from(this.all).filter((each) => each.place?.name === name && each.path === hostPath)
-    const isKnown = ({ contents }: Thing) => contents.some(({ found, left }) => found === hash || left === hash)
-    const thing = known.find((each) => each.isThere) ?? known.findLast(isKnown) ?? this.at(hostPath)
+    const thing = this.at(hostPath)
     Object.assign(thing, { at, isRestored: true, isTrashed: false })
     if (undoes !== undefined) {
       const first = isPartly ? thing.contents.findIndex(({ found, reply }) => found === hash && reply === undoes) : 0
@@ -251,10 +215,7 @@ export class Things {
       for (const change of thing.contents) if (again.has(change.note)) change.isUndone = false
     }
     // The folders around it are back too.
-    for (let each = thing; each.place; each = each.place.in) {
-      if (this.lastAt(each.place) !== each) this.#put(each, each.place)
-      each.isThere = true
-    }
+    for (let each = thing; each.place; each = each.place.in) each.isThere = true
   }
 }
 

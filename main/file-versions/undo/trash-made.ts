@@ -7,33 +7,34 @@ import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
 
-type MadeThing = { each: Back; id: string; isFolder: boolean; place: string }
+/** `place` is where it is by now. */
+type MadeThing = { made: Back; place: string }
 
 /**
  * Groups things so that a folder with nothing else in it goes to the trash whole, as one thing instead of a thousand. A folder that holds
- * anything else stays.
+ * anything else stays. The outermost thing of each group comes first.
  */
-export async function wholeOnes(made: readonly MadeThing[]): Promise<{ place: string; things: MadeThing[] }[]> {
-  const all = new Map(made.map((thing) => [thing.place, thing]))
+export async function wholeOnes(things: readonly MadeThing[]): Promise<MadeThing[][]> {
+  const all = new Map(things.map((thing) => [thing.place, thing]))
   const isWhole = async (folder: string): Promise<boolean> => {
     if (FILLED_BY_PROGRAMS.has(path.basename(folder))) return true
     const entries = await readdir(folder).catch(() => undefined)
     for (const entry of entries ?? []) {
       const thing = all.get(path.join(folder, entry))
-      if (!thing || (thing.isFolder && !(await isWhole(thing.place)))) return false
+      if (!thing || (thing.made.isFolder && !(await isWhole(thing.place)))) return false
     }
     return entries !== undefined
   }
   const groups = new Map<string, MadeThing[]>()
-  for (const thing of made.toSorted((one, other) => one.place.length - other.place.length)) {
+  for (const thing of things.toSorted((one, other) => one.place.length - other.place.length)) {
     const group = foldersAround(thing.place).find((each) => groups.has(each))
     if (group !== undefined) groups.get(group)?.push(thing)
-    else if (!thing.isFolder || (await isWhole(thing.place))) groups.set(thing.place, [thing])
+    else if (!thing.made.isFolder || (await isWhole(thing.place))) groups.set(thing.place, [thing])
   }
-  return Array.from(groups, ([place, things]) => ({ place, things }))
+  return Array.from(groups.values())
 }
 
-export async function trashMade(chat: OpenChat, place: string, { id, isFolder }: MadeThing): Promise<void> {
+export async function trashMade(chat: OpenChat, { made: { id, isFolder }, place }: MadeThing): Promise<void> {
   const { trashItem } = getWorkspaceConfig()
   await atFile(chat, { file: place, real: place }, async (at, thing) => {
     if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)

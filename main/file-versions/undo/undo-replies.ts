@@ -3,13 +3,13 @@ import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
 import { hashOf, keepVersion, readCopy } from '../keep-version.ts'
-import { isSameStretch, noteVersions, notedVersions, type Moved, type Noted, type OwnVersion, type StepBack } from '../noted-versions.ts'
+import { noteVersions, type Moved, type Noted, type OwnVersion, type StepBack } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/on-disk.ts'
 import { placesOfChat, readerOfChat } from '../read-by-rules.ts'
@@ -18,9 +18,10 @@ import { watchRepositories } from '../../shell/commands/git/made-repositories.ts
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { changesUndone, saveLateChanges } from '../save-changes.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
-import { keptOf, MOST_TOLD, saveOnLastReply, versionRecords } from '../version-records.ts'
+import { keptOf, MOST_TOLD, saveOnLastReply } from '../version-records.ts'
 import { findThings } from './find-things.ts'
 import { moveBack } from './move-back.ts'
+import { notesOf } from './notes-of-chat.ts'
 import { permit, takeUnitBack } from './take-back.ts'
 import { Things } from './things.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
@@ -156,44 +157,6 @@ async function whyItStays({ file, unit, version }: Back, placeOf: ReturnType<typ
   return size === version.size ? undefined : 'no copy'
 }
 
-/** This computer's notes. For replies of older builds there are only the chat's own records. */
-async function notesOf(chatId: ChatId): Promise<Noted[]> {
-  const all = (await notedVersions(chatId)).map(withoutUnsure)
-  // More can have been read of a turn's journal since. It happened when the turn did.
-  const notes = all.flatMap((note, at) => {
-    const isAgain = all.some((earlier, index) => index < at && isSameStretch(earlier, note))
-    return isAgain ? [] : [all.findLast((later) => isSameStretch(later, note)) ?? note]
-  })
-  const noted = new Set(notes.map(({ reply }) => reply))
-  const records = (await versionRecords(chatId)).filter(({ device, messageId }) => device === thisDevice() && !noted.has(messageId))
-  const older = Map.groupBy(records, ({ messageId }) => messageId)
-  return [
-    ...Array.from(older, ([reply, own]) => {
-      const files = own.filter(({ kind }) => kind === 'original').map((version) => ({ ...version, hostPath: version.file }))
-      return { reply, kind: 'original', files: files.map((file) => withWhatWasLeft(file, own)) }
-    }),
-    ...notes.map((note) => {
-      if (note.kind !== 'original') return note
-      const handedOver = notes.filter(({ kind, reply }) => kind === 'reply' && reply === note.reply).flatMap(({ files }) => files)
-      return { ...note, files: note.files.map((file) => withWhatWasLeft(file, handedOver)) }
-    }),
-  ]
-}
-
-/** What earlier builds noted and may have been somebody else's doing is never undone. */
-function withoutUnsure(note: Noted): Noted {
-  const isSure = ({ isUnsure }: { isUnsure?: boolean | undefined }) => !isUnsure
-  return { ...note, files: note.files.filter(isSure), made: note.made?.filter(isSure), moved: note.moved?.filter(isSure) }
-}
-
-type Left = { hostPath: string; left?: string | null | undefined }
-/** Fills in how a turn left a file that its reply handed over: as that version. */
-function withWhatWasLeft<File extends Left>(file: File, handedOver: readonly { hash: string; hostPath: string; kind?: string }[]): File {
-  if (file.left !== undefined) return file
-  const own = handedOver.findLast(({ hostPath, kind = 'reply' }) => kind === 'reply' && hostPath === file.hostPath)
-  return own ? { ...file, left: own.hash } : file
-}
-
 /** Keeps a text without a turn's parts, so that it can be put back like any version. */
 async function keepMixed({ chatId, read, records }: OpenChat, { file, parts, version }: Parts & Pick<Back, 'version'>) {
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
@@ -261,17 +224,18 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const trashed: string[] = []
   const gone: string[] = []
   const trash = async (of: readonly Back[], after: Moves) => {
-    const places = of.map((each) => ({ each, id: each.id ?? '', isFolder: each.isFolder ?? false, place: carried(each.file, after) }))
-    await fewAtOnce(await wholeOnes(places), FILES_AT_ONCE, async ({ things, place }) => {
-      for (const { each } of things) made.delete(each)
+    const places = of.map((each) => ({ made: each, place: carried(each.file, after) }))
+    await fewAtOnce(await wholeOnes(places), FILES_AT_ONCE, async (things) => {
+      const all = things.map((thing) => thing.made)
+      for (const each of all) made.delete(each)
       try {
-        await trashMade(chat, place, things[0])
-        trashed.push(place)
-        gone.push(...new Set(things.flatMap(({ each, id }) => [id, each.notedId ?? id])))
-        for (const { each } of things) isBack(each.file, undone.trashed)
+        await trashMade(chat, things[0])
+        trashed.push(things[0].place)
+        gone.push(...all.flatMap(({ id, notedId = id }) => notedId ?? []))
+        for (const { file } of all) isBack(file, undone.trashed)
       } catch (error) {
         refuse(
-          things.map(({ each }) => each.file),
+          all.map(({ file }) => file),
           error,
         )
       }
@@ -289,8 +253,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   await clear(after)
   const note = (of: { back?: string[]; moved?: Moved[]; gone?: string[] }) => noteVersions(chatId, { reply, kind: 'undone', ...of })
   // Note the moves now. If the app is killed next, it must still know where things are.
-  const isNoted = vanished.length + moved.length + gone.length > 0
-  if (isNoted) await note({ moved: [...vanished, ...moved], gone })
+  if (vanished.length + moved.length + gone.length > 0) await note({ moved: [...vanished, ...moved], gone })
   const isMoved = new Set(moved.map(({ from }) => from))
   for (const each of moves) if (isMoved.has(each.file) && !each.version) isBack(each.to ?? each.file)
 
@@ -345,8 +308,7 @@ async function takeBack(chat: OpenChat, reply: string, { back, vanished }: Pick<
   const before = gone.length
   await trash([...made], after)
   // If nothing came back, the reply isn't undone.
-  const isUndone = undone.restored.length + undone.trashed.length > 0
-  if (gone.length > before || others.length || (isUndone && !isNoted)) await note({ back: others, gone: gone.slice(before) })
+  if (undone.restored.length + undone.trashed.length > 0) await note({ back: others, gone: gone.slice(before) })
   if (moved.length + trashed.length)
     await saveOnLastReply(chatId, true, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
   await trimVersions(versionsFoldersIn(workDir(chatId)))

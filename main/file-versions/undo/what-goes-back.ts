@@ -46,7 +46,6 @@ export type UndoOfReply = {
 /** What of a thing goes back with a reply. Only what is there can go to the trash. */
 type Wanted = {
   place?: Place
-  movedIn?: number
   version?: OwnVersion
   unit?: Unit
   mode?: number
@@ -63,9 +62,8 @@ export function whatGoesBack(notes: readonly Noted[], things: Things): UndoOfRep
       undos.set(reply, { last: note, stays, wanted })
     }
   for (const thing of things.all) {
-    const { modes, now, places } = thing
+    const { contents, modes, now, places } = thing
     if (!now || thing.self !== thing) continue
-    const contents = joined(thing.contents)
     const placeOf = standingIn(places, [keyOf(now.place)], keyOf)
     const contentOf = standingIn(contents, now.contents, (content) => content)
     const modeOf = standingIn(modes, [String(now.mode)], String)
@@ -81,24 +79,19 @@ export function whatGoesBack(notes: readonly Noted[], things: Things): UndoOfRep
       else undo?.wanted.set(thing, judged)
     }
   }
-  /** What is gone and can still come back, with the folders around it. */
-  const missing = new Set<Thing>()
-  for (const { wanted } of undos.values())
-    for (const [thing, { version }] of wanted)
-      if (version) for (let each = thing; isGone(each) && each.place; each = each.place.in.self) missing.add(each)
   const there = Array.from(things.all).filter((thing) => !isGone(thing))
   const holders = new Map(there.map((thing) => [keyOf(thing.now?.place), thing.self]))
   const all = Array.from(undos, ([reply, { last, stays, wanted }]): UndoOfReply => {
     // A new folder that has to stay is in the way of what was there before it.
     for (let size = -1; size !== wanted.size;) {
       size = wanted.size
-      for (const [thing, why] of blocked(wanted, { holders, missing, things })) stays.set(thing, why)
+      for (const [thing, why] of blocked(wanted, holders)) stays.set(thing, why)
       for (const [thing, { isTrashed }] of wanted) if (!isTrashed) keepAround(thing, wanted)
       for (const thing of holders.values()) if (!wanted.has(thing)) keepAround(thing, wanted)
     }
     const told = toldOf(wanted, holders)
     const stay = Array.from(stays, ([thing, why]) => {
-      const own = joined(thing.contents).filter((change) => change.reply === reply)
+      const own = thing.contents.filter((change) => change.reply === reply)
       const version = own.find((change) => change.version)?.version
       const parts = partsOf(own.filter(({ isUndone }) => !isUndone))
       return { thing, file: thing.now?.path ?? thing.path, why, isThere: !isGone(thing), ...(version && { version }), parts }
@@ -111,27 +104,11 @@ export function whatGoesBack(notes: readonly Noted[], things: Things): UndoOfRep
 
 const isGone = ({ now }: Thing) => now?.id === undefined
 
-/** What one turn did to a thing step by step, as one change. Where somebody else came between two steps, they stay apart. */
-function joined(contents: readonly ContentChange[]): ContentChange[] {
-  const all: ContentChange[] = []
-  for (const change of contents) {
-    const before = all.at(-1)
-    if (before?.note === change.note && before.left === change.found) {
-      const { left, leftCopy } = change.version ?? {}
-      all.splice(-1, 1, { ...before, left: change.left, ...(before.version && { version: { ...before.version, left, leftCopy } }) })
-    } else all.push(change)
-  }
-  return all
-}
-
 const partsOf = (contents: readonly ContentChange[]): OwnVersion[] => contents.flatMap(({ version }) => version ?? []).toReversed()
 
 type State = 'stands' | 'already' | 'changed'
-type Judged = {
-  contents: readonly { change: ContentChange; state: State }[]
-  modes: readonly { change: Change<number>; state: State }[]
-  places: readonly { change: Change<Place>; state: State }[]
-}
+type Stated<Each> = readonly { change: Each; state: State }[]
+type Judged = { contents: Stated<ContentChange>; modes: Stated<Change<number>>; places: Stated<Change<Place>> }
 
 /** What of a thing goes back with a reply that did all this to it, or why nothing does. */
 function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wanted | Stays {
@@ -139,7 +116,7 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
   const move = places.find(({ state }) => state === 'stands')?.change
   const mode = isGone(thing) ? undefined : modes.find(({ state }) => state === 'stands')?.change.found
   const back = (move || mode !== undefined) && {
-    ...(move && { place: move.found, movedIn: move.note }),
+    ...(move && { place: move.found }),
     ...(mode !== undefined && { mode }),
   }
   const content = contents.find(({ state }) => state === 'stands')?.change
@@ -164,10 +141,11 @@ function judge(thing: Thing, now: Now, { contents, modes, places }: Judged): Wan
   return states.includes('changed') ? 'moved' : 'already'
 }
 
-type Around = { holders: ReadonlyMap<string, Thing>; missing: ReadonlySet<Thing>; things: Things }
+/** What is at each place now. */
+type Holders = ReadonlyMap<string, Thing>
 
 /** Takes out of `wanted` what can't go back yet, and returns why. */
-function blocked(wanted: Map<Thing, Wanted>, { holders, missing, things }: Around): Map<Thing, Stays> {
+function blocked(wanted: Map<Thing, Wanted>, holders: Holders): Map<Thing, Stays> {
   const all = new Map<Thing, Stays>()
   const goesTo = (thing: Thing) => wanted.get(thing)?.place ?? thing.now?.place ?? thing.place
   /** Why a thing can't come to its place. A folder that is gone has to come back there too. */
@@ -177,10 +155,6 @@ function blocked(wanted: Map<Thing, Wanted>, { holders, missing, things }: Aroun
       const holder = holders.get(keyOf(place))
       const { isTrashed, place: leaves } = (holder && wanted.get(holder)) ?? {}
       if (holder && holder !== each && !isTrashed && !leaves) return 'taken'
-      // What has been there since has to come back there first, so that it can go on to where it was before.
-      const last = things.lastAt(place)?.self
-      const leftIn = wanted.get(each)?.movedIn ?? (isGone(each) ? each.removedIn : Infinity)
-      if (last && last !== each && missing.has(last) && last.removedIn > leftIn && !wanted.has(last)) return 'later'
       const around = place.in.self
       if (seen.has(around)) return 'later'
       seen.add(around)
@@ -211,7 +185,7 @@ function keepAround(thing: Thing, wanted: Map<Thing, Wanted>): void {
   }
 }
 
-function toldOf(wanted: ReadonlyMap<Thing, Wanted>, holders: Around['holders']): Pick<UndoOfReply, 'back' | 'vanished'> {
+function toldOf(wanted: ReadonlyMap<Thing, Wanted>, holders: Holders): Pick<UndoOfReply, 'back' | 'vanished'> {
   const paths = new Map<Thing, string>()
   const pathAfter = (thing: Thing): string => {
     const place = wanted.get(thing)?.place ?? thing.now?.place
@@ -270,16 +244,8 @@ function markUndone({ back, last, notes, reply, stay }: Undoing): Pick<UndoOfRep
   return { isUndone: back.length + told.length === 0, stay: told }
 }
 
-const numbers = new WeakMap<Thing, number>()
-let count = 0
 /** Two places are the same if the folder is, whatever its path. */
-function keyOf(place: Place | undefined): string {
-  if (!place) return ''
-  const folder = place.in.self
-  const number = numbers.get(folder) ?? ++count
-  numbers.set(folder, number)
-  return `${number}/${place.name}`
-}
+const keyOf = (place: Place | undefined): string => (place ? `${place.in.self.number}/${place.name}` : '')
 
 /**
  * Returns a check for whether a change is still in effect. `now` holds the marks by which the thing may be known, and `markOf` gives that of

@@ -67,7 +67,11 @@ function lookAt(folder: string): Map<string, string> {
   )
 }
 
-test.runIf(process.platform === 'linux').each([1, 2, 3])(
+/** To try other sequences: `UNDO_SEED=7`, or `UNDO_SEED=1-100`. */
+const [FIRST, LAST = FIRST] = (process.env.UNDO_SEED ?? '1-3').split('-').map(Number)
+const SEEDS = Array.from({ length: LAST - FIRST + 1 }, (_, index) => FIRST + index)
+
+test.runIf(process.platform === 'linux').each(SEEDS)(
   'taking back what random commands did gives exactly what was there, while another program saves beside them (%i)',
   async (seed) => {
     const { disk, noted, run } = await createWatchedChat()

@@ -39,6 +39,8 @@ type RoomServices = Pick<FileActionServices, 'pathKey' | 'viewRule'> &
 
 /** The system's trash is only available once the first window is there, and that window needs the computer for itself at first. */
 const LATER_MS = 10_000
+/** The longest that the app goes on for what it deletes or restores, on disks that answer. */
+const FINISHED_WITHIN_MS = 5 * 60_000
 
 /** `viewRule` says which files the app shows, for the open workspace. `leftovers` keeps the record of unfinished copies. */
 export function filesRoom(above: RoomServices) {
@@ -87,6 +89,7 @@ export function filesRoom(above: RoomServices) {
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
     holds: (scope) => placingNotes.holds(scope),
+    leaving: () => [{ name: 'deletions and undo', withinMs: FINISHED_WITHIN_MS, run: services.unfinished.finish }],
     // Whatever needs the trash waits for the second run.
     async starts() {
       await Promise.all([finish(), finishWrites()])

@@ -8,6 +8,7 @@ import { createFileActions } from './file-actions.ts'
 import { createFileJournal } from './journal.ts'
 import type { FileActionServices } from './services.ts'
 import { createUndoFiles } from './undo/undo-files.ts'
+import { createUnfinishedActs } from './unfinished-acts.ts'
 
 /** Actions on real files whose home folder and trash are in a folder. Runs outside a test too. */
 export function createActionsIn(folder: string, own: Partial<FileActionServices> = {}) {
@@ -18,6 +19,7 @@ export function createActionsIn(folder: string, own: Partial<FileActionServices>
   const services: FileActionServices = {
     disk: thisDisk,
     journal: createFileJournal(),
+    unfinished: createUnfinishedActs(thisDisk),
     leftovers: createLeftovers({ read: () => left, change: (change) => void (left = change(left)) }),
     async moveToTrash({ at }) {
       await moveToLinuxTrash(at, { dataHome: path.join(home, '.local/share'), userId })

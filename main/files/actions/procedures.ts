@@ -47,6 +47,7 @@ const PlaceInputSchema = z.object({
 
 /** Procedures that change the person's files, under `files`. */
 export function createFileActionProcedures(services: FileActionServices) {
+  const { unfinished } = services
   const actions = createFileActions(services)
   let undoProgress: UndoProgress = null
   const undo = createUndoFiles(services, (progress) => (undoProgress = progress))
@@ -93,14 +94,18 @@ export function createFileActionProcedures(services: FileActionServices) {
     newFolder: acting
       .input(z.object({ folder: z.string(), name: z.string().optional() }))
       .handler(({ errors, input }) => into(input.folder, errors, () => actions.newFolder(input))),
-    trash: acting
-      .input(ofOneOfSeveral)
-      .handler(({ errors, input }) =>
+    trash: acting.input(ofOneOfSeveral).handler(({ errors, input }) =>
+      unfinished.add(
         into(path.dirname(input.path), errors, () => actions.trash(input), { id: input.act, atOnce: TRASHED_AT_ONCE }),
+        [input.path],
       ),
-    deleteForGood: acting
-      .input(z.object({ path: z.string() }))
-      .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.deleteForGood(input))),
+    ),
+    deleteForGood: acting.input(z.object({ path: z.string() })).handler(({ errors, input }) =>
+      unfinished.add(
+        into(path.dirname(input.path), errors, () => actions.deleteForGood(input)),
+        [input.path],
+      ),
+    ),
     /** Called before a copy or a move, so that the person can decide on each thing before anything is touched. */
     clashes: acting
       .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))

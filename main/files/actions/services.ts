@@ -12,6 +12,7 @@ import type { PlacingNotes } from './placing-notes.ts'
 import type { ViewRule } from '../view-rule.ts'
 import type { ConfirmedBlock } from '../write-or-block.ts'
 import { fileJournal, type FileJournal } from './journal.ts'
+import { createUnfinishedActs, type UnfinishedActs } from './unfinished-acts.ts'
 
 /** What the file actions need from the rest of the app. */
 export type FileActionServices = {
@@ -20,6 +21,8 @@ export type FileActionServices = {
   leftovers: Leftovers
   /** Notes what is being copied and moved. */
   placingNotes?: PlacingNotes
+  /** What the app finishes before it ends. */
+  unfinished: UnfinishedActs
   /** The system's own move to the trash. Rejects if the thing is still where it was. */
   moveToTrash: (thing: Place) => Promise<void>
   /** Which files are the app's own data. */
@@ -49,6 +52,7 @@ export function fileActionServices(
     ...above,
     disk: thisDisk,
     journal: fileJournal,
+    unfinished: createUnfinishedActs(thisDisk),
     leftovers: createLeftovers(above.leftovers),
     async moveToTrash(thing) {
       const trashItem = hasWorkspaceConfig() ? getWorkspaceConfig().trashItem : undefined

@@ -58,7 +58,8 @@ export function createUndoFiles(services: FileActionServices, tell: (progress: U
         : undoNamed(asked.journalId, services, { askedAt, silentAt }),
     )
     last = undone.catch(() => {}) // The caller gets the error from `undone`.
-    return undone
+    const entry = asked.journalId === undefined ? services.journal.latest() : services.journal.byId(asked.journalId)
+    return services.unfinished.add(undone, entry ? placesNeeded(entry) : [])
   }
 }
 
@@ -128,12 +129,13 @@ async function undoEntryOf(entry: JournalEntry, services: FileActionServices): P
 }
 
 async function refuseSilent(entries: readonly JournalEntry[], { disk, journal }: FileActionServices) {
-  const places = entries.flatMap((entry) => [...takenAwayByUndo(entry), ...placesOf(entry)])
-  await untilDisksAnswer(places, disk).catch(() => {
+  await untilDisksAnswer(entries.flatMap(placesNeeded), disk).catch(() => {
     for (const { id } of entries) journal.passOver(id)
     throw new NotUndoneError('CANNOT_UNDO', sentenceOf('silent'))
   })
 }
+
+const placesNeeded = (entry: JournalEntry) => [...takenAwayByUndo(entry), ...placesOf(entry)]
 
 /** The places to which things come back. */
 function placesOf(entry: JournalEntry): string[] {

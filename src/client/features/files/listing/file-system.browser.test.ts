@@ -214,6 +214,32 @@ test.each([1, 1.5])('dragging a box selects the rows that it touches, and scroll
   await page.evaluate(() => document.querySelector<HTMLElement>('#root')!.style.removeProperty('zoom'))
 })
 
+test('on a busy computer, a dragged box scrolls as fast, and selects up to where the person lets go', async () => {
+  const page = await open('Hundred')
+  const slowly = await page.evaluateHandle(() => {
+    const { cancelAnimationFrame, requestAnimationFrame } = window
+    const drawn = { frames: 0, end: () => Object.assign(window, { cancelAnimationFrame, requestAnimationFrame }) }
+    const later = (draw: FrameRequestCallback) => setTimeout(() => draw(++drawn.frames), 200)
+    Object.assign(window, { cancelAnimationFrame: clearTimeout, requestAnimationFrame: later })
+    return drawn
+  })
+  const [first, third] = [await nameOf(page, 'note 00000.txt').boundingBox(), await nameOf(page, 'note 00002.txt').boundingBox()]
+  const press = async () => {
+    await page.mouse.move(400, first!.y + 5)
+    await page.mouse.down()
+  }
+  await press()
+  await page.mouse.move(300, third!.y + 5)
+  await page.mouse.up()
+  expect(await selected(page)).toEqual(['note 00000.txt', 'note 00001.txt', 'note 00002.txt'])
+  await press()
+  await page.mouse.move(300, 478)
+  await expect.poll(() => page.getByRole('status').textContent(), { timeout: 20_000 }).toBe('100 of 100 selected')
+  await page.mouse.up()
+  expect(await slowly.evaluate(({ frames }) => frames)).toBeLessThan(40)
+  await slowly.evaluate(({ end }) => void end())
+})
+
 test('rows that appear, move and disappear do not affect the selection, the scroll position or a name being edited', async () => {
   const page = await open('Hundred')
   await scrollTo(page, 1500)

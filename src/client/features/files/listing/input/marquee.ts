@@ -7,7 +7,9 @@ import { isContextClick, selectionModeOf } from './gestures.ts'
 const BEGINS_AFTER_PX = 4
 /** Within this distance from an edge the rows scroll, faster the closer the pointer is. */
 const EDGE_PX = 24
-const SCROLL_PX = 16
+const SCROLL_PX_PER_MS = 1
+/** The time that the first frame at an edge counts for. */
+const FRAME_MS = 16
 
 type Point = { x: number; y: number }
 
@@ -28,12 +30,19 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
     let pointer: Point = pressedAt
     let frame: HTMLElement | undefined
     let waiting = 0
+    let scrolledAt: number | undefined
 
     /** Runs once a frame, even while the pointer rests at an edge. */
+    const onFrame = () => {
+      const now = performance.now()
+      // A busy computer draws fewer frames, but the rows scroll as far in the same time.
+      const scrolled = scrollAtEdge(viewport, pointer, now - (scrolledAt ?? now - FRAME_MS))
+      scrolledAt = scrolled ? now : undefined
+      draw()
+      waiting = scrolled ? requestAnimationFrame(onFrame) : 0
+    }
     const draw = () => {
-      waiting = 0
       if (!frame) return
-      const scrolled = scrollAtEdge(viewport, pointer)
       const to = pointIn(content, { clientX: pointer.x, clientY: pointer.y })
       const box: Box = {
         left: Math.min(from.x, to.x),
@@ -43,7 +52,6 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
       }
       place(frame, box, content)
       listing.commit(marqueeSelection(base, touched(box), mode))
-      if (scrolled) waiting = requestAnimationFrame(draw)
     }
     const options = { capture: true, signal }
     signal.addEventListener('abort', () => {
@@ -56,15 +64,16 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
         pointer = { x: clientX, y: clientY }
         if (!frame && Math.hypot(pointer.x - pressedAt.x, pointer.y - pressedAt.y) < BEGINS_AFTER_PX) return
         frame ??= content.appendChild(createFrame())
-        waiting ||= requestAnimationFrame(draw)
+        waiting ||= requestAnimationFrame(onFrame)
       },
       options,
     )
     window.addEventListener(
       'pointerup',
-      () => {
+      ({ clientX, clientY }) => {
         if (frame) {
-          cancelAnimationFrame(waiting)
+          // The last frame may be long ago. What counts is where the person has let go, without scrolling further.
+          pointer = { x: clientX, y: clientY }
           draw()
           swallowClick()
         } else if (!isOnRow && !mode) listing.commit(selectOnly(null))
@@ -93,11 +102,13 @@ function pointIn(element: HTMLElement, { clientX, clientY }: { clientX: number; 
   return { x: (clientX - left) / zoom, y: (clientY - top) / zoom }
 }
 
-function scrollAtEdge(viewport: HTMLElement, { y }: Point): boolean {
+function scrollAtEdge(viewport: HTMLElement, { y }: Point, elapsedMs: number): boolean {
   const { bottom, top } = viewport.getBoundingClientRect()
   const beyond = Math.min(0, y - top - EDGE_PX) + Math.max(0, y - bottom + EDGE_PX)
   const before = viewport.scrollTop
-  if (beyond) viewport.scrollTop += SCROLL_PX * Math.max(-1.5, Math.min(1.5, beyond / EDGE_PX))
+  const distance = SCROLL_PX_PER_MS * elapsedMs * Math.min(1.5, Math.abs(beyond) / EDGE_PX)
+  // Less than a pixel wouldn't scroll at all.
+  if (beyond) viewport.scrollTop += Math.sign(beyond) * Math.max(1, distance)
   return viewport.scrollTop !== before
 }
 

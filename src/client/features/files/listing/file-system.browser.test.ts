@@ -237,6 +237,10 @@ test('on a busy computer, a dragged box scrolls as fast, and selects up to where
   await expect.poll(() => page.getByRole('status').textContent(), { timeout: 20_000 }).toBe('100 of 100 selected')
   await page.mouse.up()
   expect(await slowly.evaluate(({ frames }) => frames)).toBeLessThan(40)
+  expect(await told(page)).toEqual([
+    ['selected', 3],
+    ['selected', 100],
+  ])
   await slowly.evaluate(({ end }) => void end())
 })
 

@@ -123,7 +123,7 @@ export const Tour = () => <Hosted items={TOUR} />
 export const BesideFile = () => <Hosted items={TOUR} openBesidePath="apple.txt" />
 export const Looking = () => <Hosted items={TOUR} quickLookOpen />
 export const Many = () => <Hosted items={manyItems(20_000)} />
-export const Hundred = () => <Hosted items={manyItems(100)} />
+export const Hundred = () => <Hosted items={manyItems(100)} onSelectionChange={(_, { length }) => window.told.push(['selected', length])} />
 
 /** A host that stores the current folder, like a tab does with its address. */
 export function WithHistory() {

@@ -213,10 +213,18 @@ export class Listing {
   }
 
   commit(next: ListingSelection): void {
+    if (this.selectMeanwhile(next)) this.tellSelection()
+  }
+  /** Selects without telling the host, for a selection that changes with each frame. Call `tellSelection` at the end. */
+  selectMeanwhile(next: ListingSelection): boolean {
     const selection = normalizeSelection(next)
-    if (sameSelection(selection, this.#state.selection)) return
+    if (sameSelection(selection, this.#state.selection)) return false
     this.#awaited = null
     this.update({ selection })
+    return true
+  }
+  /** The host's work grows with the number of selected rows. */
+  tellSelection(): void {
     const { onQuickLookFollow, onSelectionChange, quickLookOpen } = this.drawn.props
     const { lead } = this
     onSelectionChange?.(lead, this.selected)

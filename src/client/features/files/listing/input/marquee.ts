@@ -51,7 +51,7 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
         bottom: Math.max(from.y, to.y),
       }
       place(frame, box, content)
-      listing.commit(marqueeSelection(base, touched(box), mode))
+      listing.selectMeanwhile(marqueeSelection(base, touched(box), mode))
     }
     const options = { capture: true, signal }
     signal.addEventListener('abort', () => {
@@ -75,13 +75,21 @@ export function createMarquee(listing: Listing): MarqueeDrag & { stop: () => voi
           // The last frame may be long ago. What counts is where the person has let go, without scrolling further.
           pointer = { x: clientX, y: clientY }
           draw()
+          listing.tellSelection()
           swallowClick()
         } else if (!isOnRow && !mode) listing.commit(selectOnly(null))
         dragged?.abort()
       },
       options,
     )
-    window.addEventListener('pointercancel', () => dragged?.abort(), options)
+    window.addEventListener(
+      'pointercancel',
+      () => {
+        if (frame) listing.tellSelection()
+        dragged?.abort()
+      },
+      options,
+    )
     // Otherwise the browser would start dragging the row under the pointer.
     window.addEventListener(
       'dragstart',

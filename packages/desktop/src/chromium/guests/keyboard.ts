@@ -24,7 +24,7 @@ const AGENT_LEAVES_MS = 500
 const CHORD_WITHIN_MS = 1000
 /** If a new window takes longer to appear, the person has it as it is. */
 const DRAWN_WITHIN_MS = 10_000
-/** A window's page keeps keys for three times as long. */
+/** A page keeps keys for three times as long. */
 const HELD_ANEW_MS = 1000
 
 /**
@@ -209,7 +209,7 @@ export async function leadOver(from: OwnWindow, to: OwnWindow): Promise<void> {
   const hold = () => holders.map((window) => inWindow(window, 'hold'))
   const [held] = hold()
   const holding = setInterval(hold, HELD_ANEW_MS)
-  await withinTimeout(to.run(DRAWN), DRAWN_WITHIN_MS)
+  await settledWithin(to.run(DRAWN), DRAWN_WITHIN_MS) // The window may have closed.
   holders.push(to)
   await Promise.all(hold())
   await to.focus().catch(() => {}) // The window has closed.
@@ -231,10 +231,13 @@ async function inTurn<Value>(window: OwnWindow, work: () => Promise<Value>): Pro
   keyboard.turn = over.promise
   keyboard.turns += 1
   await before
+  const holdAnew = () => keyboard.holding.forEach((one) => void inFrames(one, 'hold()'))
+  const holding = setInterval(holdAnew, HELD_ANEW_MS)
   try {
     return await work()
   } finally {
     await passOn(window, keyboard)
+    clearInterval(holding)
     keyboard.turns -= 1
     over.resolve()
   }
@@ -288,7 +291,8 @@ async function holdKeys(window: OwnWindow): Promise<{ guest?: string | undefined
 }
 function holdGuest(one: HeldGuest, { holding }: Keyboard) {
   holding.add(one)
-  return inFrames(one, 'hold()')
+  // An agent's turn may not begin before the page keeps the keys: those that it gets first would be written before earlier ones.
+  return inFrames(one, 'hold()', SETTLED_WITHIN_MS)
 }
 const guestOf = ({ guests }: Keyboard, id: string | undefined) => Array.from(guests).find((one) => id !== undefined && one.id === id)
 
@@ -353,7 +357,7 @@ async function inWindow<Name extends keyof WindowKeys>(window: OwnWindow, name: 
 }
 
 /** When this answers, the page has told of all keys of the person's that it received, unless it was too busy. */
-const settle = (one: HeldGuest) => inFrames(one, 'hasAgent()', SETTLED_WITHIN_MS)
+const settle = (one: HeldGuest) => inFrames(one, 'settled()', SETTLED_WITHIN_MS)
 
 type Call = `${keyof GuestKeys}(${string})`
 /** Calls the script that keeps the person's keys in each of a guest's frames. Returns what those answer that aren't busy. */
@@ -362,7 +366,7 @@ async function inFrames(one: HeldGuest, call: Call, withinMs = PAGE_AWAITED_MS):
   const ask = ({ session, worlds }: GuestPart) =>
     Promise.all(
       Array.from(worlds.keys(), (contextId) =>
-        session.send('Runtime.evaluate', { expression: `tesselwickKeys.${call}`, contextId }).then(
+        session.send('Runtime.evaluate', { expression: `tesselwickKeys.${call}`, contextId, awaitPromise: true }).then(
           ({ result }) => answers.push(result.value),
           () => {}, // The page has closed.
         ),

@@ -89,7 +89,7 @@ export function filesRoom(above: RoomServices) {
       workspace: { computer: createComputerProcedures(above.viewRule) },
     },
     holds: (scope) => placingNotes.holds(scope),
-    leaving: () => [{ name: 'deletions and undo', withinMs: FINISHED_WITHIN_MS, run: services.unfinished.finish }],
+    leaving: () => [{ name: 'deletions and undo', withinMs: FINISHED_WITHIN_MS, run: () => services.unfinished.finish() }],
     // Whatever needs the trash waits for the second run.
     async starts() {
       await Promise.all([finish(), finishWrites()])

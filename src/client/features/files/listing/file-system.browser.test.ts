@@ -217,7 +217,7 @@ test.each([1, 1.5])('dragging a box selects the rows that it touches, and scroll
 test('on a busy computer, a dragged box scrolls as fast, and selects up to where the person lets go', async () => {
   const page = await open('Hundred')
   const slowly = await page.evaluateHandle(() => {
-    const { cancelAnimationFrame, requestAnimationFrame } = window
+    const { cancelAnimationFrame, requestAnimationFrame } = globalThis
     const drawn = { frames: 0, end: () => Object.assign(window, { cancelAnimationFrame, requestAnimationFrame }) }
     const later = (draw: FrameRequestCallback) => setTimeout(() => draw(++drawn.frames), 200)
     Object.assign(window, { cancelAnimationFrame: clearTimeout, requestAnimationFrame: later })

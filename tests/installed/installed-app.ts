@@ -202,7 +202,8 @@ await step('a person starts it from the menu and has a first answer, for which t
   await say(window!, 'Look around')
   await window!.getByRole('region', { name: 'Messages' }).getByText('It is all there.').waitFor({ timeout: 60_000 })
   await until('the earlier menu entry is gone', () => !existsSync(before))
-  if (!/1\\n[^]*Harbour/.test(result)) throw new Error(`The agent heard something else: ${result.slice(-2000)}`)
+  if (!/1\\n[^]*Harbour/.test(result))
+    throw new Error(`The agent heard something else: ${result.slice(result.indexOf('get text h1')).slice(0, 2000)}`)
 })
 
 await step('a file that the person opens with it comes up, whatever chat is on screen', async () => {

@@ -94,7 +94,8 @@ export class FoldedChanges {
     this.touched.add(entry)
     const { isWritten, left, originals } = entry
     if (isWritten && (!left || isAsLeft(left, original))) return forgetText(entry)
-    originals.push(original)
+    // The turn may have changed the permissions before.
+    originals.push(entry.mode === undefined || originals.length ? original : { ...original, mode: entry.mode })
     entry.isNew = false
   }
 

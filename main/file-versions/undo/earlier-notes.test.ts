@@ -23,7 +23,7 @@ const isUnsure = true
 function createEarlierTurn() {
   const folder = path.join(workDir(programs.turns.chatId), VERSIONS_FOLDER)
   return {
-    async change(name: string, text: string | null, more = {}) {
+    change: async (name: string, text: string | null, more = {}) => {
       const held = readFileSync(at(name))
       const copy = await keepCopy(held, folder, { file: at(name), mode: 0o644 })
       if (text === null) rmSync(at(name))
@@ -31,11 +31,11 @@ function createEarlierTurn() {
       const left = text === null ? null : hashOf(Buffer.from(text))
       return { copy, hash: hashOf(held), hostPath: at(name), left, path: name, real: at(name), size: held.length, ...more }
     },
-    async make(name: string, more = {}) {
+    make: async (name: string, more = {}) => {
       writeFileSync(at(name), 'new')
       return { real: at(name), id: (await idOf(at(name))) ?? '', left: hashOf(Buffer.from('new')), ...more }
     },
-    async move(from: string, to: string, more = {}) {
+    move: async (from: string, to: string, more = {}) => {
       renameSync(at(from), at(to))
       return { from: at(from), to: at(to), id: (await idOf(at(to))) ?? '', ...more }
     },

@@ -57,6 +57,31 @@ test.each([
   expect(programs.all()).toEqual(before)
 })
 
+test('nothing goes back into a folder that has to stay in the trash', async () => {
+  put('trips/2024/1.jpg')
+  const reply = await programs.turn(
+    (program) => program.move('trips/2024', 'photos'),
+    (program) => program.remove('trips'),
+  )
+  await programs.turn((program) => program.makeFolder('trips'))
+  put('trips/list.txt')
+  const stay = ['trips', 'photos'].map((name) => expect.objectContaining({ name, reason: 'Something else is in its place' }))
+  expect(await reply.offer()).toMatchObject({ back: [], stay: expect.arrayContaining(stay) })
+  await reply.undo()
+  expect(read('photos/1.jpg')).toBe('trips/2024/1.jpg')
+})
+
+test('permissions that were changed before the file was come back, too', async () => {
+  put('letter.txt')
+  const before = programs.all()
+  const reply = await programs.turn((program) => {
+    program.permit('letter.txt', 0o600)
+    program.save('letter.txt', 'new')
+  })
+  await reply.undo()
+  expect(programs.all()).toEqual(before)
+})
+
 test('a repository goes back whole if nobody else has written in it since, and otherwise stays whole', async () => {
   for (const name of ['HEAD', 'index', 'refs/heads/main', 'objects/1', 'logs/HEAD']) put(`site/.git/${name}`)
   put('site/a.txt')

@@ -148,6 +148,7 @@ type Holders = ReadonlyMap<string, Thing>
 function blocked(wanted: Map<Thing, Wanted>, holders: Holders): Map<Thing, Stays> {
   const all = new Map<Thing, Stays>()
   const goesTo = (thing: Thing) => wanted.get(thing)?.place ?? thing.now?.place ?? thing.place
+  const staysRemoved = (folder: Thing) => folder.isRemoved && !wanted.get(folder)?.place && keyOf(folder.now?.place) === keyOf(folder.place)
   /** Why a thing can't come to its place. A folder that is gone has to come back there too. */
   const whyNot = (thing: Thing): Stays | undefined => {
     const seen = new Set([thing])
@@ -156,6 +157,7 @@ function blocked(wanted: Map<Thing, Wanted>, holders: Holders): Map<Thing, Stays
       const { isTrashed, place: leaves } = (holder && wanted.get(holder)) ?? {}
       if (holder && holder !== each && !isTrashed && !leaves) return 'taken'
       const around = place.in.self
+      if (staysRemoved(around)) return all.get(around) ?? 'later'
       if (seen.has(around)) return 'later'
       seen.add(around)
     }

@@ -23,6 +23,7 @@ import { FoldedChanges, repositoryAround } from './fold-changes.ts'
 import { keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
+import { placesFor } from './read-by-rules.ts'
 import { keepTextsLeft, textsLeftDir } from './texts-left.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
@@ -209,11 +210,13 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
 }
 
 /** Keeps what a file held before a server changed it. The reply's Undo leaves that alone. */
-async function keepOfServer({ isOwn }: TurnChanges, reply: OnReply, change: Change): Promise<void> {
+async function keepOfServer(turn: TurnChanges, reply: OnReply, change: Change): Promise<void> {
   const file = 'changed' in change ? change.changed : 'removed' in change ? change.removed : undefined
   const { copy, size = 0 } = 'original' in change ? change.original : {}
   if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) return
-  if (isOwn(file) || file.split(path.sep).includes('.git') || createBuildOutputCheck()(path.dirname(file))) return
+  // An app's server also writes where only it may, such as its own keys.
+  if (!(await placesFor(turn)).mayWrite(file)) return
+  if (turn.isOwn(file) || file.split(path.sep).includes('.git') || createBuildOutputCheck()(path.dirname(file))) return
   const version = await keepVersion({
     file,
     folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER),

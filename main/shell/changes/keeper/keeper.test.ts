@@ -26,6 +26,17 @@ test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
   ['permissions', 'chmod 600 a', ['permissions a: 644']],
   ['two things in one step', python(`import ctypes; ctypes.CDLL(None).renameat2(-100, b'a', -100, b'b', 2)`), ['swapped a with b']],
   ['by way of an open folder', `cd full && exec 9< .. && echo x > /proc/self/fd/9/a`, ['changed a: A']],
+  [
+    'by the kernel’s own links, however they are spelled',
+    'echo x > //proc/self/cwd/a; rm /proc/./thread-self/cwd/b',
+    ['changed a: A', 'removed b: B'],
+  ],
+  ['by a link to such a link', 'ln -s /proc/self/cwd way && echo x > way/a', ['made way', 'changed a: A']],
+  [
+    'from a folder that counts as the root',
+    python(`import ctypes, os, struct; ctypes.CDLL(None).syscall(437, os.open('.', 0), b'/a', struct.pack('QQQ', 0o1001, 0, 16), 24)`),
+    ['changed a: A'],
+  ],
   ['what can’t be done', `mv a empty/no/ ; mkdir full; rmdir full; rm empty; echo > full; echo > no/such`, []],
   ['reading', 'cat a b full/c; ls; [ -w a ]', []],
   ['the chat’s own temporary files', 'echo x > /tmp/x; rm /tmp/x; echo > /dev/null', []],

@@ -1,4 +1,4 @@
-import { accessSync, closeSync, constants, fstatSync, readlinkSync, type BigIntStats } from 'node:fs'
+import { accessSync, closeSync, constants, fstatSync, readFileSync, readlinkSync, type BigIntStats } from 'node:fs'
 import { openInRoot, readingMemory, targetOf } from '../../../base/system-calls.ts'
 import { mountOfPlace, placeOnComputer, type SeenMount } from './mount-view.ts'
 import type { ReportedCall } from './reported-calls.ts'
@@ -28,6 +28,8 @@ export type Found = { folder: Folder; name: string; real: string; held: number; 
 const LEADS_NOWHERE = new Set([-2, -13, -20, -40])
 const [O_PATH, O_DIRECTORY, O_NOFOLLOW] = [0o10000000, constants.O_DIRECTORY, constants.O_NOFOLLOW]
 const MOST_LINKS = 40
+/** As many names as the longest path can have. */
+const MOST_STEPS = 2048
 
 function openAt({ root }: Sandbox, place: string, flags: number): number | undefined {
   const found = openInRoot(root, place, flags)
@@ -36,6 +38,42 @@ function openAt({ root }: Sandbox, place: string, flags: number): number | undef
 }
 
 export const ofDescriptor = (descriptor: number): string => `/proc/self/fd/${descriptor}`
+
+/**
+ * Follows the links in a path's folders one by one. The kernel's own links in `/proc` lead each program elsewhere, so the keeper can't open a
+ * folder by them. Undefined if there are too many.
+ */
+function ledByOwnLinks(sandbox: Sandbox, thread: number, place: string): string | undefined {
+  const names = place.split('/')
+  let at = ''
+  for (let steps = 0; steps < MOST_STEPS; steps++) {
+    const name = names.shift()
+    if (name === undefined) return at
+    if (name === '..') at = at.slice(0, Math.max(at.lastIndexOf('/'), 0))
+    if (name === '' || name === '.' || name === '..') continue
+    const target = names.length ? linkAt(sandbox, thread, `${at}/${name}`) : undefined
+    if (target === undefined) at += `/${name}`
+    else names.unshift(...target.split('/'))
+    if (target?.startsWith('/')) at = ''
+  }
+  return undefined
+}
+
+function linkAt(sandbox: Sandbox, thread: number, place: string): string | undefined {
+  if (place === '/proc/self') return numberInside(thread, 'NStgid')
+  if (place === '/proc/thread-self') return `${numberInside(thread, 'NStgid')}/task/${numberInside(thread, 'NSpid')}`
+  const opened = openAt(sandbox, place, O_PATH | O_NOFOLLOW)
+  if (opened === undefined) return undefined
+  try {
+    return fstatSync(opened).isSymbolicLink() ? targetOf(opened) : undefined
+  } finally {
+    closeSync(opened)
+  }
+}
+
+/** The number of a program or thread in its own sandbox. */
+const numberInside = (thread: number, line: 'NSpid' | 'NStgid'): string | undefined =>
+  new RegExp(`^${line}:.*\\s(\\d+)$`, 'm').exec(readFileSync(`/proc/${thread}/status`, 'latin1'))?.[1]
 
 export function createLookups(notKept: readonly string[]) {
   const places = notKept.map((place) => asBytes(place))
@@ -78,7 +116,7 @@ export function createLookups(notKept: readonly string[]) {
 
   return {
     /** Undefined if nothing can change there, or nothing that is worth keeping. */
-    find: (sandbox: Sandbox, place: string, follows: boolean): Found | undefined => {
+    find: (sandbox: Sandbox, thread: number, place: string, follows: boolean): Found | undefined => {
       let wanted = place
       for (let links = 0; links <= MOST_LINKS; links++) {
         const end = wanted.endsWith('/') ? wanted.replace(/\/+$/, '') : wanted
@@ -91,7 +129,12 @@ export function createLookups(notKept: readonly string[]) {
           continue
         }
         const folder = name ? folderAt(sandbox, end.slice(0, cut) || '/') : undefined
-        if (!folder) return undefined
+        if (!folder) {
+          const led = ledByOwnLinks(sandbox, thread, end)
+          if (led === undefined || led === end) return undefined
+          wanted = led
+          continue
+        }
         const inside = `${folder.inside}/${name}`
         // A single file can be mounted, with other rights than the folder around it.
         const isMounted = folder.mounted?.has(name) ?? false
@@ -141,10 +184,9 @@ export const mayWrite = ({ held, was }: Found): boolean => was !== undefined && 
 /** The owner of a file can always give itself the right to read it. */
 export const mayRead = (found: Found): boolean => found.was !== undefined && (isOwners(found) || may(found.was, READ, found.held))
 
-/** Where the kernel's own links are, which lead to something that a process has open. */
-const OWN_LINK = /^\/(?:dev|proc\/(?:self|thread-self|(\d+)))\/(fd\/\d+|cwd|root|std(?:in|out|err))(?=\/|$)/
-const STANDARD: Record<string, string> = { stdin: 'fd/0', stdout: 'fd/1', stderr: 'fd/2' }
 const FROM_WORKING_FOLDER = -100
+/** By this flag of `openat2`, the open folder counts as the root, also for a path that begins with a slash. */
+const FOLDER_IS_ROOT = 0x10
 const PAGE = 4096
 const text = Buffer.alloc(2 * PAGE)
 let reading: ReturnType<typeof readingMemory> | undefined
@@ -154,18 +196,12 @@ const readMemory = (thread: number, address: bigint, length: number) => (reading
 export function pathOf(
   sandbox: Sandbox,
   thread: number,
-  { folder, path }: Pick<ReportedCall, 'folder' | 'path'>,
+  { does, folder, path }: Pick<ReportedCall, 'folder' | 'path'> & { does?: ReportedCall['does'] },
   args: (index: number) => bigint,
 ): string | undefined {
   const word = wordAt(thread, args(path))
-  const own = OWN_LINK.exec(word)
-  if (own) {
-    const [start, process, what] = own
-    const link = process === undefined ? `/proc/${thread}/${STANDARD[what] ?? what}` : `/proc/${thread}/root${start}`
-    const leadsTo = readlinkSync(link, 'latin1')
-    return leadsTo.startsWith('/') ? leadsTo + word.slice(start.length) : undefined
-  }
-  if (word.startsWith('/')) return word
+  const isRooted = does === 'open-as-told' && (numberAt(thread, args(path + 1) + 16n) & FOLDER_IS_ROOT) !== 0
+  if (word.startsWith('/') && !isRooted) return word
   const from = folder === undefined ? FROM_WORKING_FOLDER : Number(BigInt.asIntN(32, args(folder)))
   const around = from === FROM_WORKING_FOLDER ? workingFolder(sandbox, thread) : readlinkSync(`/proc/${thread}/fd/${from}`, 'latin1')
   return `${around === '/' ? '' : around}/${word}`
@@ -193,8 +229,8 @@ function wordAt(thread: number, address: bigint): string {
   throw new Error('its path is unreadable')
 }
 
-/** The flags of `openat2`, which are in the program's memory. */
-export function flagsAt(thread: number, address: bigint): number {
+/** Part of what `openat2` is told, which is in the program's memory: its flags come first, and how to look after 16 bytes. */
+export function numberAt(thread: number, address: bigint): number {
   if (!readMemory(thread, address, 8)) throw new Error('its flags are unreadable')
   return text.readUInt32LE(0)
 }

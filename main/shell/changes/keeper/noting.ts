@@ -2,7 +2,7 @@ import { linkSync, opendirSync, renameSync, type BigIntStats } from 'node:fs'
 import { targetOf } from '../../../base/system-calls.ts'
 import type { Lost, Original, What } from '../journal.ts'
 import { idIn, statsOf } from '../originals.ts'
-import { asBytes, byBytes, flagsAt, isOwners, mayRead, mayWrite, ofDescriptor, pathOf, type Found, type Lookups } from './lookups.ts'
+import { asBytes, byBytes, isOwners, mayRead, mayWrite, numberAt, ofDescriptor, pathOf, type Found, type Lookups } from './lookups.ts'
 import { stampOf, type OwnFile } from './own-files.ts'
 import { OPENS, reportedCall, WRITES, type ReportedCall } from './reported-calls.ts'
 import { forgetFolders, type Sandbox } from './sandboxes.ts'
@@ -37,9 +37,12 @@ const REMOVES_FOLDER = 0x200
 /** Flags of `renameat2`. */
 const [ONLY_IF_FREE, SWAPS] = [1, 2]
 
+type Find = (place: string, follows: boolean) => Found | undefined
+
 /** Notes what a call is about to change, and keeps what was there. Returns what the call has to wait for, if that takes long. */
-export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): Waits | undefined {
+export function noteCall(sandbox: Sandbox, report: Report, lookups: Lookups): Waits | undefined {
   const { argument, thread } = report
+  const find: Find = (place, follows) => lookups.find(sandbox, thread, place, follows)
   const call = reportedCall(report.kind, report.call)
   if (call?.does === 'enter') {
     sandbox.workingFolders.clear()
@@ -51,13 +54,13 @@ export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): W
   if (call?.does === 'open' || call?.does === 'open-as-told' || call?.does === 'truncate')
     return opens(sandbox, path, flagsOf(call, report), find)
   if (call?.does === 'move') {
-    const [from, target] = [find(sandbox, path, false), call.to && pathOf(sandbox, thread, call.to, argument)]
+    const [from, target] = [find(path, false), call.to && pathOf(sandbox, thread, call.to, argument)]
     // Only a folder can get a name with a slash at its end.
     const canBe = from?.was && target !== undefined && (from.was.isDirectory() || !target.endsWith('/'))
-    const to = canBe ? find(sandbox, target, false) : undefined
+    const to = canBe ? find(target, false) : undefined
     return from && to && moves(sandbox, from, to, call.flags === undefined ? 0 : Number(argument(call.flags)))
   }
-  const found = find(sandbox, path, call?.does === 'mode')
+  const found = find(path, call?.does === 'mode')
   if (!found) return undefined
   if (call?.does === 'remove') {
     const isForFolders = call.isForFolders ?? (call.flags !== undefined && (Number(argument(call.flags)) & REMOVES_FOLDER) !== 0)
@@ -72,10 +75,10 @@ export function noteCall(sandbox: Sandbox, report: Report, { find }: Lookups): W
 
 const note = ({ call, notes }: Sandbox, what: What) => notes.note(call, what)
 
-function opens(sandbox: Sandbox, place: string, flags: number, find: Lookups['find']): Waits | undefined {
+function opens(sandbox: Sandbox, place: string, flags: number, find: Find): Waits | undefined {
   if (!(flags & WRITES) || flags & OPENS.unnamed) return undefined
   const mustBeNew = (flags & OPENS.onlyNew) !== 0 && (flags & OPENS.toCreate) !== 0
-  const found = find(sandbox, place, !mustBeNew && !(flags & OPENS.followsNoLink))
+  const found = find(place, !mustBeNew && !(flags & OPENS.followsNoLink))
   if (!found) return undefined
   const { files, originals } = sandbox.notes
   const { held, name, real, was } = found
@@ -201,6 +204,6 @@ export const withKept = (original: Original, kept: Kept | undefined): Original =
 /** How a call opens its file. What has no flags empties it, and `creat` also makes it. */
 function flagsOf({ does, flags, path }: ReportedCall, { argument, thread }: Report): number {
   if (does === 'truncate') return 1 | OPENS.emptied
-  if (does === 'open-as-told') return flagsAt(thread, argument(path + 1))
+  if (does === 'open-as-told') return numberAt(thread, argument(path + 1))
   return flags === undefined ? 1 | OPENS.toCreate | OPENS.emptied : Number(argument(flags) & 0xffffffffn)
 }

@@ -91,6 +91,12 @@ export async function wroteFile(
   remember(sessionId, hostPath, { own: { lines, shown }, size: Buffer.byteLength(text), text: known, writtenAt: stats.mtime.getTime() })
 }
 
+/** Call this after a tool has edited a text in which somebody else had written. The model knows its own edit, but still not their words. */
+export function editedUnread(sessionId: SessionId, hostPath: string, edit: (text: string) => string | undefined): void {
+  const seen = sessions.get(sessionId)?.get(hostPath)
+  if (seen?.text !== undefined) seen.text = edit(seen.text) ?? seen.text
+}
+
 /**
  * Takes over what a finished command has read and written. What the person saved in the meantime was not its doing, even if it changed the
  * file as well.

@@ -6,6 +6,7 @@ import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
 import { callTool } from '../model-tools/call-tool.fixture.ts'
+import { EditFile } from '../model-tools/edit-file/edit-file.ts'
 import { ReadFile } from '../model-tools/read-file/read-file.ts'
 import { BashTool } from './bash-tool.ts'
 
@@ -31,6 +32,13 @@ test.each<[what: string, command: string, found: string, holds: string[], isTold
     [SENTENCE, 'P.S. Bring a hat.'],
     true,
   ],
+  [
+    'written elsewhere come back, although both have changed another line',
+    `cat > letter.md <<'EOF'\n${letter((lines) => lines.splice(2, 1, 'The garden is green.'))}EOF`,
+    letter((lines) => lines.splice(2, 3, 'The garden is full.', '', 'Yours, Tom', SENTENCE)),
+    ['The garden is green.', SENTENCE],
+    true,
+  ],
   ['that an appending command leaves are told to nobody', `echo 'P.S. Hat.' >> letter.md`, withSentence, [SENTENCE, 'P.S. Hat.'], false],
   ['that a program has read are its own to change', `sed -i 's/roses/tulips/' letter.md`, withSentence, ['The tulips are out.'], false],
   ['that a copy replaces stay away', 'cp old.md letter.md', withSentence, ['An old letter'], false],
@@ -52,4 +60,18 @@ test.each<[what: string, command: string, found: string, holds: string[], isTold
   const { text } = await callTool(BashTool, { command, explanation: 'Writes it' })
   for (const words of holds) expect(disk.read(file)).toContain(words)
   expect([text?.includes('[Somebody else') || text?.includes('[./letter.md held'), text]).toEqual([isTold, expect.any(String)])
+})
+
+test('what the agent had edited beside others’ words stands there once after it has written the whole text', async () => {
+  const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
+  onTestFinished(() => savePart.mockRestore())
+  const disk = createChatDisk()
+  const file = disk.write(path.join(disk.work, 'letter.md'), letter())
+  await callTool(ReadFile, { filePath: 'letter.md', explanation: 'Reads it' })
+  disk.write(file, withSentence)
+  const edit = { oldString: 'Yours, Tom', newString: 'Yours, Tom\nP.S. Bring a hat.' }
+  await callTool(EditFile, { filePath: 'letter.md', explanation: 'Edits it', ...edit })
+  const command = `cat > letter.md <<'EOF'\n${WITH_POSTSCRIPT.replace('lovely', 'green')}EOF`
+  await callTool(BashTool, { command, explanation: 'Writes it' })
+  expect(disk.read(file)).toBe(withSentence.replace('lovely', 'green').replace('Tom\n', 'Tom\nP.S. Bring a hat.\n'))
 })

@@ -79,8 +79,10 @@ async function putBack(file: string, { copy, disk, layout, seen }: Putting): Pro
     const shown = disk.shown(place)
     if (merged === undefined)
       return `[${shown} held words that you hadn't read, and your command has replaced them. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${cut(before)}]`
-    if (await disk.fs.replaceFile(place, merged, bytes))
-      return `[Somebody else had written in ${shown} since you last read it. Their words are back in it, beside yours. ${path.basename(file)} now holds:\n${cut(merged)}]`
+    const { isWhole, text } = merged
+    const rest = isWhole ? '' : " Where you both changed the same words, yours stand, and theirs are kept as the file's earlier version."
+    if (await disk.fs.replaceFile(place, text, bytes))
+      return `[Somebody else had written in ${shown} since you last read it. Their words are back in it, beside yours.${rest} ${path.basename(file)} now holds:\n${cut(text)}]`
   }
   return undefined
 }
@@ -99,8 +101,11 @@ function replacedUnseen(before: string, now: string): false | undefined {
   return gone * 2 <= changes.length ? false : undefined
 }
 
-/** The text with what others had changed since it was seen. Undefined if both have changed the same words, false if nothing is missing. */
-function mergedWith(before: string, { now, seen }: { now: string; seen: string }): string | false | undefined {
+/** `isWhole` is false if others had also changed words that the agent has changed. Its own stand there. */
+type Merged = { isWhole: boolean; text: string }
+
+/** The text with what others had changed since it was seen. Undefined if that can't be told or added, false if nothing is missing. */
+function mergedWith(before: string, { now, seen }: { now: string; seen: string }): Merged | false | undefined {
   const form = textForm(now)
   const [disk, earlier, written] = [before, seen, now].map((text): FormedText => ({
     bom: form.bom,
@@ -115,20 +120,30 @@ function mergedWith(before: string, { now, seen }: { now: string; seen: string }
     written,
   })
   if (found.from === disk) return replacedUnseen(before, now)
-  if (overlaps(found.changes, found.edits)) return undefined
-  const { unsaved } = rebase(found.changes, found.edits)
+  const { isWhole, kept } = besideOurs(found.changes, { text: found.from.body, theirs: found.edits })
+  if (kept.empty) return undefined
+  const { unsaved } = rebase(found.changes, kept)
   const lines = written.body.split('\n')
   const merged = unsaved.apply(Text.of(lines)).toString()
-  return fileText({ ...form, body: merged.replaceAll('\n', form.lineBreak) })
+  return { isWhole, text: fileText({ ...form, body: merged.replaceAll('\n', form.lineBreak) }) }
 }
 
-/** Whether both change the same words. What both only add at one place can stand there one after the other. */
-function overlaps(ours: ChangeSet, theirs: ChangeSet): boolean {
+/**
+ * Their changes to the text, without those to words that we have changed, too, and without the rest of such a line, which would no longer make
+ * sense. What both only add at one place can stand there one after the other.
+ */
+function besideOurs(ours: ChangeSet, { text, theirs }: { text: string; theirs: ChangeSet }): { isWhole: boolean; kept: ChangeSet } {
   const changed: [number, number][] = []
-  theirs.iterChangedRanges((from, to) => changed.push([from, to]))
-  let isFound = false
-  ours.iterChangedRanges((from, to) => {
-    isFound ||= changed.some(([start, end]) => from <= end && to >= start && !(from === to && start === end))
+  ours.iterChangedRanges((from, to) => changed.push([from, to]))
+  const lines = Text.of(text.split('\n'))
+  const disputed = new Set<number>()
+  const kept: { from: number; insert: Text; to: number }[] = []
+  theirs.iterChanges((from, to, _newFrom, _newTo, insert) => {
+    if (changed.some(([start, end]) => from <= end && to >= start && !(from === to && start === end)))
+      disputed.add(lines.lineAt(from).number)
+    else kept.push({ from, insert, to })
   })
-  return isFound
+  const isBeside = ({ from, insert, to }: (typeof kept)[number]) =>
+    insert.lines > 1 || to > lines.lineAt(from).to || !disputed.has(lines.lineAt(from).number)
+  return { isWhole: disputed.size === 0, kept: ChangeSet.of(kept.filter(isBeside), theirs.length) }
 }

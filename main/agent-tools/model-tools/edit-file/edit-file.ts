@@ -12,7 +12,7 @@ import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
-import { seenBeforeChange, wroteFile } from '../../seen-files.ts'
+import { editedUnread, seenBeforeChange, wroteFile } from '../../seen-files.ts'
 import { inFileTurn, modifiedAt, onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
 import { isOpenElsewhere, OPEN_ELSEWHERE } from '../open-elsewhere.ts'
@@ -89,6 +89,12 @@ async function tryEdit(disk: ToolFs, file: string, call: Call): Promise<Result<E
   const edited = convertToLineEnding(withReplaced(content, found.value, newString), ending)
   if (!(await disk.fs.replaceFile(file, edited, Buffer.from(text.value)))) return undefined
   if (hasSeenAll) await wroteFile(sessionId, { before: text.value, hostPath, shown: filePath, text: edited })
+  else
+    editedUnread(sessionId, hostPath, (seen) => {
+      const known = normalizeLineEndings(seen)
+      const there = findReplaced(known, oldString, newString, input.replaceAll)
+      return there.ok ? convertToLineEnding(withReplaced(known, there.value, newString), ending) : undefined
+    })
   const diff = trimDiff(editDiff(filePath, content, found.value, newString))
   return ok({
     diff,

@@ -172,7 +172,7 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   if (!from.was || !canMove || (flags & ONLY_IF_FREE && to.was) || (to.was && idIn(to.was) === idIn(from.was))) return undefined
   const isFolder = from.was.isDirectory()
   // Nothing is noted that must fail, since it would read as if the thing had been removed.
-  if (isFolder && to.real.startsWith(`${from.real}/`)) return undefined
+  if (to.real.startsWith(`${from.real}/`) || from.real.startsWith(`${to.real}/`)) return undefined
   if (!(flags & SWAPS) && to.was && (to.was.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return undefined
   if (isFolder || to.was?.isDirectory()) forgetFolders(sandbox)
   if (flags & SWAPS) {

@@ -2,7 +2,7 @@ import { lstatSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import type { What } from '../journal.ts'
 import { idIn, writtenIn } from '../originals.ts'
 import { byBytes, ofDescriptor } from './lookups.ts'
-import { stampOf } from './own-files.ts'
+import { type OwnFile, stampOf } from './own-files.ts'
 import type { Sandbox } from './sandboxes.ts'
 import type { TurnNotes } from './turn-notes.ts'
 
@@ -16,14 +16,22 @@ const OPENED_WITHIN_MS = 1000
 /** Notes how the programs of a turn have left what they have closed. `running` are its sandboxes in which something still runs. */
 export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[]): Generator<void, void> {
   if (!files.open.size) return
-  const open = new Set(running.flatMap(openFiles))
   const settled = running.length ? Date.now() - OPENED_WITHIN_MS : Infinity
+  const looked = new Map<OwnFile, string>()
+  let count = 0
+  for (const [file, place] of Array.from(files.open)) {
+    if ((file.opened ?? 0) <= settled) continue
+    if (++count % AT_ONCE === 0) yield
+    const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
+    if (is) looked.set(file, stampOf(is))
+  }
+  const open = new Set(running.flatMap(openFiles))
   const left = new Map<string, What[]>()
   const write = () => {
     for (const [call, changes] of left) note(call, ...changes)
     left.clear()
   }
-  let count = 0
+  count = 0
   for (const [file, place] of Array.from(files.open)) {
     if (++count % AT_ONCE === 0) {
       write()
@@ -39,7 +47,8 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
     }
     if (open.has(`${is.dev} ${is.ino}`)) continue
     const stamp = stampOf(is)
-    if (mayCome && file.found === stamp) continue
+    // The program may also have opened it since all open files were looked for, and only have emptied it so far.
+    if (mayCome && (file.found === stamp || looked.get(file) !== stamp)) continue
     // What has changed since it was closed is somebody else's.
     if (file.left === undefined) {
       const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }

@@ -142,19 +142,16 @@ function createWindowKeys(): WindowKeys {
       if (isComposing || (!isLate && performance.now() - composedAt < METHOD_PAUSE_MS)) return false
       agents = id
       if (act === 'press') return true
-      since = performance.now()
       theirs = document.activeElement
-      // The browser may not have told yet that the person has the keyboard back from the last time.
-      ;[isLent, returning] = [true, undefined]
+      isLent = true
       focusGuest(id)
       return true
     },
     enter: focusGuest,
     giveBack() {
-      since = performance.now()
       const isInGuest = guestIn(document.activeElement) !== undefined
       if (isInGuest) {
-        ;[isLent, returning] = [true, undefined]
+        isLent = true
         // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
         focusNothing()
         returning = theirs ?? undefined

@@ -22,6 +22,11 @@ test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
   ['through a link', 'echo x > link', ['changed a: A']],
   ['saving anew, as editors do', 'echo x > a.new && mv a.new a', ['made a.new', 'removed a: A', 'moved a.new to a']],
   ['one of two names', 'ln a other && echo x > other && rm a', ['made other', 'changed other: A', 'removed a: A']],
+  [
+    'both of two names',
+    'ln a other && echo x > other && sleep 0.3 && rm other && rm a',
+    ['made other', 'changed other: A', 'removed other: A', 'removed a: A'],
+  ],
   ['a name without its file', 'ln a other && rm a && echo x > other', ['made other', 'removed a: A', 'changed other: A']],
   ['permissions', 'chmod 600 a', ['permissions a: 644']],
   ['two things in one step', python(`import ctypes; ctypes.CDLL(None).renameat2(-100, b'a', -100, b'b', 2)`), ['swapped a with b']],

@@ -137,7 +137,10 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   const { files, links, originals } = sandbox.notes
   const original = statsOf(was)
   const own = was.isFile() ? files.at(real, original.id, was) : undefined
-  files.removed(real)
+  const hasOthers = was.isFile() && was.nlink > 1n
+  // Losing a name changes the file's times, as if somebody had written there.
+  if (own && hasOthers) delete own.left
+  files.removed(real, hasOthers)
   // What the program has made itself is nobody's loss.
   if (own?.isMade) return undefined
   if (!was.isFile()) {
@@ -153,7 +156,7 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   }
   const link = originals.link(byBytes(real), name, was)
   if (link !== undefined) {
-    const linked = { copy: asBytes(link), place: real, by: sandbox, hasOthers: was.nlink > 1n }
+    const linked = { copy: asBytes(link), place: real, by: sandbox, hasOthers }
     const same = links.get(original.id)
     if (same) same.push(linked)
     else links.set(original.id, [linked])

@@ -67,14 +67,15 @@ export class OwnFiles {
     file.left = stamp
   }
 
-  removed(place: string): void {
+  /** With `hasOthers`, the file is still there under another name. */
+  removed(place: string, hasOthers = false): void {
     const [folder, name] = split(place)
     const names = this.folders.get(folder)
     const file = names?.get(name)
     if (!file) return
     names?.delete(name)
     this.open.delete(file)
-    if (file.id !== undefined && this.numbers.get(file.id) === file) this.numbers.delete(file.id)
+    if (!hasOthers && file.id !== undefined && this.numbers.get(file.id) === file) this.numbers.delete(file.id)
   }
 
   moved(from: string, to: string, isFolder: boolean): void {

@@ -47,7 +47,11 @@ export function takeBack(changes: readonly Change[]): void {
       renameSync(between, change.with)
     } else if ('removed' in change) {
       const { isFolder, link, original, removed } = change
-      if (look(removed)) continue
+      if (look(removed)) {
+        // Others have saved something in the folder that took its place.
+        if (isFolder) chmodSync(removed, original.mode & 0o7777)
+        continue
+      }
       if (link !== undefined) symlinkSync(link, removed)
       else if (isFolder) mkdirSync(removed)
       else copyFileSync(original.copy!, removed)

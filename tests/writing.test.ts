@@ -92,7 +92,7 @@ test('a new tab’s box keeps its undo history once its text is a draft, and wha
   await box(window, 'New chat').waitFor()
   provider.answer('Hello again.')
   await say(window, 'Hello again')
-  await window.keyboard.type('one more thing')
+  await window.keyboard.type('one more thing', { delay: 20 })
   await window.mouse.click(900, 700)
   await expect.poll(() => box(window, 'Reply').textContent()).toBe('one more thing')
 })

@@ -188,24 +188,29 @@ function foldersNow(): OwnFolder[] {
  * file can only have a second name on its own disk.
  */
 const KEPT_ELSEWHERE = `/.Trash-${process.getuid?.()}/tesselwick`
+
 export const keptElsewhereIn = (folder: string): string => path.join(folder, KEPT_ELSEWHERE)
 
 /**
- * The one for what is removed from a folder, given its real path: as far up on its disk as this account may write. Undefined on the disk that
- * has the app's own folders, and where nothing can be changed.
+ * The one for what is removed from a folder, given its real path: as far up on its disk as this account may write. Undefined where nothing can
+ * be changed.
  */
+export function keptElsewhereOn(folder: string): string | undefined {
+  const { dev } = fs.lstatSync(folder)
+  let top: string | undefined
+  for (let at = folder; fs.lstatSync(at).dev === dev; at = path.dirname(at)) {
+    if (mayWriteIn(at)) top = at
+    if (path.dirname(at) === at) break
+  }
+  return top && keptElsewhereIn(top)
+}
+
+/** The same, but undefined on the disk that has the app's own folders, and for a folder that is gone. */
 export function keptElsewhereFor(folder: string): string | undefined {
   try {
-    const { dev } = fs.lstatSync(folder)
-    if (dev === fs.lstatSync(getWorkspaceConfig().workspaceMachineDir).dev) return undefined
-    let top: string | undefined
-    for (let at = folder; fs.lstatSync(at).dev === dev; at = path.dirname(at)) {
-      if (mayWriteIn(at)) top = at
-      if (path.dirname(at) === at) break
-    }
-    return top && keptElsewhereIn(top)
+    const isOnOwnDisk = fs.lstatSync(folder).dev === fs.lstatSync(getWorkspaceConfig().workspaceMachineDir).dev
+    return isOnOwnDisk ? undefined : keptElsewhereOn(folder)
   } catch {
-    // The folder is gone.
     return undefined
   }
 }

@@ -1,20 +1,9 @@
-import {
-  accessSync,
-  constants,
-  copyFileSync,
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  type BigIntStats,
-} from 'node:fs'
+import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, type BigIntStats } from 'node:fs'
 import { copyFile, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { freeBytes, isSpareRoom } from '../../base/disks/free-bytes.ts'
-import { keptElsewhereIn } from '../../base/files/own-data.ts'
+import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
 import { makeRoom, TAKEN_FILE } from './room.ts'
 
@@ -112,16 +101,12 @@ export class Originals {
     return isSpareRoom(freeBytes(this.store), bytes, takenIn(this.store))
   }
 
-  /** The folder for originals on another disk: as far up there as this account may write. */
+  /** The folder for originals on another disk. */
   private folderOn(file: string, { dev }: BigIntStats): string | undefined {
     try {
-      let top: string | undefined
-      const isOn = (folder: string) => lstatSync(folder).dev === Number(dev)
-      for (let at = realpathSync(path.dirname(file)); isOn(at); at = path.dirname(at)) {
-        if (mayWriteIn(at)) top = at
-        if (path.dirname(at) === at) break
-      }
-      return top && path.join(keptElsewhereIn(top), path.basename(this.folder))
+      const around = realpathSync(path.dirname(file))
+      const kept = lstatSync(around).dev === Number(dev) ? keptElsewhereOn(around) : undefined
+      return kept && path.join(kept, path.basename(this.folder))
     } catch {
       // The folder is gone, or its name isn't text.
       return undefined
@@ -136,15 +121,6 @@ export class Originals {
   free(name: string): string {
     const [ending = ''] = /\.\w{1,10}$/.exec(name) ?? []
     return path.join(this.folder, `${(this.count++).toString(36)}${ending}`)
-  }
-}
-
-function mayWriteIn(folder: string): boolean {
-  try {
-    accessSync(folder, constants.W_OK | constants.X_OK)
-    return true
-  } catch {
-    return false
   }
 }
 

@@ -14,7 +14,7 @@ import { commandName } from '../../src/shared/command-name.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { mkdirSync, readdir, readFile, rm, rmSync, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { beganAt, beginJournal, type Change, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
+import { beganAt, beginJournal, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { jobOwning } from '../shell/processes/job-owning.ts'
 import { readProcTable } from '../shell/processes/process-table.ts'
@@ -75,7 +75,7 @@ async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
     ...places,
     journal: { name: turn.journal, from: turn.from, end: turn.end },
   })
-  for (const change of turn.ofServers.splice(0)) await keepOfServer(turn, reply, change)
+  await keepOfServers(turn, reply)
 }
 
 /** A program may need this long before others can connect to it. */
@@ -209,19 +209,23 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
   })
 }
 
-/** Keeps what a file held before a server changed it. The reply's Undo leaves that alone. */
-async function keepOfServer(turn: TurnChanges, reply: OnReply, change: Change): Promise<void> {
-  const file = 'changed' in change ? change.changed : 'removed' in change ? change.removed : undefined
-  const { copy, size = 0 } = 'original' in change ? change.original : {}
-  if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) return
-  // An app's server also writes where only it may, such as its own keys.
-  if (!(await placesFor(turn)).mayWrite(file)) return
-  if (turn.isOwn(file) || file.split(path.sep).includes('.git') || createBuildOutputCheck()(path.dirname(file))) return
-  const version = await keepVersion({
-    file,
-    folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER),
-    held: { file: copy, spare: copy },
-    ...keptOf(await versionRecords(reply.chatId), file),
-  })
-  if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
+/** Keeps what files held before servers changed them. The reply's Undo leaves these alone. */
+async function keepOfServers(turn: TurnChanges, reply: OnReply): Promise<void> {
+  const changes = turn.ofServers.splice(0)
+  if (!changes.length) return
+  const [{ mayWrite }, isOutput] = [await placesFor(turn), createBuildOutputCheck()]
+  for (const change of changes) {
+    const file = 'changed' in change ? change.changed : 'removed' in change ? change.removed : undefined
+    const { copy, size = 0 } = 'original' in change ? change.original : {}
+    if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) continue
+    // An app's server also writes where only it may, such as its own keys.
+    if (!mayWrite(file) || turn.isOwn(file) || file.split(path.sep).includes('.git') || isOutput(path.dirname(file))) continue
+    const version = await keepVersion({
+      file,
+      folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER),
+      held: { file: copy, spare: copy },
+      ...keptOf(await versionRecords(reply.chatId), file),
+    })
+    if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
+  }
 }

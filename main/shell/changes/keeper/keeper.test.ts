@@ -37,11 +37,6 @@ test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
     ['changed a: A', 'removed b: B'],
   ],
   ['by a link to such a link', 'ln -s /proc/self/cwd way && echo x > way/a', ['made way', 'changed a: A']],
-  [
-    'from a folder that counts as the root',
-    python(`import ctypes, os, struct; ctypes.CDLL(None).syscall(437, os.open('.', 0), b'/a', struct.pack('QQQ', 0o1001, 0, 16), 24)`),
-    ['changed a: A'],
-  ],
   ['what can’t be done', `mv a empty/no/ ; mkdir full; rmdir full; rm empty; echo > full; echo > no/such`, []],
   ['reading', 'cat a b full/c; ls; [ -w a ]', []],
   ['the chat’s own temporary files', 'echo x > /tmp/x; rm /tmp/x; echo > /dev/null', []],

@@ -17,8 +17,11 @@ import { callFilter, type Step } from '../call-filter.ts'
 //
 // The fourth is the memory of the sandbox's first process. It holds the mark by which the app knows whose programs these are, to end them and
 // to note what they change. `arguments.ts` closes the files that lead to the same memory.
+//
+// The fifth is a file that gives whoever runs it the rights of its owner. In a folder that several people use, another account of the
+// computer would become the person by it.
 
-const [LOAD, AND, EQUALS, ANSWER] = [0x20, 0x54, 0x15, 0x06]
+const [LOAD, AND, JUMP, EQUALS, HAS_BIT, ANSWER] = [0x20, 0x54, 0x05, 0x15, 0x45, 0x06]
 const ALLOWED = 0x7fff0000
 const NO_SUCH_CALL = 0x00050000 | 38
 const NOBODY_LISTENS = 0x00050000 | 111
@@ -30,28 +33,89 @@ const argumentAt = (index: number) => 16 + 8 * index
 /** x86 has a second set of 64-bit calls. They have the same numbers plus this bit. */
 const WITHOUT_X32 = 0xbfffffff
 
-type Calls = { keys: number[]; control: number[]; connect: number; socketCall?: number; trace: number[]; writeMemory: number[] }
+/** Positions of arguments, keyed by the number of the call. */
+type Positions = Record<number, number>
+
+type Calls = {
+  keys: number[]
+  control: number[]
+  connect: number
+  socketCall?: number
+  trace: number[]
+  writeMemory: number[]
+  /** These come with the position of their mode. */
+  setMode: Positions
+  make: Positions
+  /** These come with the position of their flags. The mode follows, and only counts if they make a file. */
+  open: Positions
+}
 
 /**
- * The numbers of `add_key`, `request_key` and `keyctl`, of `fcntl` and `fcntl64`, of `connect`, of `ptrace`, and of `process_vm_writev`,
- * keyed by the kernel's code for the architecture of the calling program. The second set of x86 has its own numbers for the last two.
+ * The numbers of `add_key`, `request_key` and `keyctl`, of `fcntl` and `fcntl64`, of `connect`, of `ptrace`, of `process_vm_writev`, of
+ * `chmod`, `fchmod`, `fchmodat` and `fchmodat2`, of `creat`, `mknod` and `mknodat`, and of `open` and `openat`, keyed by the kernel's code for
+ * the architecture of the calling program. The second set of x86 has its own numbers for `ptrace` and `process_vm_writev`. Folders are left
+ * out, since the kernel makes them without these bits.
  */
 const CALLS: Record<string, Record<string, Calls>> = {
   x64: {
-    0xc000003e: { keys: [248, 249, 250], control: [72], connect: 42, trace: [101, 521], writeMemory: [311, 540] },
-    0x40000003: { keys: [286, 287, 288], control: [55, 221], connect: 362, socketCall: 102, trace: [26], writeMemory: [348] },
+    0xc000003e: {
+      keys: [248, 249, 250],
+      control: [72],
+      connect: 42,
+      trace: [101, 521],
+      writeMemory: [311, 540],
+      setMode: { 90: 1, 91: 1, 268: 2, 452: 2 },
+      make: { 85: 1, 133: 1, 259: 2 },
+      open: { 2: 1, 257: 2 },
+    },
+    0x40000003: {
+      keys: [286, 287, 288],
+      control: [55, 221],
+      connect: 362,
+      socketCall: 102,
+      trace: [26],
+      writeMemory: [348],
+      setMode: { 15: 1, 94: 1, 306: 2, 452: 2 },
+      make: { 8: 1, 14: 1, 297: 2 },
+      open: { 5: 1, 295: 2 },
+    },
   },
   arm64: {
-    0xc00000b7: { keys: [217, 218, 219], control: [25], connect: 203, trace: [117], writeMemory: [271] },
-    0x40000028: { keys: [309, 310, 311], control: [55, 221], connect: 283, trace: [26], writeMemory: [377] },
+    0xc00000b7: {
+      keys: [217, 218, 219],
+      control: [25],
+      connect: 203,
+      trace: [117],
+      writeMemory: [271],
+      setMode: { 52: 1, 53: 2, 452: 2 },
+      make: { 33: 2 },
+      open: { 56: 2 },
+    },
+    0x40000028: {
+      keys: [309, 310, 311],
+      control: [55, 221],
+      connect: 283,
+      trace: [26],
+      writeMemory: [377],
+      setMode: { 15: 1, 94: 1, 333: 2, 452: 2 },
+      make: { 8: 1, 14: 1, 324: 2 },
+      open: { 5: 1, 322: 2 },
+    },
   },
 }
 /** The number of the first process, as programs in the sandbox see it. */
 const FIRST_PROCESS = [1]
 /** `F_SETLEASE`, and `F_SETDELEG`, which does the same for folders. */
 const TAKING_A_LEASE = [1024, 1040]
-/** Could connect without being seen by the filter. Has the same number on all processors. */
-const IO_URING_SETUP = 425
+/**
+ * `io_uring_setup` and `openat2`. By the first, programs could connect and make files unseen by the filter, and the second has its mode in
+ * memory, where no filter can look. Programs do without them where the system is older. They have the same numbers on all processors.
+ */
+const UNSEEN = [425, 437]
+/** The owner's rights for whoever runs a file, and those of its group. */
+const [AS_OWNER, AS_GROUP] = [0o4000, 0o2000]
+/** The flags for making a file, with and without a name. */
+const MAKES_FILE = 0o100 | 0o20000000
 /** Old 32-bit programs connect through this call, which doesn't show the length. */
 const SOCKET_CALL_CONNECT = 3
 
@@ -60,22 +124,36 @@ export function refusedCalls(environment: NodeJS.ProcessEnv, processor: string =
   const kinds = CALLS[processor]
   if (!kinds) return undefined
   const lengths = addressLengths(environment)
-  const steps = Object.entries(kinds).flatMap(([architecture, { connect, control, keys, socketCall, trace, writeMemory }]): Step[] => {
+  const steps = Object.entries(kinds).flatMap(([architecture, calls]): Step[] => {
+    const { connect, control, keys, make, open, setMode, socketCall, trace, writeMemory } = calls
     const body: Step[] = [
       [LOAD, 0, 0, CALL_NUMBER],
       [AND, 0, 0, WITHOUT_X32],
-      ...keys.flatMap((call) => refusing(call)),
+      ...[...keys, ...UNSEEN].flatMap((call) => refusing(call)),
       ...control.flatMap((call) => refusingWith(call, 1, TAKING_A_LEASE, NO_LEASES)),
       ...trace.flatMap((call) => refusingWith(call, 1, FIRST_PROCESS, NOT_PERMITTED)),
       ...writeMemory.flatMap((call) => refusingWith(call, 0, FIRST_PROCESS, NOT_PERMITTED)),
-      ...(lengths.length === 0 ? [] : [...refusing(IO_URING_SETUP), ...refusingWith(connect, 2, lengths, NOBODY_LISTENS)]),
+      // Shared folders and repositories hand on their group by the same bit, and the kernel sets it only for groups of the person. A new file
+      // in such a folder would get it for any group.
+      ...positions(setMode).flatMap(([call, mode]) => refusingBits(call, [[mode, AS_OWNER]])),
+      ...positions(make).flatMap(([call, mode]) => refusingBits(call, [[mode, AS_OWNER | AS_GROUP]])),
+      ...positions(open).flatMap(([call, flags]) =>
+        refusingBits(call, [
+          [flags, MAKES_FILE],
+          [flags + 1, AS_OWNER | AS_GROUP],
+        ]),
+      ),
+      ...refusingWith(connect, 2, lengths, NOBODY_LISTENS),
       ...(lengths.length === 0 || socketCall === undefined ? [] : refusingWith(socketCall, 0, [SOCKET_CALL_CONNECT], NOBODY_LISTENS)),
       [ANSWER, 0, 0, ALLOWED],
     ]
-    return [[LOAD, 0, 0, ARCHITECTURE], [EQUALS, 0, body.length, Number(architecture)], ...body]
+    // A comparison can't skip more than 255 steps.
+    return [[LOAD, 0, 0, ARCHITECTURE], [EQUALS, 1, 0, Number(architecture)], [JUMP, 0, 0, body.length], ...body]
   })
   return callFilter([...steps, [ANSWER, 0, 0, ALLOWED]])
 }
+
+const positions = (given: Positions) => Object.entries(given).map(([call, position]) => [Number(call), position] as const)
 
 const refusing = (call: number): Step[] => [
   [EQUALS, 0, 1, call],
@@ -89,6 +167,17 @@ const refusingWith = (call: number, argument: number, values: readonly number[],
     [EQUALS, 0, 1, value],
     [ANSWER, 0, 0, answer],
   ]),
+  [ANSWER, 0, 0, ALLOWED],
+]
+
+/** Refuses a call if each of these arguments has one of its bits. */
+const refusingBits = (call: number, bits: readonly [argument: number, bits: number][]): Step[] => [
+  [EQUALS, 0, 2 + 2 * bits.length, call],
+  ...bits.flatMap(([argument, any], index): Step[] => [
+    [LOAD, 0, 0, argumentAt(argument)],
+    [HAS_BIT, 0, 2 * (bits.length - index) - 1, any],
+  ]),
+  [ANSWER, 0, 0, NOT_PERMITTED],
   [ANSWER, 0, 0, ALLOWED],
 ]
 

@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs'
 import { getSystemErrorName } from 'node:util'
 
 // Calls of Linux that Node.js has no function for. This is the only file that uses `node:ffi`, which is still experimental: it needs
@@ -85,6 +86,18 @@ export function isOpenToWrite(file: number): boolean | undefined {
   if (!isGranted) return lastError() === TRY_AGAIN ? true : undefined
   library.fcntl(file, SET_LEASE, NO_LEASE)
   return false
+}
+
+const [CLOSE_RANGE, AT_MOST, WHEN_A_PROGRAM_STARTS] = [436n, 0xffffffffn, 4n]
+const [SET_DESCRIPTOR_FLAGS, CLOSED_WHEN_A_PROGRAM_STARTS] = [2, 1n]
+
+/** Programs that this process starts from now on get no descriptor above 2 but those that they are given. */
+export function keepDescriptors(): void {
+  const { library } = system()
+  if (Number(library.syscall(CLOSE_RANGE, 3n, AT_MOST, WHEN_A_PROGRAM_STARTS, 0n, 0n)) === 0) return
+  // Linux before 5.11 can only be told for each.
+  for (const name of readdirSync('/proc/self/fd'))
+    if (Number(name) > 2) library.fcntl(Number(name), SET_DESCRIPTOR_FLAGS, CLOSED_WHEN_A_PROGRAM_STARTS)
 }
 
 // The calls below let one process learn what others are about to do, as `seccomp_unotify(2)` describes.

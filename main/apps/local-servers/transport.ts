@@ -1,6 +1,7 @@
 import { finished } from 'node:stream/promises'
 import { ReadBuffer, serializeMessage, type Transport } from '@modelcontextprotocol/client'
 import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
+import { reportsChanges } from '../../shell/changes/reports.ts'
 import { launchNative, type StartedProgram } from '../../shell/launch/launch-native.ts'
 import { killTreeAtOnce } from '../../shell/processes/signals.ts'
 import { MAX_ANSWER_BYTES, TOO_LONG } from '../mcp/fetch.ts'
@@ -28,6 +29,8 @@ export function createLocalTransport({ args, command, cwd, env, reach }: LocalLa
 
   const transport: ReturnType<typeof createLocalTransport> = {
     async start() {
+      // Before that, programs may get files that were open when the app started.
+      await reportsChanges()
       starting = launchNative({
         program: command,
         args,

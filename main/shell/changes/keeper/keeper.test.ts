@@ -166,11 +166,24 @@ test.runIf(isLinux)('no change is lost while keepers are killed', async () => {
   expect([await running, await count()]).toEqual([{ exitCode: 0, said: '' }, 400])
 })
 
-test.runIf(isLinux)('a command goes on after the app and its keeper were killed, and all that it changed is noted', async () => {
-  const app = spawn(process.execPath, [path.join(import.meta.dirname, 'killed-app.fixture.ts')], { stdio: ['ignore', 'pipe', 'inherit'] })
+/** Starts an app in which an agent runs this script. It has a file open that whoever started it has left open. */
+async function startApp(script: string) {
+  const command = [process.execPath, path.join(import.meta.dirname, 'app-with-command.fixture.ts'), script]
+  const app = spawn('/bin/bash', ['-c', 'exec 200< /etc/hostname; exec "$@"', 'bash', ...command], { stdio: ['ignore', 'pipe', 'inherit'] })
   const [said] = (await once(app.stdout, 'data')) as [Buffer]
   const { machineDir, root, work } = JSON.parse(said.toString()) as { machineDir: string; root: string; work: string }
   onTestFinished(() => rmSync(root, { recursive: true, force: true }))
+  return { app, machineDir, work }
+}
+
+test.runIf(isLinux)('a program gets no file that was open when the app started', async () => {
+  const { app, work } = await startApp('ls /proc/self/fd > open')
+  await once(app, 'exit')
+  expect(readFileSync(path.join(work, 'open'), 'utf8').split('\n')).not.toContain('200')
+})
+
+test.runIf(isLinux)('a command goes on after the app and its keeper were killed, and all that it changed is noted', async () => {
+  const { app, machineDir, work } = await startApp('for i in $(seq 100); do echo > $i; sleep 0.05; done')
   await expect.poll(() => readdirSync(work).length).toBeGreaterThan(5)
   app.kill('SIGKILL')
   await expect.poll(() => keepersOf(machineDir).length).toBe(2)

@@ -1,7 +1,7 @@
 import { Socket } from 'node:net'
 import { parentPort, workerData, type MessagePort } from 'node:worker_threads'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { reportCalls } from '../../../base/system-calls.ts'
+import { keepDescriptors, reportCalls } from '../../../base/system-calls.ts'
 import { startChild, type ChildEnd, type ChildStart } from '../../launch/process/start-child.ts'
 import { tell } from './messages.ts'
 import { reportingFilter } from './reported-calls.ts'
@@ -84,6 +84,8 @@ parentPort?.postMessage(ready())
 function ready(): StarterReady {
   const filter = reportingFilter()
   try {
+    // Whoever started the app may have left something open.
+    keepDescriptors()
     return filter ? { listener: reportCalls(filter) } : { failed: process.arch }
   } catch (error) {
     // The kernel is too old, or something above already listens.

@@ -7,7 +7,7 @@ import { execShim } from '../../launch/run-native.ts'
 import { appNativeReach } from '../../sandbox/wrap.ts'
 import { reportsChanges } from '../reports.ts'
 
-// An app in which a command of an agent changes a hundred files. Its test kills it.
+// An app in which an agent runs one script.
 
 const root = mkdtempSync(path.join(os.tmpdir(), 'killed-'))
 const [machineDir, userDataDir, work] = ['data/machine', 'data', 'work'].map((name) => path.join(root, name))
@@ -23,5 +23,5 @@ mkdirSync(work)
 const changes = { journal: 'ses_1-a', call: 'prt_1', isReported: await reportsChanges() }
 console.log(JSON.stringify({ machineDir, root, work }))
 await withinCall({ changes, nativeReach: appNativeReach([work])! }, () =>
-  execShim('/bin/bash', ['-c', 'for i in $(seq 100); do echo > $i; sleep 0.05; done'], { cwd: work, env: {}, stdin: 'ignore' }),
+  execShim('/bin/bash', ['-c', process.argv[2]], { cwd: work, env: {}, stdin: 'ignore' }),
 )

@@ -129,23 +129,28 @@ export const REPORT_BYTES = 80
 const ANSWER_BYTES = 24
 const [RECEIVE, SEND, SET_FLAGS] = [0xc0502100n, 0xc0182101n, 0x40082104n]
 const GOES_ON = 1
+const DISK_FULL = 28
 
 /** Works with the reports of a listener. `report` is memory from `sharedMemory`. */
 export function openReports(listener: number, report: Buffer) {
   const { at, library } = system()
   const answer = Buffer.alloc(ANSWER_BYTES)
   const [reportAt, answerAt] = [at(report), at(answer)]
-  answer.writeUInt32LE(GOES_ON, 20)
+  const send = (id: bigint, error: number, flags: number) => {
+    answer.writeBigUInt64LE(id, 0)
+    answer.writeInt32LE(-error, 16)
+    answer.writeUInt32LE(flags, 20)
+    library.ioctl(listener, SEND, answerAt)
+  }
   // Both sides take turns on one processor core, which is much faster. Since Linux 6.6.
   library.ioctl(listener, SET_FLAGS, 1n)
   return {
     /** Waits for the next report. Returns false if its program was ended meanwhile. The memory must be empty. */
     next: () => library.ioctl(listener, RECEIVE, reportAt) === 0,
     /** Lets a reported call go on. */
-    letGoOn: (id: bigint): void => {
-      answer.writeBigUInt64LE(id, 0)
-      library.ioctl(listener, SEND, answerAt)
-    },
+    letGoOn: (id: bigint): void => send(id, 0, GOES_ON),
+    /** The call isn't made: its program hears that the disk is full. */
+    refuse: (id: bigint): void => send(id, DISK_FULL, 0),
   }
 }
 

@@ -25,7 +25,7 @@ export class FoldedChanges {
     else if ('left' in change) this.#leaveAs(change)
     else if ('others' in change) this.#at(change.others).left = BY_OTHERS
     else if ('kept' in change) this.#keep(change)
-    else this.missed.push(change)
+    else if ('missed' in change) this.missed.push(change)
   }
 
   /** What the turn has moved since the calls last ended, by where it was then and is now. */

@@ -16,26 +16,18 @@ function openWorkspace() {
   return folders
 }
 
-test('the large copies of all chats together take no more than half of what is free on the disk', async () => {
+test('a copy stays for two weeks, however large it is', async () => {
   const { workFoldersDir } = openWorkspace()
-  const copiesOf = (chat: string) => path.join(workFoldersDir, chat, VERSIONS_FOLDER, 'film.mov')
-  const keep = (chat: string, size: number) => {
-    mkdirSync(copiesOf(chat), { recursive: true })
-    const copy = path.join(copiesOf(chat), 'v1.mov')
-    writeFileSync(copy, '')
-    truncateSync(copy, size)
+  const copy = path.join(workFoldersDir, 'chat', VERSIONS_FOLDER, 'film.mov/v1.mov')
+  mkdirSync(path.dirname(copy), { recursive: true })
+  writeFileSync(copy, '')
+  truncateSync(copy, Math.floor((freeBytes(workFoldersDir) ?? 0) * 0.7))
+  const [now, day] = [Date.now(), 24 * 60 * 60_000]
+  for (const [days, isKept] of [[13, true] as const, [15, false] as const]) {
+    vi.spyOn(Date, 'now').mockReturnValue(now + days * day)
+    await trimAllVersions()
+    expect(existsSync(copy)).toBe(isKept)
   }
-  const free = freeBytes(workFoldersDir) ?? 0
-  keep('one', Math.floor(free * 0.7))
-  keep('two', Math.floor(free * 0.4))
-  keep('three', 1_000_000)
-  const kept = () => readdirSync(workFoldersDir).filter((chat) => readdirSync(path.join(workFoldersDir, chat, VERSIONS_FOLDER)).length)
-  await trimAllVersions()
-  expect(kept()).toEqual(['one', 'three', 'two'])
-  const inTwoHours = Date.now() + 2 * 60 * 60_000
-  vi.spyOn(Date, 'now').mockReturnValue(inTwoHours)
-  await trimAllVersions()
-  expect(kept()).toEqual(['three', 'two'])
 })
 
 test('after two weeks, what only Undo could need goes, and what earlier builds kept in case goes at once', async () => {

@@ -5,7 +5,7 @@ import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
-import { freeBytes, isSpareRoom } from '../base/disks/free-bytes.ts'
+import { freeBytes, isShort } from '../base/disks/free-bytes.ts'
 import { readdir, rm } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { beganAt, changesDir } from '../shell/changes/journal.ts'
@@ -14,7 +14,7 @@ import { MAX_COPIED_BYTES } from './keep-version.ts'
 
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
-/** Until they are this old, they may take more, as large files do, if the disk has room. */
+/** Until they are this old, they may take more, as large files do, unless the disk is short of room. */
 const KEPT_IF_ROOM_MS = 14 * 24 * 60 * 60_000
 /** Whoever has just read a reply can undo it, even if that nearly fills the disk. */
 const KEPT_SURELY_MS = 60 * 60_000
@@ -25,39 +25,29 @@ export const versionsFoldersIn = (workFolder: string): string[] => VERSIONS_FOLD
 
 /** Removes the oldest copies until the rest fits. Records may still name removed copies, so their readers check whether a copy exists. */
 export async function trimVersions(folders: readonly string[], most = MOST_KEPT_BYTES): Promise<void> {
-  await trim(await copiesIn(folders), most)
-}
-
-/** Returns the copies that are left. */
-async function trim(found: readonly Copy[], most: number): Promise<Copy[]> {
-  const copies = found.toSorted((one, other) => one.keptAt - other.keptAt)
+  const copies = (await copiesIn(folders)).toSorted((one, other) => one.keptAt - other.keptAt)
   let total = copies.reduce((sum, { size }) => sum + size, 0)
-  for (const [at, { file, folder, keptAt, size }] of copies.entries()) {
+  for (const { file, folder, keptAt, size } of copies) {
     const age = Date.now() - keptAt
-    const isRoom = age < KEPT_IF_ROOM_MS && isSpareRoom(freeBytes(folder), 0, total)
-    if (total <= most || isRoom || age < KEPT_SURELY_MS) return copies.slice(at)
+    const isRoom = age < KEPT_IF_ROOM_MS && !isShort(freeBytes(folder))
+    if (total <= most || isRoom || age < KEPT_SURELY_MS) return
     await removeCopy(path.dirname(folder), file)
     total -= size
   }
-  return []
 }
 
 /** Does this for all chats, also those that rest, and lets go of what only Undo could need. */
 export async function trimAllVersions(): Promise<void> {
   const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
-  const large: Copy[] = []
+  await forgetOldChanges()
+  await trimStore(changesDir())
   // The folder doesn't exist before the first chat.
   for (const name of await readdir(workFoldersDir).catch(() => [])) {
     const folders = versionsFoldersIn(path.join(workFoldersDir, name))
     // Earlier builds kept what a command might change, in case.
     for (const folder of folders) await rm(path.join(folder, 'kept-for-a-day'), { recursive: true, force: true })
-    const left = await trim(await copiesIn(folders), MOST_KEPT_BYTES)
-    large.push(...left.filter(({ size }) => size > MAX_COPIED_BYTES))
+    await trimVersions(folders)
   }
-  // Those of one chat may leave enough room on the disk, and those of all chats together fill it.
-  await trim(large, MOST_KEPT_BYTES)
-  await forgetOldChanges()
-  await trimStore(changesDir())
   await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles), { recursive: true, force: true })
   await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals), { recursive: true, force: true })
 }

@@ -40,7 +40,7 @@ import { followBrowser, withBrowserNotes } from './follow-browser.ts'
 import { guidesShown } from './guides-shown.ts'
 import { interruptibleWait, WaitInterrupt } from './interruptible-wait.ts'
 import { writeLateHandOffs } from './late-hand-offs.ts'
-import { lostNote, refusalToOverwrite } from './kept-for-undo.ts'
+import { lostNote } from './lost-note.ts'
 import { toModelOutput } from './output-text.ts'
 import { withFoldersNow } from './renamed-folders.ts'
 import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
@@ -112,8 +112,6 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     reportsChanges(),
   ])
   const watch = await watchChatFolders(chatId, parsed, layout)
-  const refusal = await refusalToOverwrite(parsed, watch)
-  if (refusal !== undefined) return fail(new Error(refusal))
   const noted = currentCall().changes
   const renamed = noted ? withFoldersNow(command, watch, beganAt(noted.journal)) : { command }
   if ('refusal' in renamed) return fail(new Error(renamed.refusal))

@@ -5,12 +5,14 @@ export { freeBytes }
 /** Whether there is room for a copy that nobody has asked for. Some has to be left for everything else. */
 export const hasRoomForCopy = (folder: string, bytes: number): boolean => bytes <= (freeBytes(folder) ?? Infinity) * 0.9
 
-/** What always stays free for everybody else. */
+/** What has to stay free for everybody else if something large is kept. */
 const LEFT_FREE_BYTES = 2 * 1024 ** 3
 
-/**
- * Whether something that is only kept in case may take so much of a disk: at most half of what is free, and never the last of it. `taken` is
- * what such things take already.
- */
-export const isSpareRoom = (free: number | undefined, more: number, taken = 0): boolean =>
-  free === undefined || (taken + more <= free / 2 && free - more >= LEFT_FREE_BYTES)
+/** Whether something of this size may be kept in case the person wants it back: a tenth of what is free always, and more if enough is left. */
+export const mayKeep = (free: number | undefined, bytes: number): boolean =>
+  free === undefined || bytes <= free / 10 || free - bytes >= LEFT_FREE_BYTES
+
+const SHORT_BYTES = 500 * 1024 ** 2
+
+/** Whether so little is free that the oldest of such things have to go. */
+export const isShort = (free: number | undefined): boolean => free !== undefined && free < SHORT_BYTES

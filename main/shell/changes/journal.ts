@@ -51,6 +51,8 @@ const WhatSchema = z.union([
   z.object({ others: z.string() }),
   /** What the turn found at `kept` with this id, and removed, has been put together again at `to`, where it has the id `as`. */
   z.object({ kept: z.string(), id: z.string(), to: z.string(), as: z.string() }),
+  /** A program was kept from emptying a file of which no copy could be kept. Nothing has changed. */
+  z.object({ refused: z.string(), lost: LostSchema }),
   /** Something changed that couldn't be followed, so the turn can't be taken back whole. `at` is where, if that is known. */
   z.object({ missed: z.string(), at: z.string().optional() }),
 ])
@@ -79,7 +81,8 @@ export function placesOf(change: Change): string[] {
 /** Where everything is that belongs to changes: the journals, and the originals that are on the same disk. Closed to all agents. */
 export const changesDir = (): string => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.changes)
 const journalsDir = () => path.join(changesDir(), 'journals')
-const fileOf = (journal: string) => path.join(journalsDir(), `${journal}.jsonl`)
+/** Its lines are changes as JSON. */
+export const fileOf = (journal: string): string => path.join(journalsDir(), `${journal}.jsonl`)
 
 const running = new Map<SessionId, string>()
 

@@ -1,11 +1,10 @@
-import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, readFileSync, realpathSync, rmSync, type BigIntStats } from 'node:fs'
+import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, realpathSync, rmSync, type BigIntStats } from 'node:fs'
 import { copyFile, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { freeBytes, isSpareRoom } from '../../base/disks/free-bytes.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
-import { makeRoom, TAKEN_FILE } from './room.ts'
+import { hasRoom, makeRoom } from './room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
 // change, both with this code. It doesn't need an open workspace. All stores are closed to agents, and the files come from held places.
@@ -66,7 +65,7 @@ export class Originals {
 
   /** Copies a small file at once. Returns nothing if that has to be done by `copy`. */
   copySmall(at: string, name: string, was: BigIntStats): { copy: string } | undefined {
-    if (was.size > MOST_AT_ONCE_BYTES || !this.hasRoom(Number(was.size))) return undefined
+    if (was.size > MOST_AT_ONCE_BYTES || !hasRoom(this.store, Number(was.size))) return undefined
     const copy = this.free(name)
     for (const isAgain of [false, true]) {
       try {
@@ -83,9 +82,10 @@ export class Originals {
   /** Copies a file that is about to be written in place, to a path from `free`. With `withinMs`, gives up on a file for which that isn't enough. */
   async copy(at: string | Buffer, copy: string, was: BigIntStats, withinMs = Infinity): Promise<{ copy: string } | { lost: Lost }> {
     const size = Number(was.size)
-    if (!this.hasRoom(size) && !(await makeRoom(this.store, size, path.basename(this.folder)))) return { lost: 'no room' }
     try {
       this.makeFolder()
+      if (await sharesData(copy, at)) return { copy }
+      if (!hasRoom(this.store, size) && !(await makeRoom(this.store, size, path.basename(this.folder)))) return { lost: 'no room' }
       if (!(await copyTo(copy, at, withinMs))) return { lost: 'too slow' }
       return { copy }
     } catch (error) {
@@ -93,12 +93,6 @@ export class Originals {
       if (codeOf(error) === 'ENOSPC' || codeOf(error) === 'EDQUOT') return { lost: 'no room' }
       return { lost: 'unreadable' }
     }
-  }
-
-  /** Whether a copy of this size may be kept without removing older ones. */
-  hasRoom(bytes: number): boolean {
-    if (bytes < SMALL_BYTES && sinceLook++ % LOOK_EVERY !== 0) return true
-    return isSpareRoom(freeBytes(this.store), bytes, takenIn(this.store))
   }
 
   /** The folder for originals on another disk. */
@@ -137,34 +131,21 @@ function makeFolderAt(folder: string): boolean {
 /** Takes less than a millisecond. */
 const MOST_AT_ONCE_BYTES = 1024 * 1024
 
-/** For smaller files, the room is only looked at now and then. */
-const SMALL_BYTES = 64 * 1024
-const LOOK_EVERY = 100
-let sinceLook = 0
-
-/** How much all originals took when their room was last measured. */
-function takenIn(store: string): number {
-  try {
-    return Number(readFileSync(path.join(store, TAKEN_FILE), 'utf8'))
-  } catch {
-    // Not measured yet.
-    return 0
-  }
-}
-
-const CHUNK_BYTES = 4 * 1024 * 1024
-
-/** Shares the data where the disk can. Returns false if it took too long. */
-async function copyTo(copy: string, at: string | Buffer, withinMs: number): Promise<boolean> {
-  if (withinMs === Infinity) {
-    await copyFile(at, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-    return true
-  }
-  const isShared = await copyFile(at, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
+/** Whether the disk could make a copy that takes no room, since it shares the file's data. */
+const sharesData = (copy: string, at: string | Buffer): Promise<boolean> =>
+  copyFile(at, copy, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE_FORCE).then(
     () => true,
     () => false,
   )
-  if (isShared) return true
+
+const CHUNK_BYTES = 4 * 1024 * 1024
+
+/** Returns false if it took too long. */
+async function copyTo(copy: string, at: string | Buffer, withinMs: number): Promise<boolean> {
+  if (withinMs === Infinity) {
+    await copyFile(at, copy, constants.COPYFILE_EXCL)
+    return true
+  }
   const until = performance.now() + withinMs
   await using from = await open(at, constants.O_RDONLY | constants.O_NONBLOCK)
   await using to = await open(copy, 'w', 0o600)

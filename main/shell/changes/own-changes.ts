@@ -8,7 +8,6 @@ import { currentCall } from '../../base/turns/call-context.ts'
 import { changesDir, noteChange, type Lost, type Original, type What } from './journal.ts'
 import { isWorthKeeping } from './kept-places.ts'
 import { idIn, Originals, statsOf, writtenIn } from './originals.ts'
-import { couldKeep } from './room.ts'
 
 /**
  * Notes what the app itself is about to change for an agent, and keeps the originals, as the keeper does for programs. Each promise resolves
@@ -36,17 +35,14 @@ export type OwnChanges = {
 class NotKeptError extends Error {
   override readonly name = 'NotKeptError'
   constructor(lost: Lost) {
-    super(REASONS[lost])
+    super(WHY_NOT_KEPT[lost])
   }
 }
-const REASONS: Record<Lost, string> = {
+export const WHY_NOT_KEPT: Record<Lost, string> = {
   'no room': 'there is no room to keep a copy of what it holds now',
   'too slow': 'it takes too long to keep a copy of what it holds now',
   unreadable: 'no copy of what it holds now can be kept, since it can’t be read',
 }
-
-/** Whether a copy of this size could be kept. */
-export const hasRoomFor = (bytes: number): Promise<boolean> => couldKeep(changesDir(), bytes)
 
 /** For the current call. Undefined where nobody could undo anything, such as in the window's own shell. */
 export function ownChanges(): OwnChanges | undefined {

@@ -1,41 +1,33 @@
-import { lstat, readdir, rm, writeFile } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { freeBytes, isSpareRoom } from '../../base/disks/free-bytes.ts'
+import { freeBytes, isShort, mayKeep } from '../../base/disks/free-bytes.ts'
 
-// Originals may take half of what is free, but never the last of it. When room gets short, the oldest go first.
+// Originals stay as long as their replies can be undone. Only when room gets short, the oldest go first.
 
-/** How many bytes all originals in a store take, for those who keep more. */
-export const TAKEN_FILE = 'taken'
+/** What is there for the case that somebody wants it back, in the order in which it goes: removed things that have been put together again, which
+ * an agent had made or which can be made again, and originals. */
+const KINDS = ['removed', 'originals'] as const
 
-/** What is there for the case that somebody wants it back: single originals, and removed things that have been put together again. */
-const KINDS = ['originals', 'removed'] as const
+/** What is kept of one kind for one journal. */
+type Kept = { journal: string; folder: string; bytes: number }
 
-type KeptJournal = { journal: string; folders: string[]; bytes: number; last: number }
-
-const namesIn = (folder: string) => readdir(folder).catch(() => [])
-
-/** What is kept for all journals, those first that go first. */
-async function keptIn(store: string): Promise<KeptJournal[]> {
-  const folders = (
-    await Promise.all(KINDS.map(async (kind) => (await namesIn(path.join(store, kind))).map((name) => path.join(store, kind, name))))
-  ).flat()
-  const all = await fewAtOnce(
-    Map.groupBy(folders, (folder) => path.basename(folder)),
-    2,
-    async ([journal, own]): Promise<KeptJournal> => {
-      const [sizes, times] = [await Promise.all(own.map(bytesIn)), await Promise.all(own.map(timeOf))]
-      return { journal, folders: own, bytes: sizes.reduce((sum, size) => sum + size, 0), last: Math.max(...times) }
-    },
-  )
-  return all.toSorted((one, other) => one.last - other.last)
+/** Returns what could make way, in the order in which it goes. */
+async function keptIn(store: string, except?: string): Promise<Kept[]> {
+  const kinds = await fewAtOnce(KINDS, 1, async (kind) => {
+    const journals = await readdir(path.join(store, kind)).catch(() => [])
+    const kept = await fewAtOnce(journals, 2, async (journal) => {
+      const folder = path.join(store, kind, journal)
+      const last = await lstat(folder).then(
+        ({ mtimeMs }) => mtimeMs,
+        () => 0,
+      )
+      return { journal, folder, last, bytes: journal === except ? 0 : await bytesIn(folder) }
+    })
+    return kept.filter(({ bytes }) => bytes > 0).toSorted((one, other) => one.last - other.last)
+  })
+  return kinds.flat()
 }
-
-const timeOf = (folder: string) =>
-  lstat(folder).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => 0,
-  )
 
 async function bytesIn(folder: string): Promise<number> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
@@ -47,31 +39,33 @@ async function bytesIn(folder: string): Promise<number> {
   return sizes.reduce((sum, size) => sum + size, 0)
 }
 
-const total = (kept: readonly KeptJournal[]) => kept.reduce((sum, { bytes }) => sum + bytes, 0)
+/** On a disk that stays short of room, nothing may be left that could make way. */
+const LOOKED_EVERY_MS = 1000
+let looked = 0
 
-const remove = ({ folders }: KeptJournal) => Promise.all(folders.map((folder) => rm(folder, { recursive: true, force: true })))
-
-/** Whether a copy of this size could be kept, perhaps after older ones have gone. */
-export async function couldKeep(store: string, bytes: number): Promise<boolean> {
+/** Whether a copy can be kept without looking for what could make way. */
+export function hasRoom(store: string, bytes: number): boolean {
   const free = freeBytes(store)
-  return isSpareRoom(free, bytes) || isSpareRoom((free ?? 0) + total(await keptIn(store)), bytes)
+  if (!mayKeep(free, bytes)) return false
+  if (!isShort(free) || Date.now() - looked < LOOKED_EVERY_MS) return true
+  looked = Date.now()
+  return false
 }
 
-/** Removes the oldest originals until there is room for a copy. Returns false, and removes nothing, if that can't be. */
+/** Lets the oldest make way for a copy, and for everybody else if room is short. Returns false if the copy can't be kept; nothing goes then. */
 export async function makeRoom(store: string, bytes: number, forJournal?: string): Promise<boolean> {
-  const kept = await keptIn(store)
-  let taken = total(kept)
-  const others = kept.filter(({ journal }) => journal !== forJournal)
-  const free = freeBytes(store)
-  const mayBe = free === undefined || isSpareRoom(free + total(others), bytes, taken - total(others))
-  for (const each of mayBe ? others : []) {
-    if (isSpareRoom(freeBytes(store), bytes, taken)) break
-    await remove(each)
-    taken -= each.bytes
+  let free = freeBytes(store)
+  if (free === undefined) return true
+  const kept = await keptIn(store, forJournal)
+  if (!mayKeep(free + kept.reduce((sum, each) => sum + each.bytes, 0), bytes)) return false
+  for (const each of kept) {
+    if (mayKeep(free, bytes) && !isShort(free - bytes)) break
+    await rm(each.folder, { recursive: true, force: true })
+    // Some disks tell only later that they have more room.
+    free += each.bytes
   }
-  await writeFile(path.join(store, TAKEN_FILE), String(taken)).catch(() => {})
-  return mayBe && isSpareRoom(freeBytes(store), bytes, taken)
+  return true
 }
 
-/** Removes what takes too much room by now. */
+/** Removes the oldest if the disk is short of room. */
 export const trimStore = (store: string): Promise<boolean> => makeRoom(store, 0)

@@ -3,7 +3,7 @@ import { existsSync, readSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { openProcess, openReports, waitingFor, WITH_SYSTEM_CALLS } from '../../../base/system-calls.ts'
-import { createLookups } from './lookups.ts'
+import { byBytes, createLookups } from './lookups.ts'
 import { ASKED, LISTENER, SLOTS_FILE, tell, TOLD, type KeeperGiven } from './messages.ts'
 import { noteCall, type Waits } from './noting.ts'
 import type { OwnFile } from './own-files.ts'
@@ -92,16 +92,20 @@ function answer() {
   const report = slots.read(0)
   let sandbox: Sandbox | undefined
   let held: number | undefined
+  let mayGoOn = true
   try {
     sandbox = sandboxes.of(report.thread)
     if (sandbox) {
       if (slots.begun(0) > MOST_BEGUN) throw new Error('it ended the keeper')
       quietMs = QUIET_MS
+      if (copying.size) endCopying()
       const waits = noteCall(sandbox, report, lookups)
       if (waits && putAside(sandbox, waits)) {
         held = 'held' in waits ? waits.held : undefined
         return
       }
+      // There is no place for one more that waits.
+      mayGoOn = waits?.empties === undefined
     }
   } catch (error) {
     // A program that was ended meanwhile changes nothing any more.
@@ -109,31 +113,61 @@ function answer() {
   } finally {
     lookups.release(held)
   }
-  reports.letGoOn(report.id)
+  if (mayGoOn) reports.letGoOn(report.id)
+  else reports.refuse(report.id)
   slots.clear(0)
 }
 
-/** Leaves a report to the second thread. Returns false if the program can go on now. */
+/** Leaves a report to the second thread. Returns false if that can't be. */
 function putAside({ call, notes }: Sandbox, waits: Waits): boolean {
   const { journal } = notes
-  if ('copying' in waits && !isCopying(waits.copying)) return false
   const id = slots.idOf(0)
   const slot = slots.putAside()
-  if ('copying' in waits) {
-    if (slot !== undefined) tellSlowCopies({ slot, journal, call, after: waits.copying.slot })
-    return slot !== undefined
-  }
-  const { file, ...copy } = waits
   if (slot === undefined) {
-    notes.note(call, { ...copy.what, original: { ...copy.what.original, lost: 'too slow' } }, ...(copy.moves ? [copy.moves] : []))
+    if (waits.empties !== undefined) notes.note(call, { refused: waits.empties, lost: 'too slow' })
+    else if ('what' in waits)
+      notes.note(call, { ...waits.what, original: { ...waits.what.original, lost: 'too slow' } }, ...(waits.moves ? [waits.moves] : []))
+    if ('file' in waits && waits.file) withoutOriginal(notes, waits.file)
     return false
   }
-  if (file) file.copying = { slot, id }
+  if ('copying' in waits) {
+    const { before, copying: other, empties } = waits.copying
+    tellSlowCopies({
+      slot,
+      journal,
+      call,
+      after: other?.slot ?? 0,
+      original: before?.original.copy ?? '',
+      unless: waits.empties ?? empties,
+    })
+    return true
+  }
+  const { file, ...copy } = waits
+  if (file) {
+    file.copying = { slot, id }
+    copying.set(file, notes)
+  }
   tellSlowCopies({ slot, journal, call, copy })
   return true
 }
 
-const isCopying = ({ id, slot }: NonNullable<OwnFile['copying']>) => slots.idOf(slot) === id
+/** Files whose originals are being copied. */
+const copying = new Map<OwnFile, TurnNotes>()
+
+function endCopying() {
+  for (const [file, notes] of copying) {
+    if (file.copying && slots.idOf(file.copying.slot) === file.copying.id) continue
+    delete file.copying
+    copying.delete(file)
+    if (!existsSync(byBytes(file.before?.original.copy ?? ''))) withoutOriginal(notes, file)
+  }
+}
+
+/** What a program was kept from emptying is still the person's. */
+function withoutOriginal({ files }: TurnNotes, file: OwnFile) {
+  if (file.empties !== undefined) files.removed(files.open.get(file) ?? file.empties)
+  else if (file.before) file.before.original = { ...file.before.original, copy: undefined, lost: 'too slow' }
+}
 
 function tellSlowCopies(message: PutAside | Separating) {
   const entry = import.meta.filename.endsWith('.ts') ? './slow-copies-worker.ts' : './slow-copies-worker.js'
@@ -166,7 +200,7 @@ function* settle(notes: TurnNotes, told?: string): Generator<void, void> {
 }
 
 function* lookAtOpen(notes: TurnNotes, running: readonly Sandbox[]): Generator<void, void> {
-  for (const file of notes.files.open.keys()) if (file.copying && !isCopying(file.copying)) delete file.copying
+  endCopying()
   yield* noteLeft(notes, running)
 }
 

@@ -196,9 +196,13 @@ const readMemory = (thread: number, address: bigint, length: number) => (reading
 export function pathOf(
   sandbox: Sandbox,
   thread: number,
-  { does, folder, path }: Pick<ReportedCall, 'folder' | 'path'> & { does?: ReportedCall['does'] },
+  { does, folder, isOpen, path }: Pick<ReportedCall, 'folder' | 'isOpen' | 'path'> & { does?: ReportedCall['does'] },
   args: (index: number) => bigint,
 ): string | undefined {
+  if (isOpen) {
+    const opened = readlinkSync(`/proc/${thread}/fd/${BigInt.asIntN(32, args(path))}`, 'latin1')
+    return opened.startsWith('/') ? opened : undefined
+  }
   const word = wordAt(thread, args(path))
   const isRooted = does === 'open-as-told' && (numberAt(thread, args(path + 1) + 16n) & FOLDER_IS_ROOT) !== 0
   if (word.startsWith('/') && !isRooted) return word

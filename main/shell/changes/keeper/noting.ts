@@ -24,9 +24,12 @@ export type SlowCopy = {
   links: string[]
   /** Whoever opens it meanwhile waits, too. */
   file?: OwnFile
+  /** The file that the call would empty. Without a copy, it is refused. */
+  empties?: string
 }
 /** Another program of the sandbox already waits for the same original. */
-export type Waits = SlowCopy | { copying: NonNullable<OwnFile['copying']> }
+type SameCopy = { copying: OwnFile; empties?: string }
+export type Waits = SlowCopy | SameCopy
 
 /** What is only written to in parts, such as a database, may be larger than what can be copied while a program waits. */
 const DATABASE_WITHIN_MS = 2000
@@ -51,8 +54,8 @@ export function noteCall(sandbox: Sandbox, report: Report, lookups: Lookups): Wa
   }
   const path = call && pathOf(sandbox, thread, call, argument)
   if (path === undefined) return undefined
-  if (call?.does === 'open' || call?.does === 'open-as-told' || call?.does === 'truncate')
-    return opens(sandbox, path, flagsOf(call, report), find)
+  if (call?.does === 'open' || call?.does === 'open-as-told') return opens(sandbox, path, flagsOf(call, report), find)
+  if (call?.does === 'truncate') return opens(sandbox, path, 1 | OPENS.emptied, find, argument(call.path + 1))
   if (call?.does === 'move') {
     const [from, target] = [find(path, false), call.to && pathOf(sandbox, thread, call.to, argument)]
     // Only a folder can get a name with a slash at its end.
@@ -75,7 +78,8 @@ export function noteCall(sandbox: Sandbox, report: Report, lookups: Lookups): Wa
 
 const note = ({ call, notes }: Sandbox, what: What) => notes.note(call, what)
 
-function opens(sandbox: Sandbox, place: string, flags: number, find: Find): Waits | undefined {
+/** If the file is emptied, that much of it stays. */
+function opens(sandbox: Sandbox, place: string, flags: number, find: Find, stays = 0n): Waits | undefined {
   if (!(flags & WRITES) || flags & OPENS.unnamed) return undefined
   const mustBeNew = (flags & OPENS.onlyNew) !== 0 && (flags & OPENS.toCreate) !== 0
   const found = find(place, !mustBeNew && !(flags & OPENS.followsNoLink))
@@ -91,15 +95,17 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Find): Wait
   if (mustBeNew || !was.isFile() || !(flags & (OPENS.toWrite | OPENS.emptied)) || !mayWrite(found)) return undefined
   const id = idIn(was)
   const own = files.at(real, id, was)
-  if (own) {
+  const empties = flags & OPENS.emptied && was.size > stays ? { empties: real } : {}
+  // Of what is written in parts, such as a large database, there may be no copy yet.
+  if (own && !(empties.empties && own.before?.original.lost)) {
     files.reopened(real, own, stampOf(was))
-    return own.copying && { copying: own.copying }
+    return own.copying && { copying: own, ...empties }
   }
   const links = linksOf(sandbox, id)
   const kept = copyNow(sandbox, found)
   const copy = kept ? ('copy' in kept ? kept.copy : undefined) : originals.free(name)
   const original = withKept(statsOf(was), copy === undefined ? kept : { copy })
-  const file = files.changed(real, { id, call: sandbox.call, before: { stamp: stampOf(was), original } })
+  const file = files.changed(real, { id, call: sandbox.call, before: { stamp: stampOf(was), original }, ...empties })
   if (copy !== undefined && !kept)
     return {
       held,
@@ -108,7 +114,8 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Find): Wait
       was,
       what: { changed: real, original },
       file,
-      withinMs: flags & OPENS.emptied ? Infinity : DATABASE_WITHIN_MS,
+      withinMs: empties.empties ? Infinity : DATABASE_WITHIN_MS,
+      ...empties,
     }
   if (copy !== undefined) shareCopy(copy, links)
   note(sandbox, { changed: real, original })
@@ -206,7 +213,6 @@ export const withKept = (original: Original, kept: Kept | undefined): Original =
 
 /** How a call opens its file. What has no flags empties it, and `creat` also makes it. */
 function flagsOf({ does, flags, path }: ReportedCall, { argument, thread }: Report): number {
-  if (does === 'truncate') return 1 | OPENS.emptied
   if (does === 'open-as-told') return numberAt(thread, argument(path + 1))
   return flags === undefined ? 1 | OPENS.toCreate | OPENS.emptied : Number(argument(flags) & 0xffffffffn)
 }

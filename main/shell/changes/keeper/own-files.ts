@@ -20,6 +20,8 @@ export type OwnFile = {
   before?: { stamp: string; original: Original } | undefined
   /** Where the report waits for whose sake the original is still being copied. */
   copying?: { slot: number; id: bigint }
+  /** Where it was when a program was about to empty it. That is refused if there is no original. */
+  empties?: string
 }
 
 /**
@@ -36,8 +38,8 @@ export class OwnFiles {
     this.put(place, { isMade: true, call })
   }
 
-  changed(place: string, { before, call, id }: Pick<OwnFile, 'before' | 'call' | 'id'>): OwnFile {
-    return this.put(place, { isMade: false, id, call, before, ...(before && { found: before.stamp }) })
+  changed(place: string, file: Pick<OwnFile, 'before' | 'call' | 'empties' | 'id'>): OwnFile {
+    return this.put(place, { ...file, isMade: false, ...(file.before && { found: file.before.stamp }) })
   }
 
   /** The file at a place, if it is the program's and nobody else has written to it since. */

@@ -9,6 +9,8 @@ export type ReportedCall = {
   /** The position of the argument with an open folder from which the path starts. Otherwise it starts from the working folder. */
   folder?: number
   path: number
+  /** At that position is no path, but the open file itself. */
+  isOpen?: true
   flags?: number
   /** Only removes folders. */
   isForFolders?: true
@@ -25,9 +27,11 @@ const CALLS: Row[] = [
   [[85, 8], { does: 'open', path: 0 }],
   // openat2, whose flags are in memory, where a filter can't look
   [[437, 437, 437], { does: 'open-as-told', folder: 0, path: 1 }],
-  // truncate, truncate64
+  // truncate, truncate64, ftruncate, ftruncate64
   [[76, 92, 45], { does: 'truncate', path: 0 }],
   [[undefined, 193], { does: 'truncate', path: 0 }],
+  [[77, 93, 46], { does: 'truncate', path: 0, isOpen: true }],
+  [[undefined, 194], { does: 'truncate', path: 0, isOpen: true }],
   // unlink, rmdir, unlinkat
   [[87, 10], { does: 'remove', path: 0 }],
   [[84, 40], { does: 'remove', path: 0, isForFolders: true }],

@@ -71,7 +71,7 @@ test(
     const toolResults = provider.requests.flatMap(({ body }) => (body.messages ?? []) as { content: unknown; role: string }[])
     const [, ...told] = JSON.stringify(toolResults.findLast(({ role }) => role === 'tool')?.content).split('== next')
     expect(told).toHaveLength(commands.length)
-    expect(REFUSED.filter((_, index) => !told[index].includes('The user is '))).toEqual([])
+    expect(REFUSED.filter((_, index) => !/The user (?:is|has) /.test(told[index]))).toEqual([])
     const [seen, opened, filled, value, bill] = told.slice(REFUSED.length)
     expect([seen, opened]).toEqual([expect.stringContaining('on and on'), expect.stringContaining('This opened in a new tab')])
     expect([filled, value, bill]).toEqual(['Done', 'Mine', 'bill.txt'].map((words) => expect.stringContaining(words) as unknown))

@@ -14,16 +14,17 @@ import { resolveAgentBrowserPathArgs } from './file-operands.ts'
 import { onCopies } from './on-copies.ts'
 import { parseAgentBrowserArgs, stripHarnessControlledFlags } from './invocation.ts'
 import { noteOwnScripts } from './own-scripts.ts'
-import { isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput, tabToGoOnIn } from './only-tab.ts'
+import { currentTab, isLastTabRefusal, onlyTabToClose, TAB_LIST_ARGS, tabClosedOutput, tabToGoOnIn } from './only-tab.ts'
 import { wordsForProgram, type Respelled } from './program-words.ts'
 import { createPageReader } from './read-page.ts'
 import { BROWSER_COMMAND, refusal } from './refusal.ts'
 import { withProgramTabIds } from './tab-words.ts'
+import { createUnsentTexts, type UnsentTexts } from './unsent-texts.ts'
 import { hasGivenUp, namedWaitGaveUp, uncappedWait, WAIT_CAP_ARGS } from './waits.ts'
 
 /** The shell's `agent-browser` command: drives the chat's page tabs, and no other browser, through the program of that name. */
 export const createAgentBrowserCommand =
-  (services: CommandServices) =>
+  (services: CommandServices, unsentTexts = createUnsentTexts()) =>
   (scope: CallScope): ShellCommand =>
     defineCommand(BROWSER_COMMAND, async (args, context) => {
       const kind = classifyInvocation(args, { hasNoWindow: services.browser().hasNoWindow })
@@ -52,7 +53,7 @@ export const createAgentBrowserCommand =
       }
       const bridge = await services.bridgeAddress(scope)
       const run = onCopies(started(createProgramRunner({ bridge, layout, sessionId })), inFolders)
-      return asAgentSpells(layout, await drive(services, scope, { args, given, run, words: prepared.args }))
+      return asAgentSpells(layout, await drive({ ...services, unsentTexts }, scope, { args, given, run, words: prepared.args }))
     })
 
 /** The program prints paths on this computer, which the chat knows under other names in its own `/tmp`. */
@@ -82,10 +83,18 @@ function prepare(args: readonly string[], context: ShellCommandContext, layout: 
 type Driven = { args: string[]; given: { input: Uint8Array | undefined; signal: AbortSignal | undefined }; run: RunWords; words: string[] }
 
 /** Runs an invocation on the chat's tabs and adds what the program doesn't report. */
-async function drive(services: CommandServices, scope: CallScope, { args, given, run, words }: Driven): Promise<ShellCommandResult> {
+async function drive(
+  services: CommandServices & { unsentTexts: UnsentTexts },
+  scope: CallScope,
+  { args, given, run, words }: Driven,
+): Promise<ShellCommandResult> {
   const { chatId, partId, sessionId } = scope
   const { notes } = services
   const runOnTabs = (own: string[], signal?: AbortSignal) => run(own, { signal })
+  const kept = await services.unsentTexts.whyNotNow(args, scope, async () =>
+    currentTab((await runOnTabs(TAB_LIST_ARGS, given.signal)).stdout),
+  )
+  if (kept !== undefined) return failed(refusal(kept))
   const followUp = notes?.followUp()
   const before = followUp && (await notes?.readBefore(args, scope))
   const startedAt = Date.now()

@@ -32,6 +32,12 @@ export function tabToGoOnIn(tabListJson: string, used: readonly string[]): strin
     : used.find((id) => tabs.some(({ targetId }) => programTabId(targetId) === programTabId(id)))
 }
 
+/** The tab in which the session works. */
+export function currentTab(tabListJson: string): string | undefined {
+  const current = tabsIn(tabListJson).find(({ active }) => active)
+  return current && tabIdOfProgram(current.targetId)
+}
+
 function tabsIn(json: string) {
   try {
     return TabListSchema.parse(JSON.parse(json)).data.tabs

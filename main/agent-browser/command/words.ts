@@ -12,6 +12,8 @@ type Subcommand = {
   effect?: Effect
   /** The first operands that have this effect. Without the list, all do. */
   effectWith?: readonly string[]
+  /** Clicks, types or runs a script. A site may show something else then, without loading a page. */
+  isInput?: true
   /** Operands that name files, by position after the subcommand and its own first words. `from` means that position and all later ones. */
   files?: readonly { with?: readonly string[]; at?: number; from?: number; use: FileUse }[]
   /** The subcommand's own flags whose value names a file. */
@@ -36,7 +38,7 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   back: { effect: 'navigates' },
   forward: { effect: 'navigates' },
   reload: { effect: 'navigates' },
-  pushstate: { effect: 'navigates' },
+  pushstate: { isInput: true, effect: 'navigates' },
   tab: { effect: 'acts', addresses: [{ with: ['new'], at: 0 }], valued: ['--label'] },
   frame: {},
   close: {},
@@ -44,26 +46,26 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   exit: {},
 
   // Actions in the page
-  click: { effect: 'acts', bool: ['--new-tab', '--human'] },
-  dblclick: { effect: 'acts' },
-  press: { effect: 'acts' },
-  key: { effect: 'acts' },
-  keydown: { effect: 'acts' },
+  click: { effect: 'acts', isInput: true, bool: ['--new-tab', '--human'] },
+  dblclick: { effect: 'acts', isInput: true },
+  press: { effect: 'acts', isInput: true },
+  key: { effect: 'acts', isInput: true },
+  keydown: { effect: 'acts', isInput: true },
   keyup: {},
-  tap: { effect: 'acts' },
-  swipe: { effect: 'acts' },
-  select: { effect: 'acts' },
-  check: { effect: 'acts' },
-  uncheck: { effect: 'acts' },
-  drag: { effect: 'acts', bool: ['--human'] },
-  upload: { effect: 'acts', files: [{ from: 1, use: 'read' }] },
+  tap: { effect: 'acts', isInput: true },
+  swipe: { effect: 'acts', isInput: true },
+  select: { effect: 'acts', isInput: true },
+  check: { effect: 'acts', isInput: true },
+  uncheck: { effect: 'acts', isInput: true },
+  drag: { effect: 'acts', isInput: true, bool: ['--human'] },
+  upload: { effect: 'acts', isInput: true, files: [{ from: 1, use: 'read' }] },
   dialog: { effect: 'acts', effectWith: ['accept', 'dismiss'] },
-  mouse: { effect: 'acts', effectWith: ['up'] },
+  mouse: { effect: 'acts', isInput: true, effectWith: ['up'] },
   find: { effect: 'finds', valued: ['--name'], bool: ['--exact'] },
-  download: { files: [{ at: 1, use: 'write' }], valued: ['--timeout'] },
-  fill: {},
-  type: { valued: ['--delay'], bool: ['--clear'] },
-  keyboard: {},
+  download: { isInput: true, files: [{ at: 1, use: 'write' }], valued: ['--timeout'] },
+  fill: { isInput: true },
+  type: { isInput: true, valued: ['--delay'], bool: ['--clear'] },
+  keyboard: { isInput: true },
   focus: {},
   hover: {},
   scroll: { valued: ['--selector', '-s'] },
@@ -79,7 +81,7 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   snapshot: { effect: 'reads', valued: ['-d', '--depth', '-s', '--selector'] },
   get: { effect: 'reads' },
   read: { effect: 'reads', valued: ['--llms', '--filter', '--timeout'], bool: ['--raw', '--require-md', '--outline'] },
-  eval: { effect: 'reads' },
+  eval: { isInput: true, effect: 'reads' },
   // A single operand is the picture's path or an element, see `screenshotPathAt`.
   screenshot: { effect: 'reads', valued: ['--threshold'], bool: ['--full', '-f', '--if-changed'] },
   pdf: { files: [{ at: 0, use: 'write' }] },
@@ -99,7 +101,7 @@ export const SUBCOMMANDS: Readonly<Record<string, Subcommand>> = {
   },
   console: {},
   errors: {},
-  webmcp: {},
+  webmcp: { isInput: true },
 
   // The page's environment
   set: {},

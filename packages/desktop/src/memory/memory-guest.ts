@@ -179,6 +179,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     openDeveloperTools: doing('openDeveloperTools'),
     holdsEntries: async () => false,
     losesEntries: async () => false,
+    unsentText: async () => '',
     isWriting: async () => false,
     isInTheirText: async () => false,
     mayLeave: async () => true,

@@ -10,6 +10,8 @@ type GuestWatch = {
    * page keeps in a database isn't known here.
    */
   unsavedSince(): Promise<number>
+  /** The beginning of what the person wrote in this frame and hasn't sent. Empty if that is only a few words. */
+  unsentText(): string
   /** Whether the person has just entered something into a field. */
   isWriting(): boolean
   /** Whether the focused field holds text, and the person was the last to write there. */
@@ -50,6 +52,12 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
       while (stored() === storedBefore && Date.now() < until) await new Promise((over) => setTimeout(over, 100))
       return stored() === storedBefore ? enteredAt : 0
     },
+    unsentText() {
+      const texts = Array.from(unsent).filter((field) => written.has(field) && field.isConnected && isText(field) && !secret.has(field))
+      if (texts.reduce((sum, field) => sum + wordsIn(field), 0) <= A_FEW_WORDS) return ''
+      const [longest = ''] = texts.map((field) => textIn(field).trim()).toSorted((one, other) => other.length - one.length)
+      return longest.slice(0, BEGINNING)
+    },
     isWriting: () => performance.now() - wroteAt < WRITING_MS,
     isInTheirText() {
       let at = document.activeElement
@@ -64,9 +72,12 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
   const isFile = self.origin.endsWith(`.${localHost}`)
   /** The fields of a website in which something was entered that isn't sent. */
   const unsent = new Set<HTMLElement>()
+  /** The fields in which the person wrote, even if an agent went on there. */
+  const written = new WeakSet<HTMLElement>()
   /** A search, a sign-in or a phrase to translate is quickly entered again. */
   const A_FEW_WORDS = 8
   const LONGEST_TEXT = 1000
+  const BEGINNING = 80
   /** When something was last entered in a file of this computer, and what the page had stored before. */
   let enteredAt = 0
   let storedBefore: string | undefined
@@ -111,6 +122,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
   let hasTyped = false
   function noteEntry(field: HTMLElement, way: EntryNews['way']) {
     for (const each of unsent.add(field)) if (!each.isConnected) unsent.delete(each)
+    if (way !== 'chosen') written.add(field)
     enteredAt = Date.now()
     storedBefore = storedAtPress
     if (!hasTyped) tell({ kind: 'entry', way })

@@ -11,10 +11,10 @@ export type Guests = {
   claim(window: AppWindow, id: string): Promise<Guest>
   of(id: string): Guest | undefined
   /**
-   * Sets the chords, such as "Control+t", that the app takes from guests before their pages see them. Applies to guests that are created
-   * from now on. By default, these are the chords that open and close windows.
+   * Sets the chords, such as "Control+t", that the app takes from guests before their pages see them, and those of which it only takes what
+   * pages leave unused. Applies to guests that are created from now on. By default, these are the chords that open and close windows.
    */
-  setChords(chords: string[]): void
+  setChords(chords: string[], unused: string[]): void
 }
 
 export type Guest = {
@@ -88,6 +88,8 @@ export type Guest = {
    * them.
    */
   losesEntries(): Promise<boolean>
+  /** The beginning of what the person wrote in the page if `losesEntries` is due to that. Otherwise empty. */
+  unsentText(): Promise<string>
   /** Whether the person is writing in the page: they entered something within the last two seconds. */
   isWriting(): Promise<boolean>
   /** Whether the page's focused field holds text, and the person was the last to write there. */

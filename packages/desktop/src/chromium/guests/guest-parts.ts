@@ -8,6 +8,8 @@ import type { GuestPart, HeldGuest } from './held-guest.ts'
 
 type PartsOptions = {
   chords: string[]
+  /** The chords that the page gets first. */
+  unusedChords: string[]
   /** The script in the page puts this before each chord that it reports. */
   chordLine: string
   /** A frame or a worker of the page has started, and waits to be released. */
@@ -18,7 +20,7 @@ type PartsOptions = {
 /**
  * Follows the page and everything in it that has a session of its own. For example, the person's keys may go to a frame of another site.
  */
-export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { chords, chordLine, attached, heard }: PartsOptions) {
+export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { attached, heard, ...chords }: PartsOptions) {
   const hasFrames = (kind: string) => kind === 'page' || kind === 'iframe'
 
   function watch(session: Session, told: { targetId: string; kind: string; address: string; parent?: GuestPart }): GuestPart {
@@ -61,7 +63,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
-    reportFrom(session, watchKeys, { chords, chordLine, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp)
+    reportFrom(session, watchKeys, { ...chords, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp)
     reportFrom(session, watchGuest, { localHost: LOCAL_HOST })
   }
 

@@ -322,6 +322,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       },
       holdsEntries: leaving.holdsEntries,
       losesEntries: leaving.losesEntries,
+      unsentText: leaving.unsentText,
       isWriting: leaving.isWriting,
       isInTheirText: leaving.isInTheirText,
       mayLeave: leaving.mayLeave,

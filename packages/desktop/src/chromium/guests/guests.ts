@@ -48,6 +48,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   const claims = new Map<string, (one: HeldGuest) => void>()
   const keyOf = (window: OwnWindow, id: string) => `${window.id} ${id}`
   let chords = BROWSER_CHORDS
+  let unusedChords: string[] = []
   /** Pages can write into their consoles, too. Without this secret they can't fake a chord. */
   const chordLine = `${CHORD_LINE}${randomUUID()} `
 
@@ -205,8 +206,9 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
         })
       },
       of: (id) => Array.from(held.values()).find(({ guest }) => guest?.id === id)?.guest,
-      setChords(next) {
+      setChords(next, unused) {
         chords = next
+        unusedChords = unused
       },
     },
     accompany: (companion) => void companions.push(companion),
@@ -217,6 +219,7 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
       held.set(targetId, one)
       watchParts(one, pipe, {
         chords,
+        unusedChords,
         chordLine,
         attached: (part) => tellCompanions(one, part),
         heard: (part, said, frame) => own.get(one)?.hearPage(part, said, frame),

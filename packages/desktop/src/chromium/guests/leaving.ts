@@ -11,6 +11,9 @@ const ANSWERED_WITHIN_MS = 2000
 const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
 const SEND_AGAIN: GuestDialog = { kind: 'sendAgain', message: '', text: '' }
 
+/** What each frame is asked. */
+type Asked = 'hasWorker' | 'isInTheirText' | 'isWriting' | 'unsavedSince' | 'unsentText' | 'wantsToStay'
+
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 
 /** What has been done in a document since it was loaded. */
@@ -87,30 +90,30 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
   })
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
-  /** Whether one of these frames answers yes. A frame that hangs doesn't hold up the others. */
-  async function isSo(
-    what: 'hasWorker' | 'isInTheirText' | 'isWriting' | 'unsavedSince' | 'wantsToStay',
-    isAsked = (_frame: string) => true,
-  ): Promise<boolean> {
-    const { promise, resolve } = Promise.withResolvers<boolean>()
+  /** The first of these frames' answers that counts. A frame that hangs doesn't hold up the others. */
+  async function answerTo(what: Asked, isAsked = (_frame: string) => true): Promise<unknown> {
+    const counts = (value: unknown) => (what === 'unsavedSince' ? Number(value) > done.storedAt : Boolean(value))
+    const { promise, resolve } = Promise.withResolvers<unknown>()
     const asked = Array.from(parts.values()).flatMap(({ session: to, worlds }) =>
       Array.from(worlds)
         .filter(([, frame]) => isAsked(frame))
         .map(([contextId]) =>
           to.send('Runtime.evaluate', { expression: `tesselwickGuest.${what}()`, contextId, awaitPromise: true }).then(
-            ({ result: { value } }) => (value === true || (what === 'unsavedSince' && value > done.storedAt)) && resolve(true),
+            ({ result: { value } }) => counts(value) && resolve(value),
             () => {}, // The frame no longer exists.
           ),
         ),
     )
-    void Promise.all(asked).then(() => resolve(false))
-    return withinTimeout(promise, ANSWERED_WITHIN_MS, () => false)
+    void Promise.all(asked).then(() => resolve(undefined))
+    return withinTimeout(promise, ANSWERED_WITHIN_MS, () => undefined)
   }
-  const ofPerson = async (what: Parameters<typeof isSo>[0]) => done.isUsed && !state().isCrashed && (await isSo(what))
+  const isSo = async (...asked: Parameters<typeof answerTo>) => (await answerTo(...asked)) !== undefined
+  const ofPerson = async (what: Asked) => done.isUsed && !state().isCrashed && (await isSo(what))
   /** Whether it is for the person's sake if the page wants to stay. */
   const isTheirs = () => done.isUsed && (done.hasEntries || !done.hasAgentsEntries)
   const holdsEntries = async () => isTheirs() && !state().isCrashed && (done.hasEntries || (await isSo('wantsToStay')))
-  const losesEntries = async () => (await ofPerson('wantsToStay')) || (done.hasEntries && (await ofPerson('unsavedSince')))
+  const hasUnsaved = async () => done.hasEntries && (await ofPerson('unsavedSince'))
+  const losesEntries = async () => (await ofPerson('wantsToStay')) || (await hasUnsaved())
   const hasWorker = () => isSo('hasWorker', (frame) => frame === targetId)
 
   function isEnteredByPerson(way: EntryNews['way']): boolean {
@@ -160,6 +163,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     holdsEntries,
     losesEntries,
+    unsentText: async () => ((await hasUnsaved()) ? String((await answerTo('unsentText')) ?? '') : ''),
     isWriting: () => ofPerson('isWriting'),
     isInTheirText: () => ofPerson('isInTheirText'),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */

@@ -31,8 +31,8 @@ export const sameKeys = (one: readonly Node[], other: readonly Node[]): boolean 
   one.length === other.length && one.every((block, i) => block === other[i] || keyOf(block) === keyOf(other[i]))
 
 /**
- * Like `keyOf`, but only for what Markdown can express. It ignores white space at the ends of lines, empty items and empty lines. Returns
- * "" for a block that isn't written at all.
+ * Like `keyOf`, but only for what Markdown can express. It ignores white space at the ends of lines and empty items. Returns "" for a block
+ * without content, of which only an empty line can be written.
  */
 export function meaningOf(block: Node): string {
   let meaning = meanings.get(block)
@@ -43,7 +43,7 @@ export function meaningOf(block: Node): string {
     } else if (block.type.spec.code) {
       meaning = `${named(block, UNTOLD)}(${JSON.stringify(block.textContent)})`
     } else {
-      const inside = block.children.map(meaningOf).join('')
+      const inside = block.type.name === 'blockquote' ? writtenLines(block.children).join('') : block.children.map(meaningOf).join('')
       const bare = !inside && /^(list_item|bullet_list|ordered_list|blockquote)$/.test(block.type.name)
       meaning = bare ? '' : `${named(block, UNTOLD)}(${inside})`
     }
@@ -52,10 +52,19 @@ export function meaningOf(block: Node): string {
   return meaning
 }
 
+export const isEmptyLine = (block: Node): boolean => block.type.name === 'paragraph' && !meaningOf(block)
+
+const withEmptyLines = (blocks: readonly Node[]) => blocks.map((block) => (isEmptyLine(block) ? '\n' : meaningOf(block))).filter(Boolean)
+
+/** The meanings of blocks that follow each other. Empty lines after the last text aren't written. */
+export function writtenLines(blocks: readonly Node[]): string[] {
+  const written = withEmptyLines(blocks)
+  return written.slice(0, written.findLastIndex((meaning) => meaning !== '\n') + 1)
+}
+
 export const sameMeaning = (one: readonly Node[], other: readonly Node[]): boolean => {
-  const written = (blocks: readonly Node[]) => blocks.map(meaningOf).filter(Boolean)
-  const wanted = written(other)
-  const found = written(one)
+  const wanted = withEmptyLines(other)
+  const found = withEmptyLines(one)
   return found.length === wanted.length && found.every((meaning, i) => meaning === wanted[i])
 }
 

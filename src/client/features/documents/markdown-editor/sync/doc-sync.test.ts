@@ -29,6 +29,9 @@ function placeOf(words: string, side: 'before' | 'behind' = 'behind'): number {
 const type = (text: string, behind: string) => editor.view.dispatch(editor.view.state.tr.insertText(text, placeOf(behind)))
 const change = (words: string, now: string) =>
   editor.view.dispatch(editor.view.state.tr.insertText(now, placeOf(words, 'before'), placeOf(words)))
+/** Adds an empty paragraph below the one that ends with these words. */
+const insertLine = (below: string) =>
+  editor.view.dispatch(editor.view.state.tr.insert(placeOf(below) + 1, editor.view.state.schema.nodes.paragraph.create()))
 const shown = () => editor.view.state.doc.children.map((block) => block.textContent)
 
 const MIXED = `---
@@ -221,6 +224,12 @@ describe('saving', () => {
       () => editor.view.dispatch(editor.view.state.tr.insertText('a', 1)),
       '---\na: b\n---\na\n',
     ],
+    ['an empty line between two paragraphs', 'a\n\nb\n', () => insertLine('a'), 'a\n\n<br />\n\nb\n'],
+    ['an empty line in a quote', '> a\n>\n> b\n', () => insertLine('a'), '> a\n>\n> <br />\n>\n> b\n'],
+    ['no empty line at the end', 'a\n\n> b\n', () => (insertLine('b'), remove(0)), '> b\n'],
+    ['no empty line in a list', '- a\n- b\n', () => insertLine('a'), '- a\n- b\n'],
+    ['an emptied paragraph right between titles', '# a\nb\n# c\n', () => change('b', ''), '# a\n\n<br />\n\n# c\n'],
+    ['words in an empty line', 'a\n\n<br />\n\nb\n', () => editor.view.dispatch(editor.view.state.tr.insertText('x', 4)), 'a\n\nx\n\nb\n'],
     ['an emptied item with a list in it', '- a\n  1. b\n- c\n', () => change('a', ''), '- \n  1. b\n- c\n'],
   ])('writes %s', (_, text, edit, saved) => {
     const file = open(text)

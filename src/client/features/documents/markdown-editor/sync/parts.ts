@@ -1,6 +1,6 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
-import { keyOf } from './block-keys.ts'
+import { isEmptyLine, keyOf } from './block-keys.ts'
 import type { BodyAnalysis, DiskState, SourceGroup } from './disk-state.ts'
 import { lcsMatch } from './lcs.ts'
 import { areAlike } from './plan-merge.ts'
@@ -21,6 +21,9 @@ export interface PlacedPart extends Part {
   end: number
 }
 
+/** How the editor writes an empty paragraph, and reads it again. */
+const EMPTY_LINE = '<br />'
+
 /** The parts of the text to save, in order. `rewrite` returns the source of a changed block, which may replace a group. */
 export function savedParts(
   disk: DiskState,
@@ -35,6 +38,8 @@ export function savedParts(
     const tail = group.size ? body.slice(group.ownEnd, group.end).trimStart() : undefined
     if (tail !== '') parts.push({ nodes: [], group, text: tail })
   }
+  // What Return adds at the end is written once it has text.
+  const last = blocks.findLastIndex((block) => writtenBlock(block))
   let at = 0
   let place = 0
   while (place <= blocks.length) {
@@ -42,7 +47,7 @@ export function savedParts(
     while (place < blocks.length && !nodes[matches[place]]?.group) place++
     const kept = place < blocks.length ? nodes[matches[place]].group : undefined
     const limit = kept?.index ?? groups.length
-    const changed = blocks.slice(from, place).filter((block) => writtenBlock(block))
+    const changed = blocks.slice(from, place).filter((block, i) => writtenBlock(block) || (from + i < last && isEmptyLine(block)))
     const places = counterparts(changed, groups.slice(at, limit), disk)
     for (const block of changed) {
       const group = places.get(block)
@@ -50,7 +55,8 @@ export function savedParts(
       if (group) at++
       // A moved or copied block keeps its source.
       const source = group ? undefined : sourceOfBlock(disk, block)
-      const text = source ?? rewrite(writtenBlock(block, group && nodes[group.first]?.node) ?? block, group)
+      const anew = () => rewrite(writtenBlock(block, group && nodes[group.first]?.node) ?? block, group)
+      const text = source ?? (isEmptyLine(block) ? EMPTY_LINE : anew())
       parts.push({ nodes: [block], group, text: text + groupTailOf(disk, group) })
     }
     while (at < limit) remove(groups[at++])

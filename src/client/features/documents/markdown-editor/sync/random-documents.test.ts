@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { keyOf, meaningOf } from './block-keys.ts'
+import { keyOf, meaningOf, writtenLines } from './block-keys.ts'
 import { createDocSync } from './doc-sync.ts'
 import { headlessEditor } from './headless-editor.fixture.ts'
 import { randomEdit, randomMarkdown, seeded } from './random-documents.fixture.ts'
@@ -33,7 +33,7 @@ it('saves random edits of random files without changing any other byte, and read
       const next = sync.diskAfterSave(disk, disk.fm + body, '1')
       const fresh = sync.loadDisk(disk.fm + body, '1')
       const places = (state: typeof fresh) => state.groups.map(({ start, end, first, size, defs }) => ({ start, end, first, size, defs }))
-      expect(fresh.nodes.map(({ node }) => meaningOf(node)).filter(Boolean), `${what}`).toEqual(blocks.map(meaningOf).filter(Boolean))
+      expect(writtenLines(fresh.nodes.map(({ node }) => node)), `${what}`).toEqual(writtenLines(blocks))
       expect(places(next), `${what}`).toEqual(places(fresh))
       expect(sync.splicedBody(next), `saved again, ${what}`).toBe(body)
       disk = next

@@ -1,5 +1,5 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import { sameMeaning } from './block-keys.ts'
+import { isEmptyLine, sameMeaning } from './block-keys.ts'
 import { carryOver, carryOverNames } from './carry-over.ts'
 import type { DiskState, SourceGroup } from './disk-state.ts'
 import { escapeSites, withoutEscapes } from './escapes.ts'
@@ -35,7 +35,7 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
     const taken = textsOfOthers.map((state) => sourceOfBlock(state, block)).find((source) => source !== undefined)
     if (taken !== undefined) yield taken.replace(/\r\n?/g, '\n')
     const old = group?.size === 1 ? disk.nodes[group.first].node : undefined
-    if (!group || !old) return undefined
+    if (!group || !old || isEmptyLine(old)) return undefined
 
     const source = disk.body.slice(lineStart(disk.body, group.start), group.ownEnd).replace(/\r\n?/g, '\n')
     // Text typed at the end of a line must not go after its trailing white space.

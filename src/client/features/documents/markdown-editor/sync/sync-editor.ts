@@ -106,16 +106,17 @@ function withEvenRows(tree: Root): Root {
 }
 
 /**
- * Changes the editor's syntax tree so that its text can be parsed again. An empty paragraph would become a line break tag, which swallows
- * what follows in a list, so it is dropped. HTML that was a block of its own would be parsed differently within text, so it becomes a block
- * again.
+ * Changes the editor's syntax tree so that its text can be parsed again. An empty paragraph becomes a line break tag, which swallows what
+ * follows in a list, so it only stays between the lines of a quote. HTML that was a block of its own would be parsed differently within
+ * text, so it becomes a block again.
  */
 function sayable<T extends Nodes>(node: T): T {
   if (!('children' in node)) return node
-  const children = (node.children as RootContent[]).flatMap((child): RootContent[] => {
+  const given = node.children as RootContent[]
+  const last = node.type === 'blockquote' ? given.findLastIndex((child) => !isLineBreakTag(child)) : -1
+  const children = given.flatMap((child, i): RootContent[] => {
     if (child.type !== 'paragraph') return [sayable(child)]
-    const [only] = child.children
-    if (child.children.length === 1 && only.type === 'html' && /^<br \/>$/.test(only.value)) return []
+    if (isLineBreakTag(child)) return i < last ? child.children : []
     const parts: RootContent[] = []
     for (const part of child.children) {
       const last = parts.at(-1)
@@ -129,6 +130,11 @@ function sayable<T extends Nodes>(node: T): T {
     (child, i) => bareAddress(child, children[i - 1], children[i + 1]) ?? markedAlone(child, children[i - 1], children[i + 1]),
   )
   return { ...node, children: node.type === 'paragraph' || node.type === 'heading' ? withoutEndSpace(marked) : marked }
+}
+
+function isLineBreakTag(node: RootContent): boolean {
+  const [only, more] = node.type === 'paragraph' ? node.children : []
+  return only?.type === 'html' && !more && only.value === '<br />'
 }
 
 /** An address that starts with "www." is a link without any syntax, as long as it has spaces around it. */

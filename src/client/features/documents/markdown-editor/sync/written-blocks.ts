@@ -1,7 +1,7 @@
 import { Fragment, type Node } from '@milkdown/kit/prose/model'
 import { meaningOf } from './block-keys.ts'
 
-const isEmptyLine = (node: Node) => node.type.name === 'paragraph' && node.childCount === 0
+const isBareLine = (node: Node) => node.type.name === 'paragraph' && node.childCount === 0
 
 /**
  * A block without empty list items, such as those that Return creates. They are written to the file once they contain text. Returns
@@ -10,7 +10,7 @@ const isEmptyLine = (node: Node) => node.type.name === 'paragraph' && node.child
 function withoutEmptyItems(block: Node): Node | undefined {
   if (block.isTextblock || block.isLeaf) return block
   const inside = block.children.flatMap((child) => {
-    const isBare = child.type.name === 'list_item' && child.childCount === 1 && isEmptyLine(child.child(0))
+    const isBare = child.type.name === 'list_item' && child.childCount === 1 && isBareLine(child.child(0))
     return isBare ? [] : (withoutEmptyItems(child) ?? [])
   })
   if (!inside.length) return undefined

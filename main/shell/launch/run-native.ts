@@ -152,6 +152,7 @@ async function runOnce(
     file: program,
     reach: started.reach,
     narrowed: started.narrowed,
+    asked: { args, cwd },
     stderr,
     stdout: stdout.bytes.length < NOTED_STDOUT_BYTES ? stdout.bytes.toString('latin1') : '',
   })

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { statSync } from 'node:fs'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 import type { Narrowed } from '../sandbox/bubblewrap/plan.ts'
-import { narrowedNotes } from '../sandbox/bubblewrap/narrowed-notes.ts'
+import { narrowedNotes, type Asked } from '../sandbox/bubblewrap/narrowed-notes.ts'
 import { packageScopeNote } from '../sandbox/package-scope-note.ts'
 import type { ProgramEnd } from './launch-native.ts'
 
@@ -20,6 +20,7 @@ type Noted = Pick<FinishedProgram, 'exitCode' | 'file' | 'stderr'> & {
   stdout: string
   reach?: NativeReach | undefined
   narrowed?: readonly Narrowed[] | undefined
+  asked?: Asked
   /** The command with which the agent shows something to the person. */
   windowCommand?: string
   platform?: NodeJS.Platform
@@ -50,6 +51,7 @@ const SELF_SANDBOXING: Partial<Record<NodeJS.Platform, RegExp>> = {
 }
 
 function notesFor({
+  asked,
   exitCode,
   file,
   narrowed = [],
@@ -63,7 +65,7 @@ function notesFor({
   const output = `${stderr}\n${stdout}`
   const developerNote = exitCode !== 0 || name === 'xcode-select' ? commandLineToolsNote(output) : undefined
   // A script may continue after a refused change, and even succeed. So add these notes in any case.
-  const held = narrowedNotes(narrowed, output)
+  const held = narrowedNotes(narrowed, output, asked)
   if (exitCode === 0) return [...held, ...(developerNote ? [developerNote] : [])]
 
   const isRefused = platform === 'darwin' && reach && stderr.includes(file) && stderr.includes('Operation not permitted')

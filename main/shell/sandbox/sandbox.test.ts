@@ -10,13 +10,16 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { createServer } from 'node:net'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { keptElsewhereIn } from '../../base/files/own-data.ts'
+import { withinCall } from '../../base/turns/call-context.ts'
 import { chat, CHAT, createChatDisk, grant, rule } from '../file-system/chat-disk.fixture.ts'
+import { execShim } from '../launch/run-native.ts'
 import { chatNativeReach } from '../paths/session-layout.ts'
 import { bubblewrapStart } from './bubblewrap/arguments.ts'
 import { findSockets } from './bubblewrap/listening-sockets.ts'
@@ -125,8 +128,12 @@ test('a closed file is refused, not read as an empty one', async () => {
   expect(run(`cat ${file}`)).toMatch(/Permission denied/)
 })
 
-test('a closed file that the person’s program replaces or creates stays closed to running programs', async () => {
+test.each([
+  ['', 0],
+  [', however many files lie beside it', 400],
+])('a closed file that the person’s program replaces or creates stays closed to running programs%s', async (_how, beside) => {
   const disk = createChatDisk()
+  for (let index = 0; index < beside; index++) disk.write(disk.at(`beside-${index}`), '')
   for (const name of ['.netrc', 'notes/open.txt', 'plan.txt']) disk.write(disk.at(name), 'before')
   symlinkSync('notes', disk.at('link'))
   const run = await reachIn(disk)
@@ -134,7 +141,8 @@ test('a closed file that the person’s program replaces or creates stays closed
     const { renameSync, writeFileSync } = require('node:fs')
     process.chdir(${JSON.stringify(disk.home)})
     const { watch } = require('node:fs')
-    watch(${JSON.stringify(disk.work)}, () => {
+    const watching = watch(${JSON.stringify(disk.work)}, () => {
+      watching.close()
       for (const name of ['.netrc', '.new']) { writeFileSync('x', '${SECRET}'); renameSync('x', name) }
       writeFileSync(${JSON.stringify(path.join(disk.work, 'saved'))}, '')
     })
@@ -151,6 +159,23 @@ test('a closed file that the person’s program replaces or creates stays closed
   } finally {
     program.kill()
   }
+})
+
+test('of a crowded home folder, programs see the rest missing, and the agent is told when it matters', async () => {
+  const disk = createChatDisk()
+  disk.write(disk.at('.netrc'), SECRET)
+  for (let index = 0; index < 400; index++) disk.write(disk.at(`note-${index}`), '')
+  utimesSync(disk.at('note-7'), 0, 0)
+  const reach = await chatNativeReach({ chatId: CHAT })
+  const run = async (...args: string[]) => {
+    const options = { cwd: disk.work, env: { PATH: '/usr/bin:/bin' }, stdin: 'ignore' as const }
+    const { stderr, stdout } = await withinCall({ nativeReach: reach! }, () => execShim('/bin/bash', ['-c', ...args], options))
+    return [stdout.toString().trim(), /^Programs don't see 100 of the files in (.*): /m.exec(stderr)?.[1]]
+  }
+  expect(await run(`ls ${disk.home} | grep -c note`)).toEqual(['300', disk.home])
+  expect(await run('cat "$0"', disk.at('note-7'))).toEqual(['', disk.home])
+  expect(await run(`ls ${disk.work}; echo ${disk.work}`)).toEqual([disk.work, undefined])
+  expect((await disk.run(`ls ${disk.home} | grep -c note`)).stdout).toBe('400\n')
 })
 
 test('a program can work where the chat may, and changes nothing else', async () => {

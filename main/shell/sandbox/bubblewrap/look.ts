@@ -113,6 +113,10 @@ function diskOfPrograms(): DiskView {
         return []
       }
     },
+    usedAt(place) {
+      const found = isOnSilentDisk(place) ? undefined : lstatSync(place, { throwIfNoEntry: false })
+      return found ? Math.max(found.atimeMs, found.mtimeMs) : 0
+    },
     isPersons: (folder) => lstatSync(folder, { throwIfNoEntry: false })?.uid === process.getuid?.(),
   }
 }

@@ -17,6 +17,8 @@ function diskOf(places: Record<string, PlaceKind> | string[]): DiskView {
     list: (folder) =>
       (inFolder.get(folder) ?? []).flatMap(([place, kind]) => (place === '/' ? [] : [{ name: path.basename(place), kind }])),
     isPersons: (folder) => folder.startsWith('/home/me'),
+    // Later ones were used later.
+    usedAt: (place) => Array.from(kinds.keys()).indexOf(place),
   }
 }
 
@@ -140,15 +142,54 @@ test('5,000 closed places stay closed, together with the folder around them if t
   const disk = diskOf([...closed, '/home/me/projects/chat/own', '/home/me/notes', '/home/me/.ssh/id'])
   const places = [...closed, '/home/me/.ssh'].map((at) => place('closed', at))
   const { mounts, narrowed } = plan({ disk, places: [...places, place('write', '/home/me/projects/chat')] })
-  expect(told(mounts)).toEqual(['/home/me/.ssh folder', '/home/me/projects passage', '/home/me/projects/chat write'])
+  expect(told(mounts)).toEqual([
+    '/home/me listed',
+    '/home/me/.ssh folder',
+    '/home/me/projects passage',
+    '/home/me/notes read',
+    '/home/me/projects/chat write',
+  ])
   expect(narrowed).toEqual([{ folder: '/home/me/projects', access: 'closed', because: { closedPlaces: 5000 } }])
 })
 
 test('of 5,000 files that were opened one by one, programs reach the latest, and a closed file among them stays closed', () => {
-  const files = Array.from({ length: 5000 }, (_name, index) => `/home/me/Photos/${index}.jpg`)
-  const key = '/home/me/Photos/key'
-  const places = [place('read', '/home/me'), ...files.map((at) => place('write', at)), place('closed', key)]
-  const { mounts, narrowed } = plan({ disk: diskOf([...files, key]), places })
-  expect(told(mounts)).toEqual([...files.slice(4001).map((at) => `${at} write`), `${key} file`])
-  expect(narrowed).toEqual([{ folder: '/home/me/Photos', access: 'read', because: { openedFiles: 4001 } }])
+  const files = Array.from({ length: 5000 }, (_name, index) => `${index}.jpg`)
+  const [photos, key] = ['/home/me/Photos', '/home/me/Photos/key']
+  const all = files.map((name) => `${photos}/${name}`)
+  const places = [place('read', '/home/me'), ...all.map((at) => place('write', at)), place('closed', key)]
+  const { mounts, narrowed } = plan({ disk: diskOf([...all, key]), places })
+  expect(told(mounts)).toEqual([`${photos} listed`, ...all.slice(4002).map((at) => `${at} write`), `${key} file`])
+  expect(narrowed).toEqual([
+    { folder: photos, access: 'read', because: { openedFiles: 4002 } },
+    { folder: photos, access: 'missing', because: { missing: files.slice(0, 4002) } },
+  ])
+})
+
+test('of crowded folders with closed places in them, programs see folders, then dot files, then what was used last', () => {
+  const many = (count: number, name: (index: number) => string) => Array.from({ length: count }, (_name, index) => name(index))
+  const disk = diskOf([
+    ...many(400, (index) => `/home/me/old-${index}`),
+    ...many(40, (index) => `/home/me/.dot-${index}`),
+    ...many(60, (index) => `/home/me/folder-${index}/file`),
+    '/home/me/.netrc',
+  ])
+  const places = [place('closed', '/home/me/.netrc')]
+  const one = plan({ disk, places })
+  const seen = one.mounts.flatMap(({ at }) => at.match(/old-\d+|dot|folder/)?.[0] ?? [])
+  expect([seen.filter((name) => name === 'dot').length, seen.filter((name) => name === 'folder').length]).toEqual([40, 60])
+  expect(seen.filter((name) => name.startsWith('old')).toSorted()).toEqual(many(200, (index) => `old-${index + 200}`))
+  expect(one.narrowed).toEqual([{ folder: '/home/me', access: 'missing', because: { missing: many(200, (index) => `old-${index}`) } }])
+  // However many files the person has opened, and however many folders hold closed places, none is open as a whole.
+  const folders = many(10, (index) => `/home/me/f${index}`)
+  const files = folders.flatMap((folder) => many(200, (index) => `${folder}/${index}`))
+  const opened = many(900, (index) => `/home/me/photos/${index}`)
+  const all = plan({
+    disk: diskOf([...files, ...opened, ...folders.map((folder) => `${folder}/key`)]),
+    places: [...folders.map((folder) => place('closed', `${folder}/key`)), ...opened.map((at) => place('write', at))],
+  })
+  expect(all.mounts.length).toBe(1000)
+  for (const folder of folders) {
+    expect(told(all.mounts)).toContain(`${folder} listed`)
+    expect(all.mounts.filter(({ access, at }) => access === 'read' && path.dirname(at) === folder)).toHaveLength(30)
+  }
 })

@@ -14,6 +14,8 @@ export type DiskView = {
   list: (folder: string) => { name: string; kind: PlaceKind }[]
   /** Whether the person's own programs can replace what a folder contains. */
   isPersons: (folder: string) => boolean
+  /** When a place was last read or changed, in milliseconds. */
+  usedAt: (place: string) => number
 }
 
 export type Told = {
@@ -48,9 +50,12 @@ export type Mount =
 /** A folder to which programs get less access than its rules allow, because full access would need too many mounts. */
 export type Narrowed = {
   folder: string
-  access: 'closed' | 'read'
-  /** What would have needed separate mounts: a link, or a name that must stay free. */
-  because: { place: string; isLink: boolean } | { closedPlaces: number } | { openedFiles: number }
+  access: 'closed' | 'read' | 'missing'
+  /**
+   * What would have needed separate mounts: a link, or a name that must stay free. `missing` lists the entries that programs don't see of a
+   * folder with closed places in it.
+   */
+  because: { place: string; isLink: boolean } | { closedPlaces: number } | { openedFiles: number } | { missing: string[] }
 }
 
 export type MountPlan = {
@@ -68,7 +73,8 @@ export class PlaceMovedError extends Error {
 }
 
 /**
- * The most mounts for keeping one folder writable, and for all such folders together. Each mount takes longer the more there are already.
+ * The most mounts for the entries of one folder, and of all folders together if not all entries fit. Each mount takes longer the more there
+ * are already.
  */
 const MOST_FOR_ONE_FOLDER = 300
 const MOST_FOR_FOLDERS = 600
@@ -100,21 +106,28 @@ export function planMounts({ disk, others, places, replaced = [], temp }: Told):
   const narrowed = keepAsItIs(regions, places, disk)
   const wholeDisk = regions.get('/')?.access
   if (!wholeDisk || wholeDisk === 'closed') throw new Error('The permission settings close the whole disk, and no program runs without it.')
-  const apart = mountsFor(listedApart(regions, disk), wholeDisk, disk, temp?.folder)
-  if (apart.mounts.length <= MOST_MOUNTS) return { wholeDisk, ...apart, narrowed }
+  const planWith = (mostEntries: number): MountPlan => {
+    const { apart, missing } = listedApart(regions, disk, mostEntries)
+    return { wholeDisk, ...mountsFor(apart, wholeDisk, disk, temp?.folder), narrowed: [...narrowed, ...missing] }
+  }
+  let forEntries: number | undefined
   for (;;) {
-    const planned = mountsFor(regions, wholeDisk, disk, temp?.folder)
-    const excess = planned.mounts.length - MOST_MOUNTS
-    const crowd = excess > 0 ? closedCrowd(planned.mounts) : undefined
+    const whole = planWith(Infinity)
+    if (whole.mounts.length <= MOST_MOUNTS) return whole
+    const bare = planWith(0).mounts
+    const room = MOST_MOUNTS - bare.length
+    // Without the settings and tools in the home folder, hardly any program works, so many opened files don't displace these.
+    forEntries ??= Math.min(whole.mounts.length - bare.length, MOST_FOR_ONE_FOLDER)
+    const excess = forEntries - room
+    if (excess <= 0) return planWith(Math.min(room, MOST_FOR_FOLDERS))
+    const opened = openedFiles(regions, disk)
+    const crowd = opened.length < excess ? closedCrowd(bare) : undefined
     if (crowd) {
       // Places inside that are open by their own rule stay open.
       regions.set(crowd.folder, { at: crowd.folder, access: 'closed', from: crowd.folder })
       narrowed.push({ folder: crowd.folder, access: 'closed', because: { closedPlaces: crowd.size } })
-      continue
-    }
-    const left = excess > 0 ? leaveOpenedFiles(regions, excess, disk) : []
-    if (!left.length) return { wholeDisk, ...planned, narrowed }
-    narrowed.push(...left)
+    } else if (opened.length) narrowed.push(...leaveOut(regions, opened.slice(0, excess)))
+    else return planWith(Math.max(0, room))
   }
 }
 
@@ -187,42 +200,75 @@ function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskVi
 
 /**
  * A mount disappears if the file under it is replaced, as password programs do with their file at each change. The new file has no mount,
- * so a running program could read it. To prevent this, a folder with closed places shows only the entries that it had at the start, each
- * mounted separately.
+ * so a running program could read it. To prevent this, a folder with closed places shows only entries that it had at the start, each mounted
+ * separately. Those for which there is no room are missing.
  */
-function listedApart(plain: Regions, disk: DiskView): Regions {
-  const regions: Regions = new Map(plain)
+function listedApart(plain: Regions, disk: DiskView, most: number): { apart: Regions; missing: Narrowed[] } {
   const holders = new Set(
-    [...regions.values()].flatMap(({ access, at, isOthers }) => (access === 'closed' && !isOthers ? path.dirname(at) : [])),
+    [...plain.values()].flatMap(({ access, at, isOthers }) => (access === 'closed' && !isOthers ? path.dirname(at) : [])),
   )
-  for (const folder of holders) {
-    const isRead = isSeen(regions, folder) && seenAt(regions, folder)?.access === 'read'
-    if (folder === '/' || !isRead || !disk.isPersons(folder)) continue
-    const entries = disk.list(folder).map(({ kind, name }) => ({ at: path.join(folder, name), kind }))
-    if (entries.length > MOST_FOR_ONE_FOLDER) continue
-    for (const { at } of entries) if (!regions.has(at)) regions.set(at, { at, access: 'read', from: at })
-    const links = entries.flatMap(({ at, kind }) => (kind === 'link' ? at : []))
-    regions.set(folder, { at: folder, access: 'read', from: folder, links })
-  }
-  return regions
+  const folders = [...holders].filter(
+    (folder) => folder !== '/' && isSeen(plain, folder) && seenAt(plain, folder)?.access === 'read' && disk.isPersons(folder),
+  )
+  const apart: Regions = new Map(plain)
+  for (const at of folders) apart.set(at, { at, access: 'read', from: at, links: [] })
+  const entries = folders.map((folder) =>
+    disk.list(folder).flatMap(({ kind, name }): Entry[] => {
+      const at = path.join(folder, name)
+      return kind === 'link' || !apart.has(at) ? [{ at, folder, kind, name }] : []
+    }),
+  )
+  const shown = new Set(entriesWithRoom(entries, most, disk))
+  for (const { at, folder, kind } of shown)
+    if (kind === 'link') apart.get(folder)?.links?.push(at)
+    else apart.set(at, { at, access: 'read', from: at })
+  const missing = folders.flatMap((folder, index): Narrowed[] => {
+    const names = entries[index].flatMap((entry) => (shown.has(entry) ? [] : entry.name))
+    return names.length ? [{ folder, access: 'missing', because: { missing: names } }] : []
+  })
+  return { apart, missing }
 }
 
-/**
- * Takes out this many of the files that are more open than the folder around them, such as those attached to a long chat. The ones opened
- * first go first.
- */
-function leaveOpenedFiles(regions: Regions, count: number, disk: DiskView): Narrowed[] {
-  const opened = [...regions.values()].flatMap(({ access, at }) => {
+type Entry = { at: string; folder: string; kind: PlaceKind; name: string }
+
+/** If not all entries fit, each folder shows those that programs need most, and all folders show equally many. */
+function entriesWithRoom(folders: readonly Entry[][], most: number, disk: DiskView): Entry[] {
+  if (most === 0) return []
+  const fitting = folders.map((entries) =>
+    entries.length <= MOST_FOR_ONE_FOLDER && most === Infinity ? entries : byNeed(entries, disk).slice(0, MOST_FOR_ONE_FOLDER),
+  )
+  if (most === Infinity) return fitting.flat()
+  const inTurns = fitting.flatMap((entries) => entries.map((entry, turn) => ({ entry, turn })))
+  return inTurns
+    .toSorted((one, other) => one.turn - other.turn)
+    .slice(0, most)
+    .map(({ entry }) => entry)
+}
+
+/** Folders first, then dot files, which are mostly settings, then other files. Of each, those used last come first. */
+function byNeed(entries: readonly Entry[], disk: DiskView): Entry[] {
+  const groupOf = ({ kind, name }: Entry) => (kind === 'folder' || kind === 'link' ? 0 : name.startsWith('.') ? 1 : 2)
+  return entries
+    .map((entry) => ({ entry, group: groupOf(entry), usedAt: disk.usedAt(entry.at) }))
+    .toSorted((one, other) => one.group - other.group || other.usedAt - one.usedAt)
+    .map(({ entry }) => entry)
+}
+
+/** The files that are more open than the folder around them, such as those attached to a long chat. The ones opened first come first. */
+function openedFiles(regions: Regions, disk: DiskView): { access: 'closed' | 'read'; at: string; folder: string }[] {
+  return [...regions.values()].flatMap(({ access, at }) => {
     const folder = path.dirname(at)
     const around = seenAt(regions, folder)?.access
     const isOpened = (around === 'closed' && access !== 'closed') || (around === 'read' && access === 'write')
     return isOpened && disk.kindAt(at) === 'file' ? { access: around, at, folder } : []
   })
-  const left = opened.slice(0, count)
-  for (const { at } of left) regions.delete(at)
+}
+
+function leaveOut(regions: Regions, files: ReturnType<typeof openedFiles>): Narrowed[] {
+  for (const { at } of files) regions.delete(at)
   return Array.from(
-    Map.groupBy(left, ({ folder }) => folder),
-    ([folder, files]) => ({ folder, access: files[0].access, because: { openedFiles: files.length } }),
+    Map.groupBy(files, ({ folder }) => folder),
+    ([folder, inFolder]) => ({ folder, access: inFolder[0].access, because: { openedFiles: inFolder.length } }),
   )
 }
 

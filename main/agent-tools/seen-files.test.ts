@@ -1,70 +1,154 @@
-import path from 'node:path'
-import { expect, test } from 'vitest'
-import { announcePersonsFile } from '../base/files/persons-files.ts'
-import { createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
-import { callTool } from './model-tools/call-tool.fixture.ts'
-import { EditFile } from './model-tools/edit-file/edit-file.ts'
-import { ReadFile } from './model-tools/read-file/read-file.ts'
-import { WriteFile } from './model-tools/write-file.ts'
-import { commandTouched, wordsNotKept } from './seen-files.ts'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openWriter, type Act, type Writer } from './seen-files.fixture.ts'
 
-function createNotes(text: string) {
-  const disk = createChatDisk()
-  const file = path.join(disk.work, 'notes.md')
-  const write = (content: string) => callTool(WriteFile, { filePath: 'notes.md', content })
-  /** Somebody else saves the file in the app. */
-  const save = (content: string) => {
-    disk.write(file, content)
-    announcePersonsFile({ at: file, saved: { bytes: Buffer.from(content), was: undefined } })
-  }
-  disk.write(file, text)
-  return { file, now: () => disk.read(file), read: () => callTool(ReadFile, { filePath: 'notes.md' }), save, write }
+let writer: Writer
+beforeEach(async () => {
+  writer = await openWriter()
+  writer.write('one.md', CHAPTER)
+  writer.write('two.md', 'Another chapter, which nobody changes.\n')
+})
+afterEach(() => writer.close())
+
+const LINES = ['# The garden', '', 'It had rained all night.', '', 'Nobody was up yet.', '', 'Then the gate opened.', '']
+const CHAPTER = LINES.join('\n')
+const MINE = 'Only the old cat sat on the wall.'
+/** The chapter with a sentence of the person's. */
+const SAVED = LINES.toSpliced(4, 0, MINE, '').join('\n')
+/** The chapter as the agent writes it, without that. */
+const REWRITTEN = CHAPTER.replace('opened', 'creaked')
+
+const python = (text: string) => `python3 - <<'END'\nimport glob\nopen(sorted(glob.glob('*.md'))[0], 'w').write("""${text}""")\nEND`
+const heredoc = (text: string, name = 'one.md') => `cat > ${name} <<'END'\n${text}END\n`
+const [READ, WRITE] = ['cat *.md', 'write_file']
+const READS: Record<string, () => Act> = {
+  [READ]: () => writer.bash(READ),
+  read_file: () => writer.call('read_file', 'one.md'),
+  'a loop': () => writer.bash('for file in *.md; do echo "== $file"; cat "$file"; done'),
+  'a variable': () => writer.bash('name=one; text=$(<$name.md); echo "$text"'),
+  'numbered lines': () => writer.bash('cat -n one.md'),
+  'a search': () => writer.bash('rg "" .'),
+  Python: () => writer.bash(`python3 -c "import glob; print([open(name).read() for name in glob.glob('*.md')])"`),
 }
+const WRITES: Record<string, (text: string) => Act> = {
+  [WRITE]: (content) => writer.call(WRITE, 'one.md', { content }),
+  'cat >': (text) => writer.bash(heredoc(text)),
+  'a loop': (text) => writer.bash(`for file in one; do ${heredoc(text, '$file.md')}done`),
+  Python: (text) => writer.bash(python(text)),
+  'a new file moved there': (text) => writer.bash(`${heredoc(text, 'new')}mv new one.md`),
+}
+const WAYS = [
+  ...Object.keys(READS).flatMap((read) => [WRITE, 'cat >'].map((write) => [read, write] as const)),
+  ...Object.keys(WRITES)
+    .slice(2)
+    .map((write) => [READ, write] as const),
+]
 
-test.each(['read', 'written', 'edited'])('a file that somebody else changed after it was %s is not overwritten', async (how) => {
-  const notes = createNotes('one\ntwo\n')
-  if (how === 'read') await notes.read()
-  if (how === 'written') await notes.write('one\ntwo\n')
-  if (how === 'edited') await callTool(EditFile, { filePath: 'notes.md', oldString: 'two', newString: 'two 2' })
-  notes.save(`${notes.now()}Ann’s own sentence.\n`)
-  const kept = notes.now()
-
-  expect(await notes.write('mine\n')).toEqual({ error: expect.stringContaining('\n+Ann’s own sentence.') })
-  expect(notes.now()).toBe(kept)
-  // The agent has been told of the lines, so it can write around them.
-  expect(await notes.write('mine\nAnn’s own sentence.\n')).toMatchObject({ output: { isNewFile: false } })
+test.each(WAYS)('what the person saved since the agent read it by %s stays when it writes by %s', async (read, write) => {
+  await writer.turn(READS[read]())
+  writer.save('one.md', SAVED)
+  const rewrite = () => writer.turn(WRITES[write](REWRITTEN))
+  const [told] = await rewrite()
+  expect([told, writer.read('one.md')]).toEqual([expect.stringMatching(/omebody else[^]*Only the old cat/), expect.stringContaining(MINE)])
+  // Now it knows that.
+  await rewrite()
+  expect(writer.read('one.md')).toBe(REWRITTEN)
 })
 
-test('an edit beside somebody else’s change does not count as having read it', async () => {
-  const notes = createNotes('one\ntwo\n')
-  await notes.read()
-  notes.save('one\ntwo\nAnn’s\n')
-  expect(await callTool(EditFile, { filePath: 'notes.md', oldString: 'one', newString: '1' })).toHaveProperty('output')
-  expect(await notes.write('mine\n')).toEqual({ error: expect.stringContaining('+Ann’s') })
-  expect(notes.now()).toBe('1\ntwo\nAnn’s\n')
+test.each<[what: string, acts: () => Act[], left: string]>([
+  [
+    'an edit beside it',
+    () => [writer.call('edit_file', 'one.md', { oldString: 'all night', newString: 'for hours' })],
+    REWRITTEN.replace('all night', 'for hours'),
+  ],
+  [
+    'a program that changed a word',
+    () => [writer.bash(`sed -i 's/all night/for hours/' one.md`)],
+    REWRITTEN.replace('all night', 'for hours'),
+  ],
+])('%s doesn’t count as having read what somebody else saved', async (_, acts, rewritten) => {
+  await writer.turn(writer.bash(READ))
+  writer.write('one.md', SAVED)
+  await writer.turn(...acts())
+  const [told] = await writer.turn(WRITES[WRITE](rewritten))
+  expect(told).toContain(`\n+${MINE}`)
+  await writer.turn(writer.bash(heredoc(rewritten)))
+  expect(writer.read('one.md')).toBe(rewritten)
 })
 
-test('a file that was never read, or that only the session’s own commands changed, is overwritten', async () => {
-  const notes = createNotes('one\n')
-  expect(await notes.write('two\n')).toHaveProperty('output')
-  const startedAt = Date.now()
-  const touch = (change: 'changed' | 'read') =>
-    commandTouched(SESSION, { mayRead: () => true, startedAt, touches: [{ change, path: notes.file, via: 'disk' }] })
-  notes.save('three\n')
-  await touch('changed')
-  expect(await notes.write('mine\n')).toHaveProperty('error')
-  expect(await notes.write('four\n')).toHaveProperty('output')
+const SLOW = `python3 - <<'END'
+import glob, os, time
+texts = {name: open(name).read() for name in glob.glob('*.md')}
+open('started', 'w').close()
+while not os.path.exists('saved'): time.sleep(0.02)
+for name, text in texts.items(): open(name, 'w').write(text.replace('night', 'day').replace('e', 'ee'))
+END`
+
+test.each<[who: string, save: (name: string, text: string) => void, left: string]>([
+  ['the person saves while a slow script works comes back', (...saved) => writer.save(...saved), MINE],
+  ['another program saves while a slow script works is told', (...saved) => writer.write(...saved), 'Thee gardeen'],
+])('what %s', async (_, save, left) => {
+  const saved = vi
+    .waitFor(() => writer.read('started'), 20_000)
+    .then(() => {
+      save('one.md', SAVED)
+      writer.write('saved', '')
+    })
+  const [told] = await writer.turn(writer.bash(SLOW))
+  await saved
+  expect([told, writer.read('one.md'), writer.read('two.md')]).toEqual(
+    [MINE, left, 'Anotheer'].map((text) => expect.stringContaining(text)),
+  )
 })
 
-test('the agent hears once which of its words the person’s editor did not keep', async () => {
-  const notes = createNotes('# Tour\n\nWe leave at nine.\n')
-  await notes.read()
-  await notes.write('# Tour\n\nWe leave at ten, by bus.\n\n- Bring water\n')
-  expect(wordsNotKept(SESSION)).toBeUndefined()
-  notes.save('# Tour\n\nWe leave at nine, from the church.\n\n* Bring water\n')
-  const notKept = wordsNotKept(SESSION)
-  expect(notKept?.text).toContain('./notes.md:\n> We leave at ten, by bus.\n')
-  expect(notKept?.text).not.toContain('water')
-  notKept?.told()
-  expect(wordsNotKept(SESSION)).toBeUndefined()
+test('what somebody takes out while the model writes stays out, but can come back once it is asked again', async () => {
+  const without = CHAPTER.replace('Nobody was up yet.\n\n', '')
+  const rewrite = WRITES[WRITE](REWRITTEN)
+  const [, told] = await writer.turn(writer.bash(READ), () => writer.write('one.md', without), rewrite)
+  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining('\n-Nobody was up yet.'), without])
+  await writer.turn(rewrite)
+  expect(writer.read('one.md')).toBe(REWRITTEN)
+})
+
+test('what the agent had taken out and the person has put back stays', async () => {
+  const without = CHAPTER.replace('Nobody was up yet.\n\n', '')
+  await writer.turn(writer.bash(READ), WRITES[WRITE](without))
+  writer.save('one.md', CHAPTER)
+  const [told] = await writer.turn(WRITES[WRITE](without.replace('opened', 'creaked')))
+  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining('\n+Nobody was up yet.'), CHAPTER])
+})
+
+test.each<[what: string, first: () => Act[]]>([
+  ['was never read', () => []],
+  [
+    'only the chat’s own programs have changed since',
+    () => [writer.bash(READ), writer.bash(`python3 -c "open('one.md', 'w').write('Line\\n' * 9)"`)],
+  ],
+  ['was read again', () => [writer.bash(READ), () => writer.save('one.md', SAVED), writer.bash('cat one.md')]],
+  ['was saved before the agent read a part of it', () => [writer.bash('head -3 one.md')]],
+])('a text that %s is overwritten', async (_, first) => {
+  await writer.turn(...first(), WRITES[WRITE]('Mine.\n'))
+  expect(writer.read('one.md')).toBe('Mine.\n')
+})
+
+test('what a program writes anew keeps what the person has added, but not its own old lines', async () => {
+  const listed = (count: number) => Array.from({ length: 5 }, (_, n) => `${n} is a bird\n`).join('') + `All ${count} of them\n`
+  const list = (count: number) =>
+    writer.bash(`python3 -c "open('list', 'w').write(''.join(f'{n} is a bird\\n' for n in range(5)) + 'All ${count} of them\\n')"`)
+  await writer.turn(list(5))
+  expect(writer.read('list')).toBe(listed(5))
+  writer.save('list', `${MINE}\n${listed(5)}`)
+  const [told] = await writer.turn(list(6))
+  expect([told, writer.read('list')]).toEqual([expect.stringContaining(MINE), `${MINE}\n${listed(6)}`])
+})
+
+test('what the person saves while a script goes on in the background comes back, too', async () => {
+  const slow = writer.bash(SLOW) as { input: object }
+  const [running] = await writer.turn({ tool: 'bash', input: { ...slow.input, yieldMs: 1000 } })
+  expect(running).toContain('bg_1')
+  await vi.waitFor(() => writer.read('started'), 20_000)
+  writer.save('one.md', SAVED)
+  writer.write('saved', '')
+  await vi.waitFor(() => expect(writer.read('one.md')).toMatch(/Only the old cat[^]*opeeneed/), 20_000)
+  const [told] = await writer.turn(writer.bash('true; fg bg_1'))
+  expect(told).toContain(MINE)
 })

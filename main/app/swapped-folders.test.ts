@@ -5,7 +5,6 @@ import path from 'node:path'
 import { call } from '@orpc/server'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { GuestRequest } from '@tesselwick/desktop/types/partitions.ts'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { NoTrashError } from '@tesselwick/shared/no-trash.ts'
 import { ok } from '@tesselwick/shared/result.ts'
 import { memoryFolder, thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
@@ -14,7 +13,6 @@ import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { giveFile } from '../agent-browser/cdp-bridge/target-session/given-files.ts'
 import { readableFile } from '../agent-tools/capabilities/readable-file.ts'
-import { commandTouched, seenBeforeChange } from '../agent-tools/seen-files.ts'
 import { saveClearedResults } from '../agent/window/clearing/clear-old-results.ts'
 import { removeTree } from '../base/files/remove-tree.ts'
 import { withinCall } from '../base/turns/call-context.ts'
@@ -40,7 +38,7 @@ import { createProjectNow, takeBackProject, updateProjectNow } from '../projects
 import { readProjectsNow } from '../projects/projects/read-projects.ts'
 import { changesIn } from '../shell/changes/journal.ts'
 import type { Layout } from '../shell/contracts.ts'
-import { CHAT, createChatDisk, SESSION } from '../shell/file-system/chat-disk.fixture.ts'
+import { CHAT, createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
 import { shellFs } from '../shell/file-system/shell-fs.ts'
 import { openOperandForStdin } from '../shell/launch/outside-sandbox/operand-file.ts'
 import { fileOpener } from '../shell/launch/redirected-files.ts'
@@ -294,15 +292,6 @@ const WAYS: [string, string, Way, string?][] = [
       await place.put(disk.write(disk.at(`.config/Tesselwick/film-${count}`), 'own'))
     },
     PROGRAMS,
-  ],
-  [
-    'what a session knows of files',
-    FILES,
-    async ({ at, disk }) => {
-      const [file, isOpen] = [at('a.txt'), (place: string) => !isAtOrIn(disk.at('.config'), place)]
-      await commandTouched(SESSION, { mayRead: isOpen, startedAt: Date.now(), touches: [{ change: 'read', path: file, via: 'disk' }] })
-      return seenBeforeChange({ chatId: CHAT, sessionId: SESSION }, { hostPath: file, shown: 'a.txt' })
-    },
   ],
   [
     'the copies that Undo makes before the shell or a tool changes files',

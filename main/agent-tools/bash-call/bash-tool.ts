@@ -29,7 +29,7 @@ import { commandProtectionNote } from '../asks/protection-note.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
-import { commandTouched } from '../seen-files.ts'
+import { followSaves } from '../seen-files.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { ampersandUse } from './ampersand-use.ts'
@@ -125,9 +125,6 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     try {
       const known = await filesTouchedBy(await changesOfCall())
       const touched = await fileTouches(watch, { command, touched: new Map([...((await changedSince?.()) ?? []), ...known]) })
-      // Somebody else may have changed what was only seen.
-      const touches = touched.files.filter((file) => file.change === 'read' || known.has(file.path))
-      await commandTouched(sessionId, { mayRead: watch.mayRead, startedAt: watch.startedAt, touches })
       await settleStepFacts(partId, touched)
     } catch (error) {
       captureFor('file-touches')(error)
@@ -135,11 +132,19 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     }
   }
 
+  const saves = followSaves()
+  const whenEnded = async () => {
+    const changes = await changesOfCall()
+    const { startedAt, work } = watch
+    return changes.length ? wordsPutBack(call, { changes, command, layout, savedMeanwhile: saves.before, startedAt, work }) : undefined
+  }
+
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
   const shell = callShell({ ...options, ...(projectDir && { projectDir }), ...(skillDir && { skillDir }) }, remainingYieldMs)
   const { handle, left } = withinCall({ ...(noted && { changes: { ...noted, isReported } }) }, () =>
-    startCallRun({ command: renamed.command, explanation, shell, signal }),
+    startCallRun({ command: renamed.command, explanation, shell, signal, whenEnded }),
   )
+  void handle.completion.then(saves.stop)
   addRun(sessionId, handle)
   const waited = use === 'trailing' ? await startedOrDone(handle) : await raceYield(handle, call, remainingYieldMs())
   const told = (output: string) => ({ command, durationMs: Math.round(performance.now() - began), ...leftBy(left, output) })
@@ -159,15 +164,13 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       { programs: left.commandRuns.rows().flatMap(({ program }) => program ?? []), since, written: output },
     )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
-    const changes = await changesOfCall()
-    const unread = changes.length ? await wordsPutBack(call, { changes, command: parsed, layout, watch }) : undefined
     await settleFacts()
-    const lost = await lostNote(changes)
+    const lost = await lostNote(await changesOfCall())
     return ok({
       ...told(output),
       commands,
       exitCode,
-      output: [text, renamed.note, protection, unread, lost].filter((part) => part !== undefined).join('\n'),
+      output: [text, renamed.note, protection, lost].filter((part) => part !== undefined).join('\n'),
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),

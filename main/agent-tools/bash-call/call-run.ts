@@ -23,11 +23,14 @@ export function startCallRun({
   explanation,
   shell,
   signal: callerSignal,
+  whenEnded,
 }: {
   command: string
   explanation: string | undefined
   shell: ChatShell
   signal: AbortSignal
+  /** Returns what its reader has to know besides the output, also if nobody waits for it any more. */
+  whenEnded: () => Promise<string | undefined>
 }): { handle: BackgroundRun<CallRunAnswer>; left: LeftBehind } {
   const left: LeftBehind = {
     commandRuns: new CommandRuns(),
@@ -43,12 +46,15 @@ export function startCallRun({
     try {
       // Otherwise the shell would start anyway, and a short command would finish before it notices the stop.
       signal.throwIfAborted()
+      let note: string | undefined
       const { commands, exitCode, stderr, stdout } = await withCommandRuns(commandRuns, () =>
         withinCall(scopes, () => shell.exec(command, { signal })),
-      )
+      ).finally(async () => {
+        note = await whenEnded()
+      })
       // A stopped shell still returns, but what the command did so far is not a result.
       signal.throwIfAborted()
-      return { commands, exitCode, output: joined(stdout, stderr), stderr: keptStderr(stderr) }
+      return { commands, exitCode, output: joined(stdout, stderr, note), stderr: keptStderr(stderr) }
     } catch (error) {
       if (signal.aborted) throw error
       const message = messageOf(error)
@@ -59,4 +65,4 @@ export function startCallRun({
   return { handle: startBackgroundRun({ callerSignal, command, run, ...(explanation !== undefined && { explanation }) }), left }
 }
 
-const joined = (stdout: string, stderr: string) => [stdout, stderr].filter(Boolean).join('\n')
+const joined = (...texts: (string | undefined)[]) => texts.filter(Boolean).join('\n')

@@ -1,16 +1,11 @@
-import path from 'node:path'
-import { ok } from '@tesselwick/shared/result.ts'
-import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
-import { expect, onTestFinished, test, vi } from 'vitest'
-import { createChatDisk } from '../../shell/file-system/chat-disk.fixture.ts'
-import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
-import { startBashWorker } from '../../shell/worker/start-worker.ts'
-import { callTool } from '../model-tools/call-tool.fixture.ts'
-import { EditFile } from '../model-tools/edit-file/edit-file.ts'
-import { ReadFile } from '../model-tools/read-file/read-file.ts'
-import { BashTool } from './bash-tool.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openWriter, type Writer } from '../seen-files.fixture.ts'
 
-setBashWorkerFactory(startBashWorker)
+let writer: Writer
+beforeEach(async () => {
+  writer = await openWriter()
+})
+afterEach(() => writer.close())
 
 const LETTER = ['Dear Margaret,', '', 'The garden is lovely.', '', 'Yours, Tom', '']
 const letter = (change: (lines: string[]) => void = () => {}) => {
@@ -21,7 +16,8 @@ const letter = (change: (lines: string[]) => void = () => {}) => {
 const SENTENCE = 'The roses are out.'
 const withSentence = letter((lines) => lines.splice(3, 0, SENTENCE))
 const WITH_POSTSCRIPT = letter((lines) => lines.splice(5, 0, 'P.S. Bring a hat.'))
-const overwriting = `cat > letter.md <<'EOF'\n${WITH_POSTSCRIPT}EOF`
+const written = (text: string) => `cat > letter.md <<'END'\n${text}END`
+const overwriting = written(WITH_POSTSCRIPT)
 
 test.each<[what: string, command: string, found: string, holds: string[], isTold: boolean]>([
   ['written meanwhile come back beside the agent’s', overwriting, withSentence, [SENTENCE, 'P.S. Bring a hat.'], true],
@@ -34,13 +30,14 @@ test.each<[what: string, command: string, found: string, holds: string[], isTold
   ],
   [
     'written elsewhere come back, although both have changed another line',
-    `cat > letter.md <<'EOF'\n${letter((lines) => lines.splice(2, 1, 'The garden is green.'))}EOF`,
+    written(letter((lines) => lines.splice(2, 1, 'The garden is green.'))),
     letter((lines) => lines.splice(2, 3, 'The garden is full.', '', 'Yours, Tom', SENTENCE)),
     ['The garden is green.', SENTENCE],
     true,
   ],
   ['that an appending command leaves are told to nobody', `echo 'P.S. Hat.' >> letter.md`, withSentence, [SENTENCE, 'P.S. Hat.'], false],
   ['that a program has read are its own to change', `sed -i 's/roses/tulips/' letter.md`, withSentence, ['The tulips are out.'], false],
+  ['that a program has read are its own to remove', `sed -i '/roses/d' letter.md`, withSentence, [letter()], false],
   ['that a copy replaces stay away', 'cp old.md letter.md', withSentence, ['An old letter'], false],
   [
     'that both have changed are kept and told',
@@ -50,28 +47,20 @@ test.each<[what: string, command: string, found: string, holds: string[], isTold
     true,
   ],
 ])('words %s', async (_, command, found, holds, isTold) => {
-  const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
-  onTestFinished(() => savePart.mockRestore())
-  const disk = createChatDisk()
-  const file = disk.write(path.join(disk.work, 'letter.md'), letter())
-  disk.write(path.join(disk.work, 'old.md'), 'An old letter\n')
-  await callTool(ReadFile, { filePath: 'letter.md', explanation: 'Reads it' })
-  disk.write(file, found)
-  const { text } = await callTool(BashTool, { command, explanation: 'Writes it' })
-  for (const words of holds) expect(disk.read(file)).toContain(words)
-  expect([text?.includes('[Somebody else') || text?.includes('[./letter.md held'), text]).toEqual([isTold, expect.any(String)])
+  writer.write('letter.md', letter())
+  writer.write('old.md', 'An old letter\n')
+  await writer.turn(writer.bash('cat letter*'))
+  writer.write('letter.md', found)
+  const [text] = await writer.turn(writer.bash(command))
+  for (const words of holds) expect(writer.read('letter.md')).toContain(words)
+  expect([text?.includes('[Somebody else') || text?.includes('letter.md held'), text]).toEqual([isTold, expect.any(String)])
 })
 
 test('what the agent had edited beside others’ words stands there once after it has written the whole text', async () => {
-  const savePart = vi.spyOn(ChatWrites, 'savePart').mockImplementation(async (part) => ok(part))
-  onTestFinished(() => savePart.mockRestore())
-  const disk = createChatDisk()
-  const file = disk.write(path.join(disk.work, 'letter.md'), letter())
-  await callTool(ReadFile, { filePath: 'letter.md', explanation: 'Reads it' })
-  disk.write(file, withSentence)
+  writer.write('letter.md', letter())
+  await writer.turn(writer.bash('cat *'))
+  writer.write('letter.md', withSentence)
   const edit = { oldString: 'Yours, Tom', newString: 'Yours, Tom\nP.S. Bring a hat.' }
-  await callTool(EditFile, { filePath: 'letter.md', explanation: 'Edits it', ...edit })
-  const command = `cat > letter.md <<'EOF'\n${WITH_POSTSCRIPT.replace('lovely', 'green')}EOF`
-  await callTool(BashTool, { command, explanation: 'Writes it' })
-  expect(disk.read(file)).toBe(withSentence.replace('lovely', 'green').replace('Tom\n', 'Tom\nP.S. Bring a hat.\n'))
+  await writer.turn(writer.call('edit_file', 'letter.md', edit), writer.bash(written(WITH_POSTSCRIPT.replace('lovely', 'green'))))
+  expect(writer.read('letter.md')).toBe(withSentence.replace('lovely', 'green').replace('Tom\n', 'Tom\nP.S. Bring a hat.\n'))
 })

@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
@@ -9,122 +8,168 @@ import { rebase } from '../../../src/shared/text-merge/rebase.ts'
 import { fileText, textForm, type FormedText } from '../../../src/shared/text-merge/text-form.ts'
 import { findWritersBase } from '../../../src/shared/text-merge/written-text.ts'
 import { readFile } from '../../base/files/own-data.ts'
-import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { isCheckedOut } from '../../files/text/checked-out.ts'
 import type { Change } from '../../shell/changes/journal.ts'
 import type { Layout } from '../../shell/contracts.ts'
-import { toolFs } from '../../shell/file-system/tool-fs.ts'
+import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
-import { MAX_TEXT_BYTES, textSeenBy } from '../seen-files.ts'
-import type { ParsedCommand } from './shell-parser.ts'
-import type { Watch } from './touches/file-touches.ts'
-import { placesOf } from './touches/named-paths.ts'
-import { writtenTargets } from './written-targets.ts'
+import { knownText, longestLines, textOf, wasSent } from '../known-texts/known-text.ts'
+import { sentBefore, type OfCall, type SentTexts } from '../known-texts/sent-texts.ts'
+import { changedLines } from '../model-tools/edit-file/diff.ts'
+import { savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 
-// A model needs up to a minute to write a page. What others have written in the file meanwhile, it hasn't read, and its command overwrites it.
+// A command can overwrite what others have written in a text since the model read it, or since a slow program did.
 
-type Overwriting = { changes: readonly Change[]; command: ParsedCommand; layout: Layout; watch: Watch }
+type Ended = {
+  changes: readonly Change[]
+  command: string
+  layout: Layout
+  /** What texts held before the person saved them while the command ran. */
+  savedMeanwhile: ReadonlyMap<string, string>
+  startedAt: number
+  /** The chat's own folder. */
+  work: string
+}
 
 /** Programs that bring a text from elsewhere. It is meant to replace what is there. */
 const BRINGS_TEXTS = /\b(?:7z|bsdtar|cp|git|install|mv|patch|rsync|tar|unzip)\b/
-const MOST_FILES = 20
+/** Of more files, only the versions are kept. */
+const MOST_FILES = 100
 const MOST_TRIES = 5
 const MOST_TOLD = 6000
 
 /**
- * Puts back what others had written into texts that a command has overwritten without having read that. Returns what the agent has to know of
- * these files. What can't be put back is among the file's versions.
+ * Puts back what others had written into texts that a command has overwritten without having read that, and remembers what the command itself has
+ * written. Returns what the agent has to know of these files. What can't be put back is among the file's versions.
  */
-export async function putBackUnreadWords(of: OfSession, { changes, command, layout, watch }: Overwriting): Promise<string | undefined> {
-  const bases = [watch.work, ...watch.entered]
-  const named = new Set(writtenTargets(command).redirected.flatMap((word) => placesOf(word, { ...watch, bases })))
-  const bringsTexts = BRINGS_TEXTS.test(command.text)
+export async function putBackUnreadWords(call: OfCall, ended: Ended): Promise<string | undefined> {
+  const disk = await toolFs(ended.layout)
   const notes: string[] = []
-  for (const [file, copy] of overwritten(changes)) {
-    if (notes.length === MOST_FILES) break
-    const isNamed = named.has(file)
-    const seen = textSeenBy(of.sessionId, file)
-    // What only the chat has is its own, as long as nobody is known to have written there.
-    if (isNamed ? seen?.isWhole === false || (!seen && isAtOrIn(watch.work, file)) : bringsTexts || !seen) continue
-    const note = await putBack(file, { copy, disk: await toolFs(layout), layout, seen: seen?.text })
-    if (note !== undefined) notes.push(note)
+  let sent: Promise<SentTexts | undefined> | undefined
+  for (const [file, { found, left }] of writtenFiles(ended.changes).entries().take(MOST_FILES)) {
+    const place = shellPathIn(ended.layout, file)
+    const read = async () => textOf(await disk.fs.readFileBuffer(place).catch(() => undefined))
+    const [before, text] = [found ? textOf(await readFile(found.copy).catch(() => undefined)) : '', await read()]
+    if (before === undefined || text === undefined) continue
+    const savedAt = found && savedByOthersAt(call.sessionId, file, found)
+    const stats = await statsOf(file)
+    // What somebody has saved since isn't the command's.
+    const isAsLeft = stats?.size === left?.size && stats?.mtimeMs === left?.mtimeMs
+    const toPutBack =
+      savedAt === undefined ? undefined : { ...ended, before, disk, file, place, savedAt, sent: await (sent ??= sentBefore(call)) }
+    const note = toPutBack && (await putBack(toPutBack))
+    if (isAsLeft) await wroteFile(call.sessionId, { before, hostPath: file, savedAt, text })
+    if (note === undefined) continue
+    notes.push(note)
+    await wroteFile(call.sessionId, { before: text, hostPath: file, savedAt, text: (await read()) ?? text })
   }
   return notes.join('\n') || undefined
 }
 
-/** The files that are still there, with what they held right before the call first wrote to them. */
-function overwritten(changes: readonly Change[]): Map<string, string> {
-  const found = new Map<string, string>()
+type State = { mtimeMs: number; size: number }
+type Written = { found?: State & { copy: string }; left?: State }
+
+/** The files to which a command has written, with what they held before and how it left them. */
+function writtenFiles(changes: readonly Change[]): Map<string, Written> {
+  const files = new Map<string, Written>()
+  const of = (file: string) => files.getOrInsertComputed(file, () => ({}))
   for (const change of changes) {
-    const [file, original] =
-      'changed' in change ? [change.changed, change.original] : 'removed' in change ? [change.removed, change.original] : []
-    if (file === undefined || original?.copy === undefined || found.has(file) || original.size > MAX_TEXT_BYTES) continue
-    found.set(file, original.copy)
+    if ('made' in change) of(change.made)
+    else if ('moved' in change) of(change.to)
+    else if ('left' in change) of(change.left).left = { mtimeMs: change.written, size: change.size }
+    else if ('changed' in change || 'removed' in change) {
+      const { copy, size, written: mtimeMs } = change.original
+      const file = 'changed' in change ? change.changed : change.removed
+      const { left } = files.get(file) ?? {}
+      const isOwn = files.has(file) && (!left || (left.size === size && left.mtimeMs === mtimeMs))
+      if (!isOwn && copy !== undefined) of(file).found = { copy, mtimeMs, size }
+    }
   }
-  return found
+  return files
 }
 
-type Putting = { copy: string; disk: Awaited<ReturnType<typeof toolFs>>; layout: Layout; seen: string | undefined }
+type Overwritten = Omit<Ended, 'changes'> & {
+  before: string
+  disk: ToolFs
+  file: string
+  place: string
+  savedAt: number
+  sent: SentTexts | undefined
+}
 
-async function putBack(file: string, { copy, disk, layout, seen }: Putting): Promise<string | undefined> {
-  const before = textOf(await readFile(copy).catch(() => undefined))
-  if (!before || before === seen) return undefined
-  const place = shellPathIn(layout, file)
+async function putBack(overwritten: Overwritten): Promise<string | undefined> {
+  const { before, disk, file, place } = overwritten
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const bytes = await disk.fs.readFileBuffer(place).catch(() => undefined)
     const now = textOf(bytes)
-    if (!bytes || now === undefined || now === before) return undefined
-    const merged = seen === undefined ? replacedUnseen(before, now) : mergedWith(before, { now, seen })
-    if (merged === false || firstLacking(now, before) === undefined || (await isCheckedOut(file))) return undefined
+    if (!bytes || now === undefined || firstLacking(now, before) === undefined || (await isCheckedOut(file))) return undefined
+    const merged = withUnreadWords(overwritten, now)
+    if (merged === false) return undefined
     const shown = disk.shown(place)
     if (merged === undefined)
       return `[${shown} held words that you hadn't read, and your command has replaced them. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${cut(before)}]`
     const { isWhole, text } = merged
     const rest = isWhole ? '' : " Where you both changed the same words, yours stand, and theirs are kept as the file's earlier version."
+    // The model has to read what came back, or it would come back again.
+    const changes = text.length > MOST_TOLD ? changedLines(now, text, MOST_TOLD) : undefined
+    const holds = changes === undefined ? `now holds:\n${cut(text)}` : `has changed by this:\n${changes}`
     if (await disk.fs.replaceFile(place, text, bytes))
-      return `[Somebody else had written in ${shown} since you last read it. Their words are back in it, beside yours.${rest} ${path.basename(file)} now holds:\n${cut(text)}]`
+      return `[Somebody else had written in ${shown} since you last read it. Their words are back in it, beside yours.${rest} ${path.basename(file)} ${holds}]`
   }
   return undefined
 }
 
-const textOf = (bytes: Uint8Array | undefined) =>
-  bytes && bytes.length <= MAX_TEXT_BYTES && isUtf8(bytes) && !bytes.includes(0) ? Buffer.from(bytes).toString('utf8') : undefined
-
 const cut = (text: string) => (text.length > MOST_TOLD ? `${startOfText(text, MOST_TOLD)}…` : text)
-
-/** Nobody knows what the agent had seen. If hardly anything of the text is left, its command hasn't read it; otherwise, this is false. */
-function replacedUnseen(before: string, now: string): false | undefined {
-  const [one, other] = [before, now].map((text) => textForm(text).body.replaceAll('\r\n', '\n'))
-  let gone = 0
-  const changes = changesBetween(one, other, '\n')
-  changes.iterChangedRanges((from, to) => (gone += to - from), true)
-  return gone * 2 <= changes.length ? false : undefined
-}
 
 /** `isWhole` is false if others had also changed words that the agent has changed. Its own stand there. */
 type Merged = { isWhole: boolean; text: string }
 
-/** The text with what others had changed since it was seen. Undefined if that can't be told or added, false if nothing is missing. */
-function mergedWith(before: string, { now, seen }: { now: string; seen: string }): Merged | false | undefined {
+/** The text with what others had written. Undefined if that can't be told or added, false if nothing is missing. */
+function withUnreadWords(overwritten: Overwritten, now: string): Merged | false | undefined {
+  const { before, command, file, savedAt, savedMeanwhile, sent, startedAt, work } = overwritten
+  const isSavedMeanwhile = savedAt >= startedAt
+  const [had = '', has = ''] = [before, now].map(plain)
+  const known = sent && knownText({ before: had, now: has, savedAt, sent })
+  const lines = longestLines(has)
+  const isMostly = (test: (line: string) => boolean) => lines.filter(test).length * 2 > lines.length
+  // A text that neither the model nor its programs have written was read from the disk.
+  const isFromMemory = isMostly((line) => command.includes(line) || sent?.isOwn(line) === true)
+  const earlier = [
+    ...(known !== undefined && known !== had && (isFromMemory || isSavedMeanwhile) ? [known] : []),
+    ...(savedMeanwhile.has(file) ? [plain(savedMeanwhile.get(file) ?? '')] : []),
+  ]
+  if (earlier.length) return mergedWith(before, { earlier, now })
+  if (known !== undefined) return known === had || BRINGS_TEXTS.test(command) ? false : replacedUnseen(before, now)
+  if (isSavedMeanwhile) return undefined
+  const isBlind = !isAtOrIn(work, file) && isMostly((line) => command.includes(line)) && !(sent && wasSent([had], Infinity, sent))
+  return isBlind ? replacedUnseen(before, now) : false
+}
+
+const plain = (text: string) => textForm(text).body.replaceAll('\r\n', '\n')
+
+/** Nobody knows what the agent had seen. If hardly anything of the text is left, its command hasn't read it; otherwise, this is false. */
+function replacedUnseen(before: string, now: string): false | undefined {
+  let gone = 0
+  const changes = changesBetween(plain(before), plain(now), '\n')
+  changes.iterChangedRanges((from, to) => (gone += to - from), true)
+  return gone * 2 <= changes.length ? false : undefined
+}
+
+/** Adds what others had changed since the text that the agent or its program had read: one of `earlier`, or the last. */
+function mergedWith(before: string, { earlier, now }: { earlier: readonly string[]; now: string }): Merged | false | undefined {
   const form = textForm(now)
-  const [disk, earlier, written] = [before, seen, now].map((text): FormedText => ({
-    bom: form.bom,
-    lineBreak: '\n',
-    body: textForm(text).body.replaceAll('\r\n', '\n'),
+  const formed = (body: string): FormedText => ({ bom: form.bom, lineBreak: '\n', body })
+  const [disk, written] = [formed(plain(before)), formed(plain(now))]
+  const unread = earlier.map((body, index) => ({
+    before: formed(body),
+    edits: changesBetween(body, earlier[index + 1] ?? disk.body, '\n'),
   }))
-  const theirs = changesBetween(earlier.body, disk.body, '\n')
-  const found = findWritersBase({
-    disk,
-    pending: ChangeSet.empty(disk.body.length),
-    unread: [{ before: earlier, edits: theirs }],
-    written,
-  })
+  const found = findWritersBase({ disk, pending: ChangeSet.empty(disk.body.length), unread, written })
   if (found.from === disk) return replacedUnseen(before, now)
   const { isWhole, kept } = besideOurs(found.changes, { text: found.from.body, theirs: found.edits })
   if (kept.empty) return undefined
   const { unsaved } = rebase(found.changes, kept)
-  const lines = written.body.split('\n')
-  const merged = unsaved.apply(Text.of(lines)).toString()
+  const merged = unsaved.apply(Text.of(written.body.split('\n'))).toString()
   return { isWhole, text: fileText({ ...form, body: merged.replaceAll('\n', form.lineBreak) }) }
 }
 

@@ -7,11 +7,8 @@ import { wordText } from './word-text.ts'
 type Redirection = { type: 'Redirection'; operator: string; target: WordNode | { type: 'HereDoc' } }
 const isRedirection = (node: { type: string }): node is Redirection => node.type === 'Redirection'
 
-/**
- * The words by which a command names the files that it writes to, and those that it replaces by moving others there. `redirected` are those of
- * the former that get a program's output.
- */
-type Targets = { written: string[]; redirected: string[]; replaced: string[] }
+/** The words by which a command names the files that it writes to, and those that it replaces by moving others there. */
+type Targets = { written: string[]; replaced: string[] }
 
 export function writtenTargets({ script }: ParsedCommand): Targets {
   const nodes = allScriptNodes(script).toArray()
@@ -24,7 +21,6 @@ export function writtenTargets({ script }: ParsedCommand): Targets {
   })
   const { moves = [], others = [] } = Object.groupBy(named, ({ isMove }) => (isMove ? 'moves' : 'others'))
   return {
-    redirected: known(redirected),
     written: known([...redirected, ...others.flatMap(({ words }) => words)]),
     replaced: known(moves.flatMap(({ words }) => words)),
   }

@@ -4,9 +4,9 @@ import { WriteFileInputSchema, WriteFileOutputSchema } from '@tesselwick/workspa
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { defineCapability } from '../capabilities/capability.ts'
-import type { OfSession } from '../../base/turns/turn-hook.ts'
 import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
-import { sawFile, seenBeforeChange, wroteFile } from '../seen-files.ts'
+import { sentBefore, type OfCall } from '../known-texts/sent-texts.ts'
+import { savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 import { changedLines } from './edit-file/diff.ts'
 import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
 import { modelTool } from './model-tool.ts'
@@ -42,10 +42,10 @@ export const WriteFile = modelTool(
                 const isOpen = !isNewFile && (await isOpenElsewhere(disk, file))
                 const folder = path.posix.dirname(file)
                 if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })
-                const written = await (isNewFile ? disk.fs.writeFile(file, content).then(() => ok()) : writeOver(call, disk, file))
+                const written = await (isNewFile ? disk.fs.writeFile(file, content).then(() => ok('')) : writeOver(call, disk, file))
                 if (!written.ok) return written
                 const shown = disk.shown(file)
-                await wroteFile(call.sessionId, { hostPath: await disk.hostPath(file), shown, text: content })
+                await wroteFile(call.sessionId, { before: written.value, hostPath: await disk.hostPath(file), shown, text: content })
                 return ok({
                   content,
                   filePath: shown,
@@ -73,16 +73,32 @@ const isMissing = (disk: ToolFs, folder: string) =>
     (error: unknown) => codeOf(error) === 'ENOENT',
   )
 
-/** Overwrites a file, unless somebody else has changed it since the session last knew it. */
-async function writeOver(call: OfSession & { input: { content: string } }, disk: ToolFs, file: string): Promise<Result<void>> {
+type Call = OfCall & { input: { content: string } }
+
+/** Overwrites a file, unless somebody else has written there what the model hasn't read. Returns the text that was there. */
+async function writeOver(call: Call, disk: ToolFs, file: string): Promise<Result<string>> {
+  const { content } = call.input
   for (let tries = 0; tries < MOST_TRIES; tries++) {
-    // First, so that what is saved from now on is noticed.
+    const hostPath = await disk.hostPath(file)
+    const stats = await statsOf(hostPath)
     const read = await disk.fs.readFileBuffer(file).catch(() => undefined)
-    const others = await keepsOthersWords(call, disk, file)
-    if (!others.ok) return others
+    const before = Buffer.from(read ?? []).toString('utf8')
+    const savedAt = stats && savedByOthersAt(call.sessionId, hostPath, stats)
+    const unread = savedAt === undefined ? undefined : await unreadChanges(call, { before, savedAt })
+    if (unread) {
+      const told = `Nothing was written: somebody else has changed ${disk.shown(file)} since you last read or wrote it.`
+      const changes = changedLines(unread.known, unread.before, MAX_CHANGES_LENGTH)
+      return fail(
+        new Error(
+          changes === undefined
+            ? `${told} Read it again, and keep what they wrote.`
+            : `${told} This is what they changed:\n${changes}\nKeep it in what you write.`,
+        ),
+      )
+    }
     // What can't be read has no words to keep.
-    if (!read) await disk.fs.writeFile(file, call.input.content)
-    if (!read || (await disk.fs.replaceFile(file, call.input.content, read))) return ok()
+    if (!read) await disk.fs.writeFile(file, content)
+    if (!read || (await disk.fs.replaceFile(file, content, read))) return ok(before)
   }
   return fail(new Error(`Nothing was written: another program keeps writing to ${disk.shown(file)}.`))
 }
@@ -91,21 +107,15 @@ const MOST_TRIES = 10
 /** A longer answer says less than the file itself. */
 const MAX_CHANGES_LENGTH = 20_000
 
-/** Fails if somebody else has changed the file since the session last read or wrote it, and says what is different now. */
-async function keepsOthersWords(call: OfSession, disk: ToolFs, file: string): Promise<Result<void>> {
-  const [hostPath, shown] = [await disk.hostPath(file), disk.shown(file)]
-  const seen = await seenBeforeChange(call, { hostPath, shown })
-  if (!seen) return ok()
-  const told = `Nothing was written: somebody else has changed ${shown} since you last read or wrote it.`
-  const readAgain = fail(new Error(`${told} Read it again, and keep what they wrote.`))
-  if (seen.text === undefined) return readAgain
-  const writtenAt = await modifiedAt(disk, file)
-  const bytes = await disk.fs.readFileBuffer(file)
-  const now = Buffer.from(bytes).toString('utf8')
-  if (now === seen.text) return ok()
-  const changes = changedLines(seen.text, now, MAX_CHANGES_LENGTH)
-  if (changes === undefined) return readAgain
-  // With these lines, the agent knows the file as it is now.
-  sawFile(call.sessionId, hostPath, { bytes, writtenAt })
-  return fail(new Error(`${told} This is what they changed:\n${changes}\nKeep it in what you write.`))
+type Found = { before: string; savedAt: number }
+
+/** What the call would overwrite, and as the model knows it. Undefined if it knows all that others have written. */
+async function unreadChanges(call: Call, found: Found): Promise<{ before: string; known: string } | undefined> {
+  const sent = await sentBefore(call)
+  if (!sent || found.savedAt < sent.began) return undefined
+  // Comparing texts takes a library that the app's start can do without.
+  const { knownText } = await import('../known-texts/known-text.ts')
+  const [before = '', now = ''] = [found.before, call.input.content].map((text) => text.replaceAll('\r\n', '\n'))
+  const known = knownText({ before, now, savedAt: found.savedAt, sent }) ?? before
+  return known === before ? undefined : { before, known }
 }

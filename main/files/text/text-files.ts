@@ -204,7 +204,7 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
           continue
         }
         noteOwnFile(at)
-        announcePersonsFile({ at, saved: { bytes: saved, was } })
+        announcePersonsFile({ at, saved: { bytes: saved, had: bytes, was } })
         await noteKnown(given)
         return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
       }

@@ -12,7 +12,7 @@ import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
 import type { OfSession } from '../../../base/turns/turn-hook.ts'
 import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
-import { editedUnread, seenBeforeChange, wroteFile } from '../../seen-files.ts'
+import { savedByOthersAt, statsOf, wroteFile } from '../../seen-files.ts'
 import { inFileTurn, modifiedAt, onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
 import { isOpenElsewhere, OPEN_ELSEWHERE } from '../open-elsewhere.ts'
@@ -72,6 +72,8 @@ const MOST_TRIED_MS = 10_000
 /** Returns nothing if the text has changed meanwhile. */
 async function tryEdit(disk: ToolFs, file: string, call: Call): Promise<Result<EditFileOutput> | undefined> {
   const { input, sessionId } = call
+  const hostPath = await disk.hostPath(file).catch(() => file)
+  const stats = await statsOf(hostPath)
   const text = await readText(disk, file)
   if (!text.ok) return text
   const content = normalizeLineEndings(text.value)
@@ -83,18 +85,11 @@ async function tryEdit(disk: ToolFs, file: string, call: Call): Promise<Result<E
   const found = findReplaced(content, oldString, newString, input.replaceAll)
   if (!found.ok) return found
   const filePath = disk.shown(file)
-  const hostPath = await disk.hostPath(file)
-  // The model has not seen what somebody else wrote around its edit.
-  const hasSeenAll = !(await seenBeforeChange(call, { hostPath, shown: filePath }))
   const edited = convertToLineEnding(withReplaced(content, found.value, newString), ending)
   if (!(await disk.fs.replaceFile(file, edited, Buffer.from(text.value)))) return undefined
-  if (hasSeenAll) await wroteFile(sessionId, { before: text.value, hostPath, shown: filePath, text: edited })
-  else
-    editedUnread(sessionId, hostPath, (seen) => {
-      const known = normalizeLineEndings(seen)
-      const there = findReplaced(known, oldString, newString, input.replaceAll)
-      return there.ok ? convertToLineEnding(withReplaced(known, there.value, newString), ending) : undefined
-    })
+  // The model still hasn't read what somebody else wrote around its edit.
+  const savedAt = stats && savedByOthersAt(sessionId, hostPath, stats)
+  await wroteFile(sessionId, { before: text.value, hostPath, savedAt, shown: filePath, text: edited })
   const diff = trimDiff(editDiff(filePath, content, found.value, newString))
   return ok({
     diff,

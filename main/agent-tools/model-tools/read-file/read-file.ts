@@ -14,7 +14,6 @@ import type { ToolFs } from '../../../shell/file-system/tool-fs.ts'
 import { defineCapability } from '../../capabilities/capability.ts'
 import { exceedsDecodeBudget, isCompleteImage, measureImage, type MeasuredImage } from '../../images/measure-image.ts'
 import { shellQuoted } from '@tesselwick/shared/shell-quoted.ts'
-import { sawFile } from '../../seen-files.ts'
 import { onFile } from '../file-tool.ts'
 import { modelTool } from '../model-tool.ts'
 import { isOpenElsewhere, OPEN_ELSEWHERE } from '../open-elsewhere.ts'
@@ -32,7 +31,7 @@ Usage:
 - Text comes as it stands in the file, up to ${DEFAULT_READ_LIMIT} lines and ${formatBytes(MAX_BYTES)} at once; lines are cut after ${MAX_LINE_LENGTH} characters. Read on with offset and limit.
 - To look for something in large files or in many, use \`rg\` in \`${TOOL_NAMES.bash}\`.`
 
-type Call = Pick<ToolCall<ReadFileInput>, 'input' | 'model' | 'sessionId' | 'signal'>
+type Call = Pick<ToolCall<ReadFileInput>, 'input' | 'model' | 'signal'>
 type File = { filePath: string; isOpenElsewhere?: boolean; modifiedAt: number }
 
 export const ReadFile = modelTool(
@@ -67,7 +66,6 @@ async function read(disk: ToolFs, resolved: string, call: Call): Promise<Result<
     const refusal = playable && refusalOf(playable.kind, stats.size, call.model)
     if (refusal) return ok({ state: 'not-shown', filePath, message: refusal })
     const bytes = await disk.fs.readFileBuffer(found)
-    sawFile(call.sessionId, await disk.hostPath(found), { bytes, writtenAt: file.modifiedAt })
     return ok(await readContent(bytes, file, call))
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error

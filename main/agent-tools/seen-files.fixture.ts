@@ -1,0 +1,86 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { startProvider } from '../../tests/provider/start-provider.ts'
+import { createPrepareMessages } from '../agent/request/prepare-messages.ts'
+import { turnRequest } from '../agent/request/turn-request.ts'
+import { openTurns } from '../agent/session/turns.fixture.ts'
+import { announcePersonsFile } from '../base/files/persons-files.ts'
+import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { addGrant } from '../permissions/grants/chat-grants.ts'
+import { beginJournal, endJournal } from '../shell/changes/journal.ts'
+import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
+import { startBashWorker } from '../shell/worker/start-worker.ts'
+import { BashTool } from './bash-call/bash-tool.ts'
+import { EditFile } from './model-tools/edit-file/edit-file.ts'
+import { ReadFile } from './model-tools/read-file/read-file.ts'
+import { WriteFile } from './model-tools/write-file.ts'
+
+setBashWorkerFactory(startBashWorker)
+
+/** One call of the agent, or what somebody else does before the model writes the next one. */
+export type Act = { tool: string; input: Record<string, unknown> } | (() => unknown)
+
+/** An agent with its real tools and shell, whose model writes what the test wants. It works in one of the person's folders. */
+export async function openWriter() {
+  const tools = [BashTool, EditFile, ReadFile, WriteFile]
+  const provider = await startProvider()
+  const turns = await openTurns(provider, {
+    stages: {
+      agent: {
+        name: 'writer',
+        agentTools: Object.fromEntries(tools.map((tool) => [tool.name, tool])),
+        getMessages: async () => [],
+        getTools: () => tools,
+      },
+      hooks: [{ begins: (turn) => void beginJournal(turn), ends: ({ sessionId }) => endJournal(sessionId) }],
+      prepareModelMessages: createPrepareMessages(),
+      turnRequest,
+    },
+  })
+  const folder = path.join(turns.root, 'Book')
+  mkdirSync(folder)
+  setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [], nativeSandbox: true }))
+  await addGrant(turns.chatId, { path: folder, source: 'card' })
+  const at = (name: string) => path.join(folder, name)
+  const write = (name: string, text: string) => writeFileSync(at(name), text)
+  return {
+    at,
+    read: (name: string) => readFileSync(at(name), 'utf8'),
+    /** Another program saves a file. */
+    write,
+    /** The person saves a file in the app. */
+    save(name: string, text: string) {
+      const had = readFileSync(at(name))
+      write(name, text)
+      announcePersonsFile({ at: at(name), saved: { bytes: Buffer.from(text), had, was: undefined } })
+    },
+    bash: (command: string): Act => ({ tool: 'bash', input: { command: `cd '${folder}' && ${command}`, explanation: 'Runs it' } }),
+    call: (tool: string, name: string, input: object = {}): Act => ({
+      tool,
+      input: { filePath: at(name), explanation: 'Calls it', ...input },
+    }),
+    /** Runs one turn with these calls, each in a step of its own. Returns what the model was told of them. */
+    async turn(...acts: Act[]): Promise<string[]> {
+      let between: (() => unknown)[] = []
+      for (const act of [...acts, undefined]) {
+        if (typeof act === 'function') {
+          between.push(act)
+          continue
+        }
+        const first = between
+        between = []
+        provider.answer(async () => {
+          for (const each of first) await each()
+          return act ? { parts: [act] } : 'Done.'
+        })
+      }
+      await turns.say('Do it')
+      await turns.rest()
+      const messages = provider.requests.at(-1)?.body.messages as { role: string; content: unknown }[]
+      const results = messages.filter(({ role }) => role === 'tool').slice(-acts.filter((act) => typeof act === 'object').length)
+      return results.map(({ content }) => (typeof content === 'string' ? content : JSON.stringify(content)))
+    },
+    close: () => turns.close(),
+  }
+}
+export type Writer = Awaited<ReturnType<typeof openWriter>>

@@ -272,7 +272,7 @@ test('a page that may contain the person’s input only closes with their permis
   await expect.poll(() => pagesIn(window)).toBe(others)
 })
 
-test('what was written in a page is there again after the session has ended, without what is secret, and only until it is sent', async () => {
+test('what was written in a page can be put back after the session has ended, without what is secret, and only until it is sent', async () => {
   // Each field takes up one row. The title tells what they hold.
   const site = await serveSite(({ url = '' }, response) =>
     response.end(`<title>Page ${url}</title><style>body, form * { margin: 0 } form * { display: block; box-sizing: border-box; height: 40px }</style><form>
@@ -307,6 +307,7 @@ test('what was written in a page is there again after the session has ended, wit
   process.kill(app.pid, 'SIGTERM')
   await app.ended
   const { window: next } = await restartShared()
+  await next.getByRole('status').getByRole('button', { name: 'Put back' }).click()
   await tab(next, `${letter},,,,,true,,`).waitFor()
   const quits = next.getByRole('alertdialog', { name: /^Quit Tesselwick/ })
   await next.keyboard.press('Control+q')

@@ -1,8 +1,10 @@
+import { globSync } from 'node:fs'
+import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { say } from './app/chat-app.ts'
-import { sharedChatApp } from './app/shared-app.ts'
+import { openNewTab, say } from './app/chat-app.ts'
+import { restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const shell = (command: string) => ({ tool: 'bash', input: { activity: 'Looking', explanation: 'Looking', command, yieldMs: 120_000 } })
 
@@ -71,4 +73,75 @@ test('an agent leaves a half-written reply alone, unless it was asked to work on
   await answered(window, 'It is gone.')
   await expect.poll(() => views.at(-1)).toBe('Another ticket')
   expect(told().slice(-2)).toEqual([isRefused, expect.stringContaining('Done')])
+})
+
+/** Each field takes up a row of a hundred pixels. The page tells the site what they hold. */
+const TICKET = `<title>Ticket</title><style>body { margin: 0 } #note, input, textarea { display: block; box-sizing: border-box; width: 300px; height: 100px }</style>
+  <textarea name="reply"></textarea><div id="note" contenteditable></div><input name="day" type="date">
+  <script>setInterval(() => {
+    const [reply, day] = document.querySelectorAll('textarea, input')
+    fetch('/shows?' + encodeURIComponent(JSON.stringify([reply.value, note.innerHTML, day.value]))).catch(() => {})
+  }, 100)</script>`
+const SIGN_IN = `<title>Sign in</title><style>body { margin: 0 } input { height: 100px }</style><form action="/enter"><input name="name"></form>`
+
+test('what was written in a page waits until the person has signed in again and wants it back', async () => {
+  let shown: unknown
+  let key = 'first'
+  const site = await serveSite(({ headers, url = '' }, response) => {
+    if (url.startsWith('/shows?')) shown = JSON.parse(decodeURIComponent(url.slice(7)))
+    // Like most sites, it doesn't say when the sign-in ends.
+    if (url.startsWith('/enter')) response.writeHead(302, { location: '/ticket', 'set-cookie': `key=${key}; HttpOnly` })
+    if (url === '/ticket' && !headers.cookie?.includes(`key=${key}`)) response.writeHead(302, { location: '/sign-in' })
+    response.end(url === '/ticket' ? TICKET : url === '/sign-in' ? SIGN_IN : '')
+  })
+  onTestFinished(() => void site.stop())
+  const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true })
+  const signIn = async (on: Page) => {
+    await tab(on, 'Sign in').waitFor()
+    await writeInPage(on, 'ann@choir.test')
+    // Long enough for the app to notice it.
+    await on.waitForTimeout(1500)
+    await on.keyboard.press('Enter')
+    await tab(on, 'Ticket').waitFor()
+  }
+  const { app, window } = await sharedApp()
+  await openNewTab(window)
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await window.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(`${site.address}/ticket`)
+  await window.keyboard.press('Enter')
+  await signIn(window)
+  await writeInPage(window, REPLY)
+  await window.keyboard.press('Tab')
+  await window.keyboard.type('Ask ')
+  await window.keyboard.press('Control+b')
+  await window.keyboard.type('Ben')
+  await window.keyboard.press('Tab')
+  await window.keyboard.type('05052026')
+  const written = [REPLY, 'Ask <b>Ben</b>', '2026-05-05']
+  await expect.poll(() => shown).toEqual(written)
+  await window.waitForTimeout(1500)
+
+  key = 'second'
+  process.kill(app.pid, 'SIGTERM')
+  await app.ended
+  shown = undefined
+  const { app: nextApp, window: next } = await restartShared()
+  await signIn(next)
+  const note = next.getByRole('status').filter({ hasText: 'wasn’t sent' })
+  await note.getByText('Dear Ann, we can send you').waitFor()
+  expect(shown).toEqual(['', '', ''])
+  await note.getByRole('button', { name: 'Copy' }).click()
+  expect(await next.evaluate(() => navigator.clipboard.readText())).toContain(REPLY)
+  await note.getByRole('button', { name: 'Put back' }).click()
+  await note.waitFor({ state: 'detached' })
+  await expect.poll(() => shown).toEqual(written)
+  // Long enough for the app to keep the sign-in.
+  await next.waitForTimeout(8000)
+
+  // The site hasn't ended this sign-in.
+  process.kill(nextApp.pid, 'SIGKILL')
+  const { app: lastApp, window: last } = await restartShared()
+  await tab(last, 'Ticket').waitFor()
+  await last.getByRole('status').getByRole('button', { name: 'Dismiss' }).click()
+  await expect.poll(() => globSync(path.join(lastApp.home, 'data/**/page-entries/*'))).toEqual([])
 })

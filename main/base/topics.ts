@@ -53,6 +53,7 @@ type BrowserTopics = {
   'browser.sign-ins-changed': null
   'browser.certificates-changed': null
   'browser.captures-changed': null
+  'browser.kept-entries-changed': null
 }
 
 type ShellTopics = {

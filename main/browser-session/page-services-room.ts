@@ -27,6 +27,7 @@ import { moveSiteCaptures, openSiteCaptures, type SiteCaptureStore } from './cap
 import { systemRefusal } from './capture/system-refusal.ts'
 import { applyDownloadBehavior } from './downloads/agent-downloads.ts'
 import { createKeptEntries } from './entries/kept-entries.ts'
+import { createEntriesProcedures } from './entries/procedures.ts'
 import { createAskForDownloads } from './downloads/ask-for-downloads.ts'
 import { createAskedSaves } from './downloads/asked-saves.ts'
 import { createDownloadList, getDownloadsStore, type DownloadList, type DownloadOrigin } from './downloads/download-list.ts'
@@ -43,6 +44,7 @@ import { createLinkFollowing } from './links/follow-links.ts'
 import { tabNewsFor } from './links/tab-news.ts'
 import { createPageMenus, type PageMenuServices } from './page-menu.ts'
 import { createSiteData } from './site-data/clear-browsing-data.ts'
+import { createLastingSignIns } from './site-data/lasting-sign-ins.ts'
 import { createSiteDataProcedures } from './site-data/procedures.ts'
 
 export type PageRoomServices = Pick<AskToOpenServices, 'ask'> &
@@ -92,10 +94,12 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
   const entries = createKeptEntries({
     folder: () => path.join(browserDir(), 'page-entries'),
     isKeptTab: (targetId) => groupOfTab(targetId) !== undefined,
+    changed: () => publisher.publish('browser.kept-entries-changed', null),
     logger: log,
   })
+  const lastingSignIns = createLastingSignIns({ session, logger: log })
   /** Whatever is private ends with the run. */
-  const keepsEntries = () => partition().startsWith('persist:')
+  const isKept = () => partition().startsWith('persist:')
   const storeIcon = async () => null
   const programs = createSystemPrograms({ environment: process.env, platform: process.platform, run: runProgram, storeIcon })
 
@@ -171,6 +175,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
   const withSecurity = createSecurityProcedures({ contentsIn: (...of) => recordIn(...of)?.contents.targetId, exceptions, signIns })
   const withDownloads = createDownloadProcedures({ list, retry })
   const withCaptures = createCaptureProcedures(captures)
+  const withEntries = createEntriesProcedures(entries)
   const overrideDownloads: CommandOverride = async ({ entry, params }) => applyDownloadBehavior(entry, params)
 
   return {
@@ -179,7 +184,8 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
         ...withSecurity,
         ...withDownloads,
         ...withCaptures,
-        live: { ...withSecurity.live, ...withDownloads.live, ...withCaptures.live },
+        ...withEntries,
+        live: { ...withSecurity.live, ...withDownloads.live, ...withCaptures.live, ...withEntries.live },
         events: {
           /** What pages do to the tabs of the calling window. */
           tabs: procedure.handler(({ context: { webContentsId }, signal = new AbortController().signal }) =>
@@ -221,7 +227,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
       letPagesCopy(pages)
       links.watchSession(pages)
       captures.listenForPageCapture(pages)
-      if (keepsEntries()) entries.watchSession(pages)
+      if (isKept()) entries.watchSession(pages)
     },
     leaving: () => [{ name: 'downloads', withinMs: 500, run: () => downloads?.loseTransfers() }],
     eachPage: [
@@ -232,7 +238,11 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
         captures.watchGuest(bound)
         menus.watchGuest(guest)
       },
-      (bound) => (keepsEntries() ? entries.watchGuest(bound) : undefined),
+      (bound) => {
+        if (!isKept()) return
+        entries.watchGuest(bound)
+        lastingSignIns.watchGuest(bound)
+      },
     ],
   } satisfies Room
 }

@@ -1,63 +1,101 @@
+import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
-import { entriesScript, type PageEntries } from '../../../page-editor/guest/entries.ts'
+import {
+  entriesScript,
+  type EntriesLeft,
+  type EntriesToPutBack,
+  type FieldEntry,
+  type PageEntries,
+} from '../../../page-editor/guest/entries.ts'
+import type { KeptEntries } from '../../../src/shared/browser/kept-entries.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
-import type { BoundGuest, GuestWatcher } from '../../guests/guest-binders.ts'
+import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { pageEdits } from '../../guests/page-edits.ts'
 import { guests } from '../../guests/registry.ts'
 
 /** For each page. A long book has about as many. */
 const MOST_CHARS = 500_000
+/** For each tab. */
+const MOST_WAITING = 20
 /** How long a window may take to store that a tab was closed. */
 const CLOSED_WITHIN_MS = 3000
-const FIRST_ERROR_STATUS = 400
+const PUT_BACK_WITHIN_MS = 5000
 const ENDING = '.json'
 
-const PageEntriesSchema: z.ZodType<PageEntries> = z.object({
-  address: z.string(),
-  entries: z.array(z.object({ field: z.string(), before: z.string(), value: z.string() })),
-})
+const FieldEntriesSchema: z.ZodType<FieldEntry[]> = z.array(
+  z.object({ field: z.string(), before: z.string(), value: z.string(), markup: z.string().optional() }),
+)
+const PageEntriesSchema: z.ZodType<PageEntries> = z.object({ address: z.string(), entries: FieldEntriesSchema })
+const EntriesLeftSchema: z.ZodType<EntriesLeft> = z.object({ id: z.string(), left: FieldEntriesSchema })
+
+/** What a tab's file holds. */
+type Kept = {
+  /** What was entered in pages that have gone since. */
+  waiting: PageEntries[]
+  /** What the page holds now. */
+  current?: PageEntries | undefined
+}
+const NOTHING: Kept = { waiting: [] }
+const KeptSchema: z.ZodType<Kept> = z.union([
+  z.object({ waiting: z.array(PageEntriesSchema), current: PageEntriesSchema.optional() }),
+  // Written by earlier versions.
+  PageEntriesSchema.transform((current) => ({ waiting: [], current })),
+])
 
 type KeptEntriesServices = {
   /** Closed to agents. */
   folder: () => string
   /** Whether the tab will be there at the next start. */
   isKeptTab: (targetId: BrowserTargetId) => boolean
+  /** Called when `offers` may return something else. */
+  changed: () => void
   logger: Logger
 }
 
 /**
- * Keeps what the person has entered in a page and hasn't sent, for when the computer shuts down without asking. It is filled in once when
- * the same tab is restored with the same page.
+ * Keeps what the person has entered in a page and hasn't sent, for when the computer shuts down without asking. It waits until they put it
+ * back, dismiss it or close its tab, and is offered whenever the tab is at its address. Until then, the tab may go elsewhere, for example
+ * to sign in.
  */
-export function createKeptEntries({ folder, isKeptTab, logger }: KeptEntriesServices) {
+export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEntriesServices) {
+  const tabs = new Map<BrowserTargetId, Kept>()
+  const ids = new WeakMap<PageEntries, string>()
   let lastWork: Promise<unknown> = Promise.resolve()
   /** One at a time, so that nothing older is written last. */
-  function inTurn<Value>(work: () => Promise<Value>): Promise<Value | undefined> {
-    const done = lastWork.then(work).catch((error: unknown) => {
-      logger.warn('what was entered in a page could not be kept', error)
-      return undefined
-    })
-    lastWork = done
-    return done
+  function inTurn(work: () => Promise<unknown>): Promise<void> {
+    lastWork = lastWork.then(work).catch((error: unknown) => logger.warn('what was entered in a page could not be kept', error))
+    return lastWork.then(() => {})
   }
   const fileOf = (targetId: BrowserTargetId) => path.join(folder(), `${targetId}${ENDING}`)
-  const forget = (targetId: BrowserTargetId) => void inTurn(() => rm(fileOf(targetId), { force: true }))
-  const keep = (targetId: BrowserTargetId, entries: PageEntries) =>
-    void inTurn(async () => {
-      const text = JSON.stringify(entries)
-      if (text.length > 2 * MOST_CHARS) return
-      await mkdir(folder(), { recursive: true })
-      await replaceOwnFile(fileOf(targetId), text, { like: { mode: 0o600 } })
-    })
-  const read = (targetId: BrowserTargetId) =>
+
+  async function read(targetId: BrowserTargetId): Promise<Kept> {
+    const text = await readFile(fileOf(targetId), 'utf8').catch(() => undefined) // Nothing was entered.
+    return text === undefined ? NOTHING : KeptSchema.parse(JSON.parse(text))
+  }
+  async function write(targetId: BrowserTargetId, kept: Kept) {
+    if (!kept.current && !kept.waiting.length) return rm(fileOf(targetId), { force: true })
+    await mkdir(folder(), { recursive: true })
+    return replaceOwnFile(fileOf(targetId), JSON.stringify(kept), { like: { mode: 0o600 } })
+  }
+  const change = (targetId: BrowserTargetId, next: (kept: Kept) => Kept) =>
     inTurn(async () => {
-      const text = await readFile(fileOf(targetId), 'utf8').catch(() => undefined) // Nothing was entered.
-      return text === undefined ? undefined : PageEntriesSchema.parse(JSON.parse(text))
+      const before = tabs.get(targetId) ?? (await read(targetId))
+      const kept = next(before)
+      tabs.set(targetId, kept)
+      changed()
+      if (!isDeepStrictEqual(kept, before)) await write(targetId, kept)
+    })
+  const forget = (targetId: BrowserTargetId) =>
+    inTurn(async () => {
+      tabs.delete(targetId)
+      await rm(fileOf(targetId), { force: true })
     })
   /** A tab that was closed just before the app ended has left its entries behind. */
   const forgetClosedTabs = () =>
@@ -66,42 +104,88 @@ export function createKeptEntries({ folder, isKeptTab, logger }: KeptEntriesServ
       for (const file of files) if (!isKeptTab(path.basename(file, ENDING))) await rm(path.join(folder(), file), { force: true })
     })
 
+  function idOf(page: PageEntries): string {
+    const id = ids.get(page) ?? randomUUID()
+    ids.set(page, id)
+    return id
+  }
+  const waitingIn = (targetId: BrowserTargetId, id: string) => tabs.get(targetId)?.waiting.find((page) => idOf(page) === id)
+  /** Replaces what waits with what is left of it. */
+  function settle(targetId: BrowserTargetId, page: PageEntries, left: FieldEntry[] = []) {
+    const rest = { ...page, entries: left }
+    ids.set(rest, idOf(page))
+    const next = left.length ? [rest] : []
+    return change(targetId, ({ current, waiting }) => ({ current, waiting: waiting.flatMap((each) => (each === page ? next : each)) }))
+  }
+
   let script: ReturnType<Partition['guestScript']> | undefined
+  const asked = new Map<string, (left: FieldEntry[]) => void>()
   return {
     watchSession(session: Pick<Partition, 'guestScript'>): void {
       void forgetClosedTabs()
       script = session.guestScript({ source: entriesScript(MOST_CHARS) })
       script.onMessage(({ frame, guest, value }) => {
         const { targetId } = guests.get(guest.targetId)?.entry ?? {}
-        const { data: news } = PageEntriesSchema.safeParse(value)
         // The page editor keeps its own text.
-        if (!frame.isMain || !news || targetId === undefined || pageEdits.of(guest)) return
-        if (news.entries.length) keep(targetId, news)
-        else forget(targetId)
+        if (!frame.isMain || targetId === undefined || pageEdits.of(guest)) return
+        const { data: answer } = EntriesLeftSchema.safeParse(value)
+        if (answer) return asked.get(answer.id)?.(answer.left)
+        const { data: news } = PageEntriesSchema.safeParse(value)
+        if (news) void change(targetId, ({ waiting }) => ({ waiting, current: news.entries.length ? news : undefined }))
       })
     },
-    watchGuest({ entry, guest }: BoundGuest): GuestWatcher {
+    watchGuest({ entry, guest }: BoundGuest): void {
       const { targetId } = entry
-      let restored: ReturnType<typeof read> | undefined
-      let hasArrived = false
-      guest.on('navigated', ({ address, isWithinPage, status }) => {
-        if (isWithinPage || address.startsWith('about:blank')) return
-        // Without a network, the page may only arrive when the person loads it again.
-        hasArrived = status < FIRST_ERROR_STATUS
-        if (!restored) forget(targetId)
+      // The page that held it is gone, with the app or by itself.
+      void change(targetId, ({ current, waiting }) => {
+        const others = waiting.filter((page) => !isDeepStrictEqual(page, current))
+        return { waiting: current ? [...others, current].slice(-MOST_WAITING) : waiting }
       })
-      guest.on('finished', () => {
-        if (!restored || !hasArrived) return
-        const reading = restored
-        restored = undefined
-        void reading.then((kept) => {
-          if (kept?.address === guest.state().address) script?.send(guest, kept.entries, { id: guest.targetId, isMain: true })
-          else if (kept) forget(targetId)
-        })
+      guest.on('navigated', ({ address, isWithinPage }) => {
+        if (isWithinPage || address.startsWith('about:blank')) changed()
+        else void change(targetId, ({ waiting }) => ({ waiting }))
       })
       entry.destructionListeners.add(() => void setTimeout(() => isKeptTab(targetId) || forget(targetId), CLOSED_WITHIN_MS).unref())
-      return { restoring: () => void (restored = read(targetId)) }
     },
-    forgetAll: () => inTurn(() => rm(folder(), { recursive: true, force: true })),
+    /** What can be put back into the open pages, the latest of each. */
+    offers: (): KeptEntries[] =>
+      guests.records().flatMap(({ contents, entry: { targetId } }) => {
+        const { address } = contents.state()
+        const page = tabs.get(targetId)?.waiting.findLast((each) => each.address === address)
+        return page ? { id: idOf(page), targetId, ...wordsOf(page) } : []
+      }),
+    /** Returns whether there was a place for everything. What had none keeps waiting. */
+    async putBack(targetId: BrowserTargetId, id: string): Promise<boolean> {
+      const guest = guests.contentsOf(targetId)
+      const page = waitingIn(targetId, id)
+      if (!guest || !page) return false
+      const { promise, resolve } = Promise.withResolvers<FieldEntry[]>()
+      asked.set(id, resolve)
+      script?.send(guest, { id, entries: page.entries } satisfies EntriesToPutBack, { id: guest.targetId, isMain: true })
+      const left = await withinTimeout(promise, PUT_BACK_WITHIN_MS, () => page.entries)
+      asked.delete(id)
+      if (left.length < page.entries.length) await settle(targetId, page, left)
+      return !left.length
+    },
+    async dismiss(targetId: BrowserTargetId, id: string): Promise<void> {
+      const page = waitingIn(targetId, id)
+      if (page) await settle(targetId, page)
+    },
+    forgetAll: () =>
+      inTurn(async () => {
+        tabs.clear()
+        await rm(folder(), { recursive: true, force: true })
+        changed()
+      }),
   }
+}
+
+const ONLY_CHOSEN = /^(?:select|input (?:checkbox|color|radio|range)) /
+const escaped = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('\n', '<br>')
+
+function wordsOf({ entries }: PageEntries): Pick<KeptEntries, 'markup' | 'text'> {
+  const written = entries.filter(({ field, value }) => value.trim() && !ONLY_CHOSEN.test(field))
+  const text = written.map(({ value }) => value).join('\n\n')
+  if (!written.some(({ markup }) => markup)) return { text }
+  return { text, markup: written.map(({ markup, value }) => markup ?? `<p>${escaped(value)}</p>`).join('\n') }
 }

@@ -333,6 +333,37 @@ test('cookies and storage can be read and deleted, for one site or all, even wit
   expect(await there()).toBe(',')
 })
 
+test('cookies without an end are kept as they are, until their site ends them', async () => {
+  const kinds = {
+    host: 'HttpOnly',
+    domain: 'Domain=shop.localhost; SameSite=Lax',
+    '__Host-secure': 'Secure; SameSite=Strict',
+    partitioned: 'Secure; SameSite=None; Partitioned',
+  }
+  const shop = await serveSite(({ url }, response) => {
+    const ends = url === '/out' ? '; Max-Age=0' : ''
+    const all = Object.entries(kinds).map(([name, kind]) => `${name}=a%20b"c; Path=/; ${kind}${ends}`)
+    response.setHeader('set-cookie', url === '/page' ? [] : all).end('<title>Shop</title>')
+  })
+  onTestFinished(() => void shop.stop())
+  const own = partition('persist:kept')
+  const address = `http://www.shop.localhost:${shop.port}`
+  const guest = await openGuest(own, `${address}/in`)
+  const cookies = async () => {
+    const { cookies: all } = (await guest.command('Network.getAllCookies')) as { cookies: { name: string; session: boolean }[] }
+    return all.toSorted((one, other) => one.name.localeCompare(other.name))
+  }
+  const before = await cookies()
+  expect(before.map(({ session }) => session)).toEqual([true, true, true, true])
+  // The site may still be changing them.
+  expect([await own.cookies.keepAll(), await cookies()]).toEqual([true, before])
+  expect(await own.cookies.keepAll()).toBe(false)
+  const lasting = { session: false, expires: expect.any(Number) as number, size: expect.any(Number) as number }
+  expect(await cookies()).toEqual(before.map((cookie) => ({ ...cookie, ...lasting })))
+  await load(guest, `${address}/out`)
+  expect([await own.cookies.keepAll(), await cookies()]).toEqual([false, []])
+})
+
 test('sites have files of their own, and find no dialogs for the person’s files, which the browser would refuse them', async () => {
   const guest = await openGuest(partition('files'), `http://localhost:${site.port}/page`)
   const keep = `navigator.storage.getDirectory().then((folder) => folder.getFileHandle('plan', { create: true })).then(({ name }) => name, String)`

@@ -99,6 +99,7 @@ function createPartition(name: string): MemoryPartition {
       all: async () => Array.from(cookies.values()),
       set: async (cookie) => void cookies.set(keyOf(cookie), cookie),
       remove: async (removed) => removed.forEach((cookie) => cookies.delete(keyOf(cookie))),
+      keepAll: async () => false,
     },
     cleared,
     async clear(what = {}) {

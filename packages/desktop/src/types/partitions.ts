@@ -46,6 +46,11 @@ export type Partition = {
     all(): Promise<Cookie[]>
     set(cookie: Cookie): Promise<void>
     remove(cookies: readonly Pick<Cookie, 'name' | 'domain' | 'path'>[]): Promise<void>
+    /**
+     * Keeps the cookies that would end with the run until their sites end them, as browsers do that open their tabs again. Leaves out those
+     * that are new since the last call, because their sites may still be replacing them. Returns whether there are any of these.
+     */
+    keepAll(): Promise<boolean>
   }
   /** Clears all stored data, or the given kinds, of one site, such as "https://example.com", or of all. */
   clear(what?: { kinds?: readonly StoredKind[]; origin?: string }): Promise<void>

@@ -47,6 +47,9 @@ const SHIFTED_CHARACTERS = '~!@#$%^&*()_{}|:"<>?'
 const NAMED_CODES = new Map(
   Object.entries({
     backspace: 'Backspace',
+    browserback: 'BrowserBack',
+    browserforward: 'BrowserForward',
+    browserrefresh: 'BrowserRefresh',
     capslock: 'CapsLock',
     delete: 'Delete',
     down: 'ArrowDown',

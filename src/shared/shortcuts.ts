@@ -82,6 +82,33 @@ export const WINDOW_MENU_SHORTCUTS = {
   toggleFullScreen: { label: 'Toggle Full Screen', group: 'View', accelerator: { mac: 'Ctrl+Cmd+F', other: 'F11' } },
 } as const satisfies Record<string, Shortcut>
 
+/**
+ * The browser's own keys that work in the app's windows, by what they do here. Pages get them first. Left to the browser, they would load the
+ * whole window anew, close it or open the browser's windows.
+ */
+export const BROWSER_KEYS = {
+  back: ['BrowserBack'],
+  forward: ['BrowserForward'],
+  reloadPage: ['F5', 'Ctrl+F5', 'Shift+F5', 'BrowserRefresh'],
+  findNext: ['F3'],
+  findPrevious: ['Shift+F3'],
+  previousTab: ['Ctrl+PageUp'],
+  nextTab: ['Ctrl+PageDown'],
+  closeTab: ['Ctrl+F4'],
+  closeWindow: ['CmdOrCtrl+Shift+W'],
+  showMenu: ['Alt+E', 'Alt+F'],
+  nothing: [
+    'F7',
+    'F12',
+    'Shift+Escape',
+    'CmdOrCtrl+Shift+C',
+    'CmdOrCtrl+Shift+N',
+    'CmdOrCtrl+Shift+P',
+    { mac: 'Cmd+Alt+I', other: 'Ctrl+Shift+I' },
+    { mac: 'Cmd+Alt+J', other: 'Ctrl+Shift+J' },
+  ],
+} as const satisfies Record<string, readonly Accelerator[]>
+
 /** While a web page is open, the search shortcut leads to its address instead. Except on macOS, this one does so, too. */
 export const ADDRESS_SHORTCUT = { label: 'Address of a Web Page', group: 'View', accelerator: 'Alt+D' } as const satisfies Shortcut
 

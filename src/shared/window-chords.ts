@@ -2,6 +2,7 @@ import { matchesAccelerator, parseAccelerator, type KeyPress } from './accelerat
 import type { OperatingSystem } from './os-conventions.ts'
 import {
   ADDRESS_SHORTCUT,
+  BROWSER_KEYS,
   CODE_EDITOR_SHORTCUTS,
   resolveAccelerator,
   WINDOW_MENU_SHORTCUTS,
@@ -14,13 +15,16 @@ import {
 // keys that the page didn't use.
 
 export type WindowMenuShortcutId = keyof typeof WINDOW_MENU_SHORTCUTS
-/** `showMenu` opens the app's menu from the keyboard. `closeWindow` replaces "Close Tab" in windows without tabs. */
-export type ChordId = WindowShortcutId | WindowMenuShortcutId | 'address' | 'showMenu' | 'closeWindow'
+/**
+ * `showMenu` opens the app's menu from the keyboard. `closeWindow` also replaces "Close Tab" in windows without tabs. `nothing` only keeps a
+ * key from the browser.
+ */
+export type ChordId = WindowShortcutId | WindowMenuShortcutId | 'address' | keyof typeof BROWSER_KEYS
 
-type Entry = readonly [id: ChordId, shortcut: Shortcut]
+type Entry = readonly [id: ChordId, shortcut: Pick<Shortcut, 'accelerator' | 'also' | 'noChordOnWindows'>]
 
 /** The key that opens an app's menu, except on macOS. */
-const MENU_KEY: Shortcut = { label: 'Show Menu', group: 'App', accelerator: 'F10' }
+const MENU_KEY = { accelerator: 'F10' }
 
 const ADDRESS: Entry = ['address', ADDRESS_SHORTCUT]
 
@@ -36,13 +40,14 @@ const BEFORE_PAGE: readonly Entry[] = [
   // Some text fields keep every key from the window, but the person can always quit.
   ['quit', WINDOW_MENU_SHORTCUTS.quit],
 ]
+const OF_BROWSER = Object.entries(BROWSER_KEYS).map(([id, [accelerator, ...also]]): Entry => [id as ChordId, { accelerator, also }])
 const AFTER_PAGE: readonly Entry[] = [
   ...(Object.entries(WINDOW_MENU_SHORTCUTS) as [WindowMenuShortcutId, Shortcut][]),
   ...all.filter(([id, { group }]) => group === 'Developer' || CODE_EDITOR_SHORTCUTS.has(id)),
   ['showMenu', MENU_KEY],
 ]
 
-const CHORD_IDS: ReadonlySet<string> = new Set(['closeWindow', ...[...all, ADDRESS, ...AFTER_PAGE].map(([id]) => id)])
+const CHORD_IDS: ReadonlySet<string> = new Set([...all, ADDRESS, ...AFTER_PAGE, ...OF_BROWSER].map(([id]) => id))
 export const isChordId = (id: string): id is ChordId => CHORD_IDS.has(id)
 
 export type KeyboardState = {
@@ -69,23 +74,25 @@ export function chordInPage(press: KeyPress, os: OperatingSystem): PageChordId |
 /** Returns the menu's shortcut for a key press that the page didn't use. */
 export function chordAfterPage(press: KeyPress, { os, isSetupUp }: Pick<KeyboardState, 'os' | 'isSetupUp'>): ChordId | undefined {
   if (isSetupUp && chordIn([['closeTab', WINDOW_SHORTCUTS.closeTab]], press, os)) return 'closeWindow'
-  return chordIn(AFTER_PAGE, press, os)
+  return chordIn([...AFTER_PAGE, ...OF_BROWSER], press, os)
 }
 
 function chordIn(entries: readonly Entry[], press: KeyPress, os: OperatingSystem): ChordId | undefined {
   return entries.find(([id, shortcut]) => acceleratorsOf(id, shortcut, os).some((one) => matchesAccelerator(press, one, os === 'mac')))?.[0]
 }
 
-function acceleratorsOf(id: ChordId, { accelerator, also = [], noChordOnWindows = false }: Shortcut, os: OperatingSystem): string[] {
+function acceleratorsOf(id: ChordId, { accelerator, also = [], noChordOnWindows = false }: Entry[1], os: OperatingSystem): string[] {
   if ((os === 'windows' && noChordOnWindows) || (os === 'mac' && (id === 'address' || id === 'showMenu'))) return []
   return [accelerator, ...also].map((one) => resolveAccelerator(one, os === 'mac'))
 }
 
-/** Returns all shortcuts by the names with which a focused web page reports them, such as "Control+Shift+t". */
-export function chordsOfGuests(os: OperatingSystem): Map<string, ChordId> {
-  const entries: Entry[] = [...all, ADDRESS, ...AFTER_PAGE]
+/**
+ * Returns all shortcuts by the names with which a focused web page reports them, such as "Control+Shift+t". Pages get those of the browser
+ * first.
+ */
+export function chordsOfGuests(os: OperatingSystem, whose: 'app' | 'browser'): Map<string, ChordId> {
   return new Map(
-    entries.flatMap(([id, shortcut]) =>
+    (whose === 'app' ? [...all, ADDRESS, ...AFTER_PAGE] : OF_BROWSER).flatMap(([id, shortcut]) =>
       acceleratorsOf(id, shortcut, os).flatMap((accelerator) => guestNamesOf(accelerator, os).map((name) => [name, id] as const)),
     ),
   )

@@ -55,7 +55,12 @@ export async function attachToBrowser(folder: string, signal: AbortSignal, { see
       () => true,
       () => false,
     )
-    const passed = (text: string) => (seesNetwork ? text : text.replace('"method":"Network.enable"', '"method":"Network.disable"'))
+    // Windows only reload by themselves, and refuse to when the browser wants it.
+    const passed = (text: string) =>
+      (seesNetwork ? text : text.replace('"method":"Network.enable"', '"method":"Network.disable"')).replace(
+        '"method":"Page.reload","params":{}',
+        '"method":"Runtime.evaluate","params":{"expression":"location.reload()"}',
+      )
     near.on('message', (data: Buffer) => void isOpen.then((open) => open && far.send(passed(data.toString()))))
     far.on('message', (data: Buffer) => near.send(data.toString().replaceAll('"type":"app"', '"type":"page"')))
     far.on('close', () => near.close()).on('error', () => near.close())

@@ -44,8 +44,12 @@ export async function sharedApp({ display }: { display?: string } = {}): Promise
 }
 
 /** With a connected provider, which answers what this test says. */
-export async function sharedChatApp(asides: Asides = {}): Promise<{ app: App; provider: Provider; window: Page }> {
-  const { app, window } = await sharedApp()
+export async function sharedChatApp({ display, ...asides }: Asides & { display?: string } = {}): Promise<{
+  app: App
+  provider: Provider
+  window: Page
+}> {
+  const { app, window } = await sharedApp({ display })
   const own = kept!
   own.asides = asides
   if (own.provider) {

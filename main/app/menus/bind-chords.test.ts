@@ -71,11 +71,18 @@ test.each(['darwin', 'win32', 'linux'])('on %s, every shortcut in the table work
   const ofGuests: string[] = []
   const names: string[] = []
   const guests = createGuestChords(osOf(platform), (chord) => void ofGuests.push(chord))
-  guests.claimFrom({ setChords: (chords) => void names.push(...chords) })
+  guests.claimFrom({ setChords: (first, unused) => void names.push(...first, ...unused) })
   expect(names).toContain(platform === 'darwin' ? 'Shift+Meta+t' : 'Control+Shift+t')
   for (const name of names) void guests.pressed(name, {} as never)
   expect(ofGuests).toHaveLength(names.length)
   expect(ALL.map(([id]) => id).filter((id) => !ofGuests.includes(id))).toEqual(platform === 'win32' ? ['quit'] : [])
+})
+
+test('the browser’s own keys do what people expect of them in the app, after the page', async () => {
+  const { press, ran } = await openPage()
+  for (const key of ['F5', 'Shift+F5', 'Ctrl+F4', 'Ctrl+PageDown', 'F3', 'F12', 'Ctrl+Shift+I']) expect(press(key)).toBe('page')
+  await settled()
+  expect(ran).toEqual(['reloadPage', 'reloadPage', 'closeTab', 'nextTab', 'findNext', 'nothing', 'nothing'])
 })
 
 test('holding the keys closes only one tab, and a single letter belongs to the page', async () => {

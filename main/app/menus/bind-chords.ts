@@ -29,13 +29,13 @@ export function bindAppWindowChords(
 
 /** When a guest has the keyboard, the window doesn't see the app's chords. The guest reports them by these names instead. */
 export function createGuestChords(os: OperatingSystem, run: RunChord) {
-  const chords = chordsOfGuests(os)
+  const [first, unused] = [chordsOfGuests(os, 'app'), chordsOfGuests(os, 'browser')]
   return {
     /** Call this for each browser that starts. */
-    claimFrom: (guests: Pick<Guests, 'setChords'>): void => guests.setChords(Array.from(chords.keys())),
+    claimFrom: (guests: Pick<Guests, 'setChords'>): void => guests.setChords(Array.from(first.keys()), Array.from(unused.keys())),
     /** Handles a guest's "chord" event. Settles once the command is done. */
     async pressed(name: string, window: AppWindow): Promise<void> {
-      const chord = chords.get(name)
+      const chord = first.get(name) ?? unused.get(name)
       if (chord) await run(chord, window)
     },
   }

@@ -39,6 +39,8 @@ export function createChordRunner(services: ChordServices): RunChord {
     switch (chord) {
       case 'newWindow':
         return windows().openNewAppWindow()
+      case 'nothing':
+        return undefined
       case 'closeWindow':
         return windows().close(window)
       case 'quit':

@@ -140,6 +140,7 @@ export function startWindows(start: WindowsStart): StartedWindows {
       windows.reset()
       bridge.attach(desktop)
       if (desktop.capabilities.guests) guestChords.claimFrom(desktop.capabilities.guests)
+      desktop.windows.on('opened', (window) => window.on('reloadRefused', () => void run('reloadPage', window)))
       desktop.windows.on('outside', ({ address }) => {
         if (SCHEMES.has(URL.parse(address)?.protocol ?? '')) openLink(address, windows, comeForward)
         else inBackground(openExternal(address))

@@ -30,6 +30,7 @@ afterAll(async () => {
   await display.stop()
 })
 
+const FIELD = '<input id="field" style="position:absolute;left:10px;top:10px;width:200px">'
 const bounds = { left: 100, top: 80, width: 900, height: 600 }
 /** The position of the page's corner on the screen. */
 async function cornerOf(window: AppWindow) {
@@ -89,9 +90,7 @@ test('what the person types while a window opens by a shortcut is in that window
 })
 
 test('the person can type in a guest, and the browser’s shortcuts reach the app instead of closing its window', async () => {
-  const site = await serveSite((_request, response) =>
-    response.end('<input id="field" style="position:absolute;left:10px;top:10px;width:200px">'),
-  )
+  const site = await serveSite((_request, response) => response.end(FIELD))
   const window = await openWindow(desktop, { bounds })
   const make = `(() => {
     const { element } = createGuestElement({ id: 'one', partition: 'test' })
@@ -120,6 +119,57 @@ test('the person can type in a guest, and the browser’s shortcuts reach the ap
   for (const key of ['ctrl+t', 'ctrl+n', 'ctrl+w']) display.xdo('key', key)
   await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n', 'Control+w']))
   expect(desktop.windows.list()).toEqual([window])
+  site.stop()
+})
+
+test('the browser’s keys belong to the page in a guest, then to the app, and never load the window anew', async () => {
+  // The first page uses one of them, and lets the window hear of none.
+  const script = `onkeydown = (event) => { event.stopPropagation(); if (event.key === 'F3') event.preventDefault(); keys += event.key }`
+  const site = await serveSite((_request, response) =>
+    response.end(`<body>${FIELD}<script>let keys = ''; document.body.${script}</script>`),
+  )
+  const window = await openWindow(desktop, { bounds })
+  let loads = 0
+  let refused = 0
+  window.on('ready', () => void loads++)
+  window.on('closing', () => {})
+  window.on('reloadRefused', () => void refused++)
+  desktop.capabilities.guests!.setChords(['Control+t'], ['F3', 'F12', 'Control+F4'])
+  const make = `(() => {
+    const { element } = createGuestElement({ id: 'two', partition: 'test' })
+    element.style = 'position:absolute;left:0;top:100px;width:600px;height:300px'
+    slot.append(element)
+  })()`
+  const [guest] = await Promise.all([desktop.capabilities.guests!.claim(window, 'two'), window.run(make)])
+  const chords: string[] = []
+  guest.on('chord', ({ chord }) => chords.push(chord))
+  await guest.load(site.address)
+  await vi.waitFor(async () => {
+    await clickPage(window, 60, 125)
+    expect(await guest.command('Runtime.evaluate', { expression: 'document.activeElement.id' })).toMatchObject({
+      result: { value: 'field' },
+    })
+  })
+  for (const key of ['F3', 'F12', 'ctrl+F4', 'ctrl+t']) display.xdo('key', key)
+  await vi.waitFor(() => expect(chords).toEqual(['F12', 'Control+F4', 'Control+t']))
+  await vi.waitFor(async () =>
+    expect(await guest.command('Runtime.evaluate', { expression: 'keys' })).toMatchObject({ result: { value: 'F3F12ControlF4Control' } }),
+  )
+  // The app has to answer the last key first.
+  await wait(500)
+  display.xdo('key', 'F5')
+  await vi.waitFor(() => expect(refused).toBe(1))
+  // An error page runs no scripts that could hear of the key.
+  await guest.load('http://127.0.0.1:9/').catch(() => {})
+  await clickPage(window, 60, 125)
+  display.xdo('key', 'F5')
+  await vi.waitFor(() => expect(refused).toBe(2))
+  await clickPage(window, 60, 10)
+  display.xdo('key', 'F5')
+  await vi.waitFor(() => expect(refused).toBe(3))
+  expect(loads).toBe(0)
+  await window.run('void setTimeout(() => location.reload())')
+  await vi.waitFor(() => expect(loads).toBe(1))
   site.stop()
 })
 

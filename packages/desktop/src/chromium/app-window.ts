@@ -93,7 +93,9 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   let typedAt = 0
   /** When the person last did anything in the window. */
   let usedAt = Date.now()
-  let isSettingOut = false
+  /** Where the page is being led: where the app wants, or to what the browser does by itself, for example for one of its own keys. */
+  let leadingTo: 'wanted' | Protocol.Page.FrameStartedNavigatingEvent['navigationType'] | undefined
+  let isReloading = false
   let isWatched = false
   let hasLoaded = false
   let toldPlace = ''
@@ -130,7 +132,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   session.on('Page.frameNavigated', ({ frame }) => {
     if (frame.parentId) return
     hasBegun = false
-    isSettingOut = false
+    leadingTo = undefined
+    isReloading = false
     const isInApp = frame.url.startsWith(`${services.origin}/`)
     if (isInApp) address = frame.url
     // The browser keeps the window from other sites, but not from an empty page, a `data:` page or an error page.
@@ -156,17 +159,23 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     news.publish('ready', undefined)
   })
   // A page that is about to reload asks the same question as one that closes. A busy page asks it seconds later.
-  const setsOut = ({ frameId }: { frameId: string }) => {
-    if (frameId === targetId) isSettingOut = true
-  }
+  session.on('Page.frameRequestedNavigation', ({ frameId }) => {
+    if (frameId === targetId) leadingTo = 'wanted'
+  })
+  session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
+    if (frameId === targetId) leadingTo ??= isReloading || isReturning ? 'wanted' : navigationType
+  })
   const stays = ({ frameId }: { frameId: string }) => {
-    if (frameId === targetId) isSettingOut = false
+    if (frameId === targetId) leadingTo = undefined
   }
-  for (const event of ['Page.frameStartedNavigating', 'Page.frameRequestedNavigation'] as const) session.on(event, setsOut)
   for (const event of ['Page.frameStoppedLoading', 'Page.frameClearedScheduledNavigation'] as const) session.on(event, stays)
   session.on('Page.javascriptDialogOpening', ({ type }) => {
     if (type !== 'beforeunload') return
-    if (isSettingOut) return session.tell('Page.handleJavaScriptDialog', { accept: true })
+    if (leadingTo) {
+      session.tell('Page.handleJavaScriptDialog', { accept: leadingTo === 'wanted' })
+      if (leadingTo.startsWith('reload')) news.publish('reloadRefused', undefined)
+      return
+    }
     let isHeld = false
     // The browser's question stays on the screen until it is answered.
     news.publish('closing', {
@@ -313,6 +322,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
       await bootScript
     },
     async reload() {
+      isReloading = true
       await session.send('Page.reload')
     },
     async handFiles(key, files) {

@@ -3,7 +3,7 @@ import type { GuestMenu } from '../types/guests.ts'
 /** The event of the window's page through which its guest elements reach the main process. */
 export const GUEST_NEWS = 'tesselwick-guest'
 
-/** How a console line begins with which our script in a page reports a chord. The secret follows, then the chord. */
+/** How a console line begins with which our script in a page reports a chord. The secret follows, then the time and the chord. */
 export const CHORD_LINE = 'tesselwick-chord '
 
 /** How long a page keeps the keys after a chord if the app doesn't answer it. */
@@ -40,8 +40,8 @@ export type GuestPageNews =
   | EntryNews
   /** The page wants to stay, so the script has stopped its navigation. */
   | { kind: 'leaving'; address: string }
-  /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is. */
-  | { kind: 'chord' }
+  /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is, sooner or later than this. */
+  | { kind: 'chord'; at: number }
   /** A key that isn't meant for this page, or may not be: an agent acts there, or the app is about to answer a chord. */
   | { kind: 'stray'; key: HeldKey }
 

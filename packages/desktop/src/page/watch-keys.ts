@@ -19,7 +19,8 @@ export type GuestKeys = {
   settled(): Promise<void>
 }
 
-type Tools = { chords: string[]; chordLine: string; keysKeptMs: number }
+/** The page gets `unusedChords` first. */
+type Tools = { chords: string[]; unusedChords: string[]; chordLine: string; keysKeptMs: number }
 
 /**
  * Runs in every frame of a guest before its scripts, isolated from them. It is sent there as text, so it may use nothing from outside
@@ -27,7 +28,7 @@ type Tools = { chords: string[]; chordLine: string; keysKeptMs: number }
  */
 export function watchKeys(
   report: (news: string) => void,
-  { chords, chordLine, keysKeptMs }: Tools,
+  { chords, unusedChords, chordLine, keysKeptMs }: Tools,
   heldKey: (event: KeyboardEvent) => HeldKey,
   isSentByApp: (event: Event) => boolean,
 ) {
@@ -96,25 +97,39 @@ export function watchKeys(
     return placed === undefined || chords.includes(typed) ? typed : [...held, placed].join('+')
   }
 
+  function answer(chord: string) {
+    const at = Date.now()
+    // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
+    console.debug(`${chordLine}${at} ${chord}`)
+    keys.hold()
+    tell({ kind: 'chord', at })
+  }
+  /** Answers the chord after the page's own listeners, wherever the last of them is. */
+  function answerUnused(event: KeyboardEvent, chord: string) {
+    const afterPage = (now: Event) => {
+      if (now !== event || now.defaultPrevented || !(now.cancelBubble || now.currentTarget === window)) return
+      now.preventDefault()
+      answer(chord)
+    }
+    for (const each of event.composedPath()) each.addEventListener('keydown', afterPage, { once: true })
+  }
+
   function onKey(event: KeyboardEvent) {
     if (!event.isTrusted) return
-    const isChord = event.type === 'keydown' && chords.includes(chordOf(event))
+    const chord = event.type === 'keydown' ? chordOf(event) : ''
+    const isChord = chords.includes(chord)
+    const isUnused = unusedChords.includes(chord)
     // What an agent presses is meant for the page, but a shortcut such as Ctrl+W would also act on the whole window.
-    if (keys.isAgents(event)) return isChord ? event.preventDefault() : undefined
+    if (keys.isAgents(event)) return isChord || isUnused ? event.preventDefault() : undefined
     const isSent = isSentByApp(event)
     const isKept = !isSent && performance.now() < keptUntil
     const isStray = !isSent && keyboard === 'agent'
     const isAnswered = isChord && !isStray && !(isKept && areLettersKept)
     // The text from an input method (whose keys all have the code 229) reaches the page anyway.
-    if (!isAnswered && !isStray && (!isKept || event.keyCode === 229)) return
+    if (!isAnswered && !isStray && (!isKept || event.keyCode === 229)) return isUnused ? answerUnused(event, chord) : undefined
     event.preventDefault()
     event.stopImmediatePropagation()
-    if (isAnswered) {
-      // Use the console, since nobody receives `tell` while another site's page is about to replace this one.
-      console.debug(chordLine + chordOf(event))
-      keys.hold()
-      return tell({ kind: 'chord' })
-    }
+    if (isAnswered) return answer(chord)
     const key = heldKey(event)
     lastKeptAt = key.at
     areLettersKept ||= key.isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key.key)

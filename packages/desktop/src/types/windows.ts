@@ -88,6 +88,8 @@ export type WindowEvents = {
    * browser only asks if the person has used the page.
    */
   closing: { hold(): void }
+  /** A key of the browser's would have loaded the page anew. It stays as it is. */
+  reloadRefused: void
   /** Not published when the whole browser ended. The desktop's "gone" reports that. */
   closed: void
   focus: void

@@ -13,7 +13,7 @@ import { closeInnermostHold, heldByModal, isWindowHeld } from '../../common/tabs
 import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
 import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
 import { closeSmallWindow } from '../compose-windows/small-window-closers.ts'
-import { focusAddress, stepArea, stopReplyForKeyboard } from './window-areas.ts'
+import { focusAddress, reloadPageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
 /** What the visible tab does on a shortcut, and how the window opens screens. */
@@ -50,6 +50,7 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     toggleInbox: handlers.toggleInbox,
     search: handlers.search,
     goToAddress: focusAddress,
+    reloadPageInSight,
     stepArea,
     stopReply: stopReplyForKeyboard,
     toggleCommandMenu: () => toggleCommandMenu(store),

@@ -33,6 +33,12 @@ export function focusAddress(): boolean {
   return Boolean(field)
 }
 
+/** Reloads the page on the visible screen. */
+export function reloadPageInSight(): void {
+  const tab = document.querySelector(TAB_UP)
+  if (tab) pagePlacedIn(tab)?.reload()
+}
+
 function surroundingsOfPage(): Element | null | undefined {
   const holder = placeOfKeyboardPage()
   const pane = (holder ?? document.activeElement)?.closest(PANE)

@@ -25,6 +25,7 @@ export type WindowActions = {
   search: () => void
   /** Focuses the address of the current web page. Returns false if there is none. */
   goToAddress: () => boolean
+  reloadPageInSight: () => void
   stepArea: (by: 1 | -1) => void
   stopReply: () => void
   toggleCommandMenu: () => void
@@ -55,6 +56,7 @@ type ElsewhereId =
   | 'fileInfo'
   | 'fileSource'
   | 'newWindow'
+  | 'nothing'
   | 'quit'
   | 'reloadApp'
   | 'showMenu'
@@ -96,7 +98,7 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   address: { waits: true, run: ({ goToAddress }) => goToAddress() },
   nextArea: { waits: true, run: ({ stepArea }) => stepArea(1) },
   previousArea: { waits: true, run: ({ stepArea }) => stepArea(-1) },
-  reloadPage: { page: 'reloadPage' },
+  reloadPage: { page: 'reloadPage', waits: true, run: ({ reloadPageInSight }) => reloadPageInSight() },
   printPage: { page: 'printPage' },
 
   // Inside a dialog without a search, this must not open the search behind it.

@@ -96,13 +96,13 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
 
   function hearChord(one: HeldGuest | undefined, line: string) {
     if (!one?.window || !line.startsWith(chordLine)) return
-    const chord = line.slice(chordLine.length)
+    const [at, chord] = line.slice(chordLine.length).split(' ')
     const answer = async () => {
       const held: Promise<unknown>[] = []
       one.news.publish('chord', { chord, hold: (work) => void held.push(work) })
       await Promise.allSettled(held)
     }
-    void answerChord(one.window, answer)
+    void answerChord(one.window, answer, Number(at))
   }
 
   function arrive(one: HeldGuest, known: { window: OwnWindow; id: string; partition: string }) {

@@ -45,6 +45,8 @@ type Keyboard = {
   chords: number
   /** The person pressed a chord in a guest, and the app is about to answer it. */
   pressed?: NodeJS.Timeout | undefined
+  /** When the latest chord that the app has begun to answer was pressed in a guest. */
+  answeredAt: number
   typedAt: number
   /** Settles once nobody moves the keyboard any more. */
   turn: Promise<void>
@@ -62,6 +64,7 @@ function keyboardOf(window: OwnWindow): Keyboard {
     kept: [],
     lastAt: 0,
     chords: 0,
+    answeredAt: 0,
     typedAt: 0,
     turn: Promise.resolve(),
     turns: 0,
@@ -168,9 +171,10 @@ export async function personComes(one: HeldGuest, window: OwnWindow) {
 }
 
 /** The person has pressed a chord in a guest. Their next keys are kept until the app has answered it. */
-export function noteChord(window: OwnWindow) {
+export function noteChord(window: OwnWindow, at: number) {
   noteTyping(window)
   const keyboard = keyboardOf(window)
+  if (at <= keyboard.answeredAt) return
   clearTimeout(keyboard.pressed)
   const giveUp = () => {
     keyboard.pressed = undefined
@@ -179,9 +183,10 @@ export function noteChord(window: OwnWindow) {
   keyboard.pressed = setTimeout(giveUp, KEYS_KEPT_MS).unref()
 }
 
-/** Answers a chord of the person's. What they type after it goes to what the app opens by it. */
-export async function answerChord(window: OwnWindow, answer: () => Promise<void>): Promise<void> {
+/** Answers a chord of the person's, pressed in a guest if `at` says when. What they type after it goes to what the app opens by it. */
+export async function answerChord(window: OwnWindow, answer: () => Promise<void>, at = 0): Promise<void> {
   const keyboard = keyboardOf(window)
+  keyboard.answeredAt = Math.max(keyboard.answeredAt, at)
   clearTimeout(keyboard.pressed)
   keyboard.pressed = undefined
   keyboard.chords += 1

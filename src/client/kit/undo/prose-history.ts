@@ -1,11 +1,12 @@
 import { closeHistory, history, isHistoryTransaction, redoDepth, undoDepth } from '@milkdown/kit/prose/history'
-import { Plugin, type Transaction } from '@milkdown/kit/prose/state'
-import { ReplaceStep } from '@milkdown/kit/prose/transform'
+import type { Schema } from '@milkdown/kit/prose/model'
+import { Plugin, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { ReplaceStep, Step } from '@milkdown/kit/prose/transform'
 import { undoKeyOf } from './undo-keys.ts'
 import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn, type Typed } from '../../../shared/undo-steps.ts'
 
-/** The library's history, with the steps that all editors have. */
-export function proseHistory(): Plugin {
+/** The library's history, with the steps that all editors have. It goes on from that of an editor with the same text. */
+export function proseHistory(left?: { history: LeftProseHistory; schema: Schema }): Plugin {
   const { spec } = history({ depth: KEPT_STEPS, newGroupDelay: STEP_PAUSE_MS })
   const { state, props } = spec
   if (!state) throw new Error('The history has no state')
@@ -20,6 +21,7 @@ export function proseHistory(): Plugin {
     },
     state: {
       ...state,
+      init: (config, begun) => (left ? takenUp(left.history, left.schema) : (state.init(config, begun) as unknown)),
       apply(transaction, before, old, now) {
         if (!isPersons(transaction)) {
           const next = state.apply(transaction, before, old, now)
@@ -38,6 +40,35 @@ export function proseHistory(): Plugin {
       },
     },
   })
+}
+
+type Branch = { items: { forEach: (visit: (item: { step?: unknown }) => void) => void } }
+type HistoryState = { done: Branch; undone: Branch }
+
+/** The history of an editor that has been closed. */
+export type LeftProseHistory = { left: HistoryState }
+
+/**
+ * Takes the history out of a closed editor. Undefined if nothing can be undone or repeated. Its steps become plain values, because they lead
+ * to the editor's schema, and that to everything else of the editor.
+ */
+export function leaveProseHistory(state: EditorState): LeftProseHistory | undefined {
+  if (!undoDepth(state) && !redoDepth(state)) return undefined
+  const left = history().spec.key?.getState(state) as HistoryState
+  changeSteps(left, (step) => (step as Step).toJSON() as unknown)
+  return { left }
+}
+
+function takenUp({ left }: LeftProseHistory, schema: Schema): HistoryState {
+  changeSteps(left, (step) => Step.fromJSON(schema, step))
+  return left
+}
+
+function changeSteps({ done, undone }: HistoryState, change: (step: unknown) => unknown): void {
+  for (const { items } of [done, undone])
+    items.forEach((item) => {
+      if (item.step) item.step = change(item.step)
+    })
 }
 
 const isPersons = (transaction: Transaction) =>

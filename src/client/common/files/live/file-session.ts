@@ -59,6 +59,8 @@ export type FileSession = LiveSession & {
   keep: () => void
   /** Saves at the person's request, which also creates the file again if it is gone. */
   saveAgain: () => void
+  /** Where the file is now. */
+  path: () => string
 }
 
 export const CANT_SAVE_TEXT_FORMAT = 'Tesselwick can’t save files in this text format'
@@ -196,6 +198,7 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
 
   return {
     keep,
+    path: writer.path,
     edited() {
       editedAt = Date.now()
       keepEdits()

@@ -16,11 +16,12 @@ import {
 import { syntaxClassHighlighter, syntaxLanguage } from '../../../../shared/syntax-highlight.ts'
 import { getLanguageFromFilePath } from '../../../../shared/syntax-highlight-names.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
+import { createLeftBehind } from '../../../common/files/live/left-behind.ts'
 import { followOwnWrites } from '../../../common/files/live/own-writes.ts'
 import { createEditKeeper, type UnsavedEdits } from '../../../common/files/live/unsaved-edits.ts'
 import type { OnSaveStatus } from '../../../common/files/live/save-queue.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
-import { codeHistory } from '../../../kit/undo/code-history.ts'
+import { codeHistory, leaveCodeHistory, type LeftCodeHistory } from '../../../kit/undo/code-history.ts'
 import type { CommentReference } from '../../../common/comments/comment-reference.ts'
 import type { CommentMarkHost } from '../viewers/comments/step-comment-marks.ts'
 import { createCommentMarks } from './comment-marks.ts'
@@ -32,6 +33,7 @@ import { readCodeFind, scrollToMatch, type CodeFind } from './find/code-find.ts'
 import { changedRanges, clearLitLines, FLASH_MS, flashLines, litLines } from './lit-lines.ts'
 import { createLiveText, type ExternalChange, type LiveText, type ReadText } from './live-text.ts'
 import { hasLineOver } from './read-only-reason.ts'
+import { changesBetween } from '../../../../shared/text-merge/line-diff.ts'
 import { textForm } from '../../../../shared/text-merge/text-form.ts'
 
 /** Plain text is styled for reading, unlike code. */
@@ -81,25 +83,29 @@ const COUNTED_AFTER_MS = 200
 /** How long the editor takes to finish composing a character. */
 const COMPOSED_AFTER_MS = 60
 
+/** The texts that the person has changed in this window, with what undo needs. */
+const changedTexts = createLeftBehind<{ doc: Text; history: LeftCodeHistory }>()
+
 /** An editor for a file. It shows what others write to the file and saves what the person types. */
 export function createCodeSession(options: CodeSessionOptions): CodeSession {
   const { filename, findHost, hostPath, initial, onAsk, onExternalChange, onFind, onStatus, onUnsaveable, parent, variant } = options
   const { body, lineBreak } = textForm(initial.content)
   const [editing, language, wrapping] = [new Compartment(), new Compartment(), new Compartment()]
   const marks = createCommentMarks()
+  const changed = options.readOnly ? undefined : changedTexts.take(hostPath)
   const readOnly = (isOn: boolean) => EditorState.readOnly.of(isOn)
   const wrap = (isOn: boolean): Extension => (isOn ? EditorView.lineWrapping : [])
 
   const view = new EditorView({
     parent,
     state: EditorState.create({
-      doc: Text.of(body.split(lineBreak)),
+      doc: changed?.doc ?? Text.of(body.split(lineBreak)),
       extensions: [
         editing.of(readOnly(options.readOnly)),
         language.of([]),
         wrapping.of(wrap(options.wrapLines)),
         indentation(initial.content),
-        codeHistory(),
+        codeHistory(changed?.history),
         drawSelection(),
         dropCursor(),
         highlightSpecialChars(),
@@ -132,6 +138,14 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
 
   view.scrollDOM.setAttribute(FILE_SCROLLER_ATTRIBUTE, '')
 
+  let counting: ReturnType<typeof setTimeout> | undefined
+  const asOthers = [external.of(true), Transaction.addToHistory.of(false), Transaction.remote.of(true)]
+  // What others have changed since then isn't the person's to undo.
+  if (changed) {
+    const before = changed.doc.sliceString(0, undefined, lineBreak)
+    view.dispatch({ annotations: asOthers, changes: changesBetween(before, body, lineBreak) })
+  }
+
   let unlit: ReturnType<typeof setTimeout> | undefined
   const live = createLiveText({
     files: textFiles,
@@ -152,7 +166,7 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
       takeIn(changes) {
         const ranges = changedRanges(changes)
         view.dispatch({
-          annotations: [external.of(true), Transaction.addToHistory.of(false), Transaction.remote.of(true)],
+          annotations: asOthers,
           changes,
           ...(ranges.length && { effects: flashLines.of(ranges) }),
         })
@@ -174,7 +188,6 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
     onAsk?.({ from, to, quote: state.doc.sliceString(from, to, '\n'), lines: selectedLines(state, { from, to }), reference })
   }
 
-  let counting: ReturnType<typeof setTimeout> | undefined
   function tellFind(isChanged: boolean) {
     clearTimeout(counting)
     const isOpen = searchPanelOpen(view.state)
@@ -208,6 +221,9 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
     setWrapLines: (isOn) => view.dispatch({ effects: wrapping.reconfigure(wrap(isOn)) }),
     async destroy() {
       await live.destroy()
+      const { state } = view
+      const history = leaveCodeHistory(state)
+      if (history) changedTexts.leave(live.path(), { doc: state.doc, history })
       clearTimeout(unlit)
       clearTimeout(counting)
       view.destroy()

@@ -1,5 +1,5 @@
 import { isHistoryTransaction, redo, undo } from '@milkdown/kit/prose/history'
-import type { Node } from '@milkdown/kit/prose/model'
+import type { Node, Schema } from '@milkdown/kit/prose/model'
 import { Plugin, PluginKey } from '@milkdown/kit/prose/state'
 import { Step, StepMap, StepResult } from '@milkdown/kit/prose/transform'
 import type { EditorView } from '@milkdown/kit/prose/view'
@@ -32,7 +32,11 @@ class FrontMatterStep extends Step {
   override toJSON() {
     return { stepType: 'frontMatter', from: this.from, to: this.to }
   }
+  static override fromJSON(_schema: Schema, { from, to }: { from: string; to: string }) {
+    return new FrontMatterStep(from, to)
+  }
 }
+Step.jsonID('frontMatter', FrontMatterStep)
 
 type Taken = { steps: readonly FrontMatterStep[]; isFromHistory: boolean }
 const key = new PluginKey<Taken | undefined>('frontMatter')

@@ -1,5 +1,5 @@
 import { CrepeBuilder } from '@milkdown/crepe/builder'
-import { editorStateOptionsCtx, editorViewCtx } from '@milkdown/kit/core'
+import { editorStateOptionsCtx, editorViewCtx, schemaCtx } from '@milkdown/kit/core'
 import { historyProviderPlugin } from '@milkdown/kit/plugin/history'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
@@ -8,15 +8,16 @@ import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
-import type { Node } from '@milkdown/kit/prose/model'
+import { Node } from '@milkdown/kit/prose/model'
 import { nameOf } from '../../../../../shared/host-path.ts'
 import { flushOnLeave } from '../../../../common/files/live/flush-on-leave.ts'
+import { createLeftBehind } from '../../../../common/files/live/left-behind.ts'
 import { followOwnWrites } from '../../../../common/files/live/own-writes.ts'
 import type { OnSaveStatus } from '../../../../common/files/live/save-queue.ts'
 import { textFiles, type ReadText } from '../../../../common/files/live/text-files.ts'
 import { createEditKeeper } from '../../../../common/files/live/unsaved-edits.ts'
 import type { OpenTarget } from '../../../../kit/tools/open-gestures.ts'
-import { proseHistory } from '../../../../kit/undo/prose-history.ts'
+import { leaveProseHistory, proseHistory, type LeftProseHistory } from '../../../../kit/undo/prose-history.ts'
 import type { EditorHost, EditorSession } from '../editor-part.ts'
 import { EDITOR_PARTS } from '../editor-parts.ts'
 import { changeFrontMatter, frontMatterSteps } from '../insertions/front-matter-steps.ts'
@@ -66,6 +67,9 @@ interface EditorSessionOptions {
 /** How long the editor takes to finish composing a character. */
 const COMPOSED_AFTER_MS = 60
 
+/** The documents that the person has changed in this window, as JSON, with what undo needs. */
+const changedDocuments = createLeftBehind<{ doc: string; history: LeftProseHistory }>()
+
 /** Opens a Markdown file as an editable document. It saves while the person types, and follows what others write. */
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
   const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
@@ -105,14 +109,17 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       if (!isShown) options.onFrontMatter(frontMatter)
     },
   })
-  crepe.editor.use([$prose(proseHistory), agentFlashes, askKey, askMarks, changes, movedByKey, named, properties])
+  const changed = changedDocuments.take(hostPath)
+  const history = $prose((ctx) => proseHistory(changed && { history: changed.history, schema: ctx.get(schemaCtx) }))
+  crepe.editor.use([history, agentFlashes, askKey, askMarks, changes, movedByKey, named, properties])
 
   let begun: { disk: DiskState; sync: DocSync } | undefined
   crepe.editor.config((ctx) => {
     ctx.set(editorStateOptionsCtx, (state) => {
       const sync = createDocSync(syncEditorOf(ctx))
       begun = { disk: sync.loadDisk(initial.content, initial.version), sync }
-      return { ...state, doc: sync.documentOf(begun.disk) }
+      const doc = sync.documentOf(begun.disk)
+      return { ...state, doc: changed ? Node.fromJSON(ctx.get(schemaCtx), JSON.parse(changed.doc)) : doc }
     })
   })
   await crepe.create()
@@ -120,6 +127,8 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   const view = ctx.get(editorViewCtx)
   if (!begun) throw new Error('The editor began without its file')
   const { disk, sync } = begun
+  // What others have changed since then isn't the person's to undo.
+  if (changed) sync.show(disk)
 
   live = createLiveMarkdown({
     disk,
@@ -191,6 +200,9 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
         // They may still change the document.
         for (const end of ends.toReversed()) end()
         await destroy()
+        const { state } = view
+        const left = leaveProseHistory(state)
+        if (left) changedDocuments.leave(file.path(), { doc: JSON.stringify(state.doc), history: left })
         await crepe.destroy()
       },
     },

@@ -42,6 +42,8 @@ export interface DocSync {
    * can't be parsed, and then leaves the document unchanged.
    */
   merge: (disk: DiskState, text: string, version: string, tag: TagMerge, keepsBoth?: boolean) => MergeResult
+  /** Makes the document the same as the file, whatever it was before, outside of the undo history. */
+  show: (disk: DiskState) => void
   /** The first and last line of the file, from 1, that a selection comes from. Undefined for text that hasn't been saved. */
   sourceLines: (doc: Node, disk: DiskState, from: number, to: number, quote: string) => { first: number; last: number } | undefined
 }
@@ -115,6 +117,10 @@ export function createDocSync(editor: SyncEditor): DocSync {
       textsOfOthers.unshift(next)
       textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
       return merged
+    },
+    show(disk) {
+      const nodes = editor.view().state.doc.children.map((node) => ({ node, group: undefined }))
+      mergeInto(editor, { ...disk, nodes }, disk, () => {})
     },
     sourceLines,
   }

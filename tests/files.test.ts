@@ -58,6 +58,7 @@ test('Files opens at the home folder, previews and opens files next to their fol
   await window.keyboard.press('Enter')
   const open = window.getByRole('region', { name: 'Open file' })
   await open.getByText('The words of three').waitFor()
+  await row(window, 'three.txt').click()
   await window.keyboard.press('ArrowDown')
   await open.getByText('The words of two').waitFor()
   await expect.poll(() => picked(window)).toEqual(['Documents/Tour/two.txt'])

@@ -71,6 +71,10 @@ const MIME_KIND_LABELS: ReadonlyMap<string, string | undefined> = new Map([
 ])
 
 /** Returns the name of a file's kind, as cards and rows show it. */
+/** Whether only a file's first bytes tell if it is text. */
+export const isToldByBytes = (file: FileNamed): boolean =>
+  file.mimeType === undefined && file.filename.lastIndexOf('.') <= 0 && getFileType(file) === 'unknown'
+
 export function getFileKindLabel(file: FileNamed): string {
   const extension = extensionOf(file.filename)
   return (

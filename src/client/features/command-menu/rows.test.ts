@@ -9,7 +9,15 @@ import { menuRows, type MenuSources } from './rows.tsx'
 import { settingsTabsFor } from '../settings/use-settings-tabs.ts'
 
 const chat = (title: string, more: Partial<ChatListRow> = {}) => ({ id: title, title, status: 'idle', ...more }) as ChatListRow
-const actions = { clearBrowsingData() {}, goToPlace() {}, openPage() {}, openScreen() {}, openSettings() {}, runCommand() {} }
+const actions = {
+  clearBrowsingData() {},
+  goToPlace() {},
+  openFile() {},
+  openPage() {},
+  openScreen() {},
+  openSettings() {},
+  runCommand() {},
+}
 const sources: MenuSources = {
   chats: [
     chat('Travel plans', { working: true, unread: true }),

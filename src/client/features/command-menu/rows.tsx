@@ -3,7 +3,7 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import type { ReactNode } from 'react'
 import { displayPath, folderOf } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
-import { chatHref, fileHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
+import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { api } from '../../common/base/bridge-api.ts'
 import { fuzzyMatch, nameMatch, type FuzzyMatch } from '../../kit/find/fuzzy-match.ts'
 import { formatAccelerator } from '../../kit/tools/format-accelerator.ts'
@@ -36,6 +36,7 @@ type MenuScreen = { href: string; title: string; icon: ReactNode }
 export type MenuActions = {
   clearBrowsingData: () => void
   goToPlace: (place: Place) => void
+  openFile: (hostPath: string) => void
   openPage: (url: string) => void
   openScreen: (href: string) => void
   /** Opens a page of Settings, or one of its rows. */
@@ -196,7 +197,7 @@ function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pic
   }
 }
 
-type FileRowServices = { actions: Pick<MenuActions, 'openScreen'>; chats: readonly ChatListRow[] }
+type FileRowServices = { actions: Pick<MenuActions, 'openFile'>; chats: readonly ChatListRow[] }
 
 const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actions, chats }: FileRowServices): CommandMenuItem => ({
   type: 'item',
@@ -205,7 +206,7 @@ const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actio
   ranges,
   detail: placeOfFile(path, chats),
   icon: <FileTypeIcon fileName={name} />,
-  run: () => actions.openScreen(fileHref(path)),
+  run: () => actions.openFile(path),
 })
 
 /** Where a file is. The app's own folders mean nothing to the person, so a file of a chat or a draft is described by that. */

@@ -11,6 +11,7 @@ import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { holdUntilFocused } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { onDemand } from '../../kit/tools/on-demand.ts'
 import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
+import { writeOnceOpen } from '../../common/files/live/write-once-open.ts'
 import { type TypedPath, typedPathOf } from '../../common/files/typed-path/typed-path.ts'
 import { screenPresentation } from '../../common/screen-names/window-screens.tsx'
 import { PLACES } from '../../common/screen-names/place-icon.tsx'
@@ -52,6 +53,10 @@ export function useCommandMenuRows(
     (): MenuActions => ({
       clearBrowsingData: openClearBrowsingData,
       goToPlace,
+      openFile(hostPath) {
+        writeOnceOpen(hostPath)
+        openScreen(fileHref(hostPath))
+      },
       openPage,
       openScreen,
       openSettings: (tab, mark) => openSettings(mark === undefined ? { kind: 'page', tab } : { kind: 'row', mark, tab }),

@@ -9,6 +9,8 @@ type Caret = {
   head: number
   /** Text typed before the caret that the file doesn't have yet, such as spaces that its format doesn't keep at the end of a line. */
   typed?: string
+  /** Called once the text has the caret. */
+  onTaken?: () => void
 }
 
 const followers = new Set<(moved: Moved) => void>()

@@ -1,35 +1,113 @@
+import { kindOfFile } from '@tesselwick/shared/kinds-of-file.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import { isShown } from '../../../kit/keyboard-focus/person-writes.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
-import { carried } from './moved-files.ts'
+import { getFileType, isToldByBytes } from '../../file-visuals/file-kinds.ts'
+import { carried, takeCaret } from './moved-files.ts'
+
+// A text that the person opens gets the caret. Its editor takes a moment, in which they may already write.
 
 /** Afterwards, the file that opens may be one that the person only wants to read, unless they have written something by then. */
 const OPENS_WITHIN_MS = 5000
+const LOADING = '[data-file-loading]'
+const MODIFIER = /^(?:Alt\w*|Control|Meta|Shift)$/
+const EDITS = /^(?:Backspace|Delete|Enter)$/
 
-/** Lets the person write at the start of a file that is about to open. What they type until then goes there too. */
+/** Whether a file opens as a text to write in, as far as its name tells. */
+export function isTextToWriteIn(hostPath: string): boolean {
+  const file = { filename: nameOf(hostPath) }
+  return isToldByBytes(file) || /^(?:code|markdown|text)$/.test(kindOfFile(getFileType(file)).viewer ?? '')
+}
+
+/**
+ * Lets the person write at the start of a text that is about to open. What they press until then goes there too. Does nothing for other
+ * files.
+ */
 export function writeOnceOpen(hostPath: string): void {
-  const caret = { anchor: 0, head: 0, typed: '' }
-  carried.set(hostPath, caret)
+  if (!isTextToWriteIn(hostPath)) return
+  ignoreHeldKey()
+  const pressed: KeyboardEvent[] = []
   const waiting = new AbortController()
-  const end = () => {
-    waiting.abort()
-    // What was typed still goes into the file, however late that opens.
-    if (caret.typed === '' && carried.get(hostPath) === caret) carried.delete(hostPath)
-  }
-  const late = setTimeout(() => caret.typed === '' && end(), OPENS_WITHIN_MS)
   const { signal } = waiting
+  let isTaken = false
+  const caret = {
+    anchor: 0,
+    head: 0,
+    onTaken() {
+      isTaken = true
+      // An editor that has just been drawn would miss letters that are added right away.
+      setTimeout(() => {
+        waiting.abort()
+        pressed.forEach(pressAgain)
+      })
+    },
+  }
+  carried.set(hostPath, caret)
+  const giveUp = () => {
+    waiting.abort()
+    if (carried.get(hostPath) === caret) carried.delete(hostPath)
+  }
+  // What was typed still goes into the text, however late that opens.
+  const late = setTimeout(() => !(pressed.length && document.querySelector(LOADING)) && giveUp(), OPENS_WITHIN_MS)
   signal.addEventListener('abort', () => clearTimeout(late))
-  addEventListener('pointerdown', end, { capture: true, signal })
+  addEventListener('pointerdown', () => (pressed.length ? waiting.abort() : giveUp()), { capture: true, signal })
   addEventListener(
     'keydown',
     (event) => {
-      // The editor has taken the caret.
-      if (carried.get(hostPath) !== caret) return end()
+      if (!isTaken && carried.get(hostPath) !== caret) return waiting.abort()
       const { altKey, ctrlKey, defaultPrevented, key, metaKey, target } = event
       // A letter that somebody else has captured comes by itself.
-      if (defaultPrevented || isTypingTarget(target) || altKey || ctrlKey || metaKey || key.length !== 1) return undefined
-      caret.typed += key
+      if (defaultPrevented || MODIFIER.test(key) || (isTypingTarget(target) && !isTaken)) return undefined
+      const isShortcut = altKey || ctrlKey || metaKey
+      const isForText = isShortcut ? !altKey && key === 'a' : key.length === 1 || EDITS.test(key)
+      if (!isForText) return undefined
+      if (pressed.length || key !== 'Enter') pressed.push(event)
       event.preventDefault()
       return event.stopImmediatePropagation()
     },
     { capture: true, signal },
   )
+}
+
+/** Presses a key where the caret is now. */
+function pressAgain(event: KeyboardEvent): void {
+  const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey
+  if (isLetter) document.execCommand('insertText', false, event.key)
+  else document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))
+}
+
+/** The key that opened the text may still be held down, and isn't meant for it. */
+function ignoreHeldKey(): void {
+  const held = new AbortController()
+  const listening = { capture: true, signal: held.signal }
+  addEventListener('keyup', () => held.abort(), listening)
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.repeat) return held.abort()
+      event.preventDefault()
+      return event.stopImmediatePropagation()
+    },
+    listening,
+  )
+}
+
+const texts = new WeakMap<Element, () => void>()
+
+/** Registers how an open text takes the caret, where that is in it. */
+export const registerText = (text: Element, write: () => void): void => void texts.set(text, write)
+
+/** Gives the caret to a text that was already open in a part of the screen when the person opened it. Returns false if it wasn't. */
+export function writeInOpen(part: Element, hostPath: string): boolean {
+  const write =
+    carried.has(hostPath) &&
+    Array.from(part.querySelectorAll('[contenteditable=true]'))
+      .filter(isShown)
+      .map((text) => texts.get(text))
+      .find(Boolean)
+  if (!write) return false
+  const caret = takeCaret(hostPath)
+  write()
+  caret?.onTaken?.()
+  return true
 }

@@ -2,7 +2,6 @@ import { causeOf, sentenceOf } from '@tesselwick/shared/system-errors.ts'
 import { displayPath } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../base/rpc/client.ts'
 import { api } from '../../base/bridge-api.ts'
-import { isMarkdown } from '../../file-visuals/file-kinds.ts'
 import { typedPathOf, type TypedPath } from './typed-path.ts'
 
 /** After this long, a field shows that it is still looking. */
@@ -23,11 +22,10 @@ export async function locateTypedPath({ typed }: TypedPath, { onSlow }: { onSlow
   }
 }
 
-/** The same for a path that will be opened. If it is a Markdown file, the person can write into it at once. */
+/** The same for a path that will be opened. If it is a text, the person can write in it at once. */
 export async function locateToOpen(...path: Parameters<typeof locateTypedPath>): Promise<LocatedTypedPath> {
   const located = await locateTypedPath(...path)
-  if (located.kind === 'file' && isMarkdown({ filename: located.path }))
-    (await import('../live/write-once-open.ts')).writeOnceOpen(located.path)
+  if (located.kind === 'file') (await import('../live/write-once-open.ts')).writeOnceOpen(located.path)
   return located
 }
 

@@ -9,6 +9,7 @@ import { registerCaret, takeCaret } from '../../../common/files/live/moved-files
 import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
 import type { SaveStatus } from '../../../common/files/live/save-queue.ts'
 import { useFirstText } from '../../../common/files/live/use-first-text.ts'
+import { registerText } from '../../../common/files/live/write-once-open.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../viewers/states/editor-notes.tsx'
 import { FileLoading } from '../../../common/pictures/file-loading.tsx'
@@ -99,13 +100,18 @@ function LiveCodeDocument({
     const begun = begin(parent.current)
     setSession(begun)
     const { view } = begun
-    const caret = takeCaret(hostPath)
-    if (caret) {
-      const { length } = view.state.doc
-      const selection = { anchor: Math.min(caret.anchor, length), head: Math.min(caret.head, length) }
-      view.dispatch({ selection, scrollIntoView: true })
+    const write = () => {
       view.focus()
+      view.dispatch({ scrollIntoView: true })
     }
+    const caret = takeCaret(hostPath)
+    if (caret && !view.state.readOnly) {
+      const { length } = view.state.doc
+      view.dispatch({ selection: { anchor: Math.min(caret.anchor, length), head: Math.min(caret.head, length) } })
+      write()
+      caret.onTaken?.()
+    }
+    if (!view.state.readOnly) registerText(view.contentDOM, write)
     const caretNow = () => (view.hasFocus ? view.state.selection.main : undefined)
     const ends = [registerCaret(hostPath, caretNow), registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
     return () => {

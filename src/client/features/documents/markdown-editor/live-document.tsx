@@ -7,6 +7,7 @@ import { useElement } from '../../../kit/hooks/use-element.ts'
 import { scrollingAncestorOf } from '../../../kit/hooks/use-near-viewport.ts'
 import { registerCaret, takeCaret } from '../../../common/files/live/moved-files.ts'
 import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
+import { registerText } from '../../../common/files/live/write-once-open.ts'
 import type { ReadText } from '../../../common/files/live/text-files.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
 import { linesLabel } from '../../../common/comments/comment-lines.ts'
@@ -103,6 +104,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
         if (isGone) end()
         else {
           setLive(begun)
+          registerText(view.dom, () => write(view))
           const caret = takeCaret(hostPath)
           if (caret) writeOnAt(view, caret)
         }
@@ -153,7 +155,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
 
-type Caret = { anchor: number; head: number; typed?: string }
+type Caret = { anchor: number; head: number; typed?: string; onTaken?: () => void }
 
 /** Returns the selection. Markdown has no spaces at the end of a paragraph, so those before the caret are separate. */
 function caretOf({ state: { selection } }: EditorView): Caret {
@@ -163,13 +165,19 @@ function caretOf({ state: { selection } }: EditorView): Caret {
   return { anchor: anchor - spaces.length, head: head - spaces.length, typed: spaces }
 }
 
-function writeOnAt(view: EditorView, { anchor, head, typed }: Caret) {
+function writeOnAt(view: EditorView, { anchor, head, onTaken, typed }: Caret) {
   const { doc, tr } = view.state
   const [from, to] = [anchor, head].map((at) => doc.resolve(Math.min(at, doc.content.size)))
   tr.setSelection(TextSelection.between(from, to))
   if (typed) tr.insertText(typed)
-  view.dispatch(tr.scrollIntoView())
+  view.dispatch(tr)
+  write(view)
+  onTaken?.()
+}
+
+function write(view: EditorView) {
   view.focus()
+  view.dispatch(view.state.tr.scrollIntoView())
 }
 
 /** A click below the text puts the caret at its end, in a new paragraph if necessary. */

@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai'
-import { useCallback, useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
-import { createPortal } from 'react-dom'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { createPortal, flushSync } from 'react-dom'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
 import { fileHref, folderHref } from '../../../../shared/screen-routes.ts'
@@ -17,6 +17,7 @@ import { focusScreenHome, registerKeyboardHome } from '../../../kit/keyboard-foc
 import { useRowOfScreen } from '../../../common/tabs/row-slots.ts'
 import { useChord } from '../../../common/base/rpc/command-stream.ts'
 import { useIsActiveTab } from '../../../kit/hooks/active-tab.ts'
+import { isTextToWriteIn, writeInOpen } from '../../../common/files/live/write-once-open.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../common/files/open/scroll-open-file.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
@@ -32,6 +33,7 @@ import { useFilesStep, type FilesWay } from './use-files-step.ts'
 import { usePageSteps } from './use-page-steps.ts'
 import { useQuickLook } from './use-quick-look.tsx'
 import { useScreenKeys } from './use-screen-keys.ts'
+import { writeInOpened } from './write-in-opened.ts'
 
 const besideOpenAtom = keptAtom<boolean>('view', 'files-beside.v1', true)
 const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
@@ -93,6 +95,15 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           : folderHref(target.folder.hostPath),
       ),
   })
+  const openFile: ComputerPageProps['onOpenFile'] = (entry, hostPath, tree) => {
+    const isText = isTextToWriteIn(hostPath)
+    flushSync(() => {
+      if (isText) beside.putAway()
+      go({ type: 'openFile', file: hostPath, select: entry.path, ...(tree !== undefined && { tree }) })
+    })
+    const part = filePart.current
+    if (isText && part) writeInOpened(part, hostPath, () => (folderPart.current ? focusRows(folderPart.current) : focusContent(part)))
+  }
   const closeFile = () => {
     beside.putAway()
     go({ type: 'closeFile' })
@@ -137,9 +148,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           <ComputerPage
             onFolderChange={setFolder}
             onInfoShow={showInfo}
-            onOpenFile={(entry, hostPath, tree) =>
-              go({ type: 'openFile', file: hostPath, select: entry.path, ...(tree !== undefined && { tree }) })
-            }
+            onOpenFile={openFile}
             onSelectionChange={onSelectionChange}
             useMenus={useFilesMenus}
             way={way}
@@ -245,10 +254,12 @@ type Homes = {
 /** Gives the focus to the rows of the folder or, if that is hidden, to the file, so that keys scroll it. */
 function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
   const isFileShown = file !== undefined
+  /** If the person has opened a text that was already open here. */
+  const writeInText = useEffectEvent(() => file !== undefined && filePart.current !== null && writeInOpen(filePart.current, file))
   useEffect(() => {
     const folder = folderPart.current
     if (!folder) return undefined
-    return registerKeyboardHome(folder, () => focusRows(folder))
+    return registerKeyboardHome(folder, () => writeInText() || focusRows(folder))
   }, [folderPart, isFolderShown])
   useEffect(() => {
     const part = filePart.current
@@ -256,7 +267,7 @@ function useHomes({ file, filePart, folderPart, isFolderShown }: Homes): void {
     let stopWaiting = () => {}
     const unregister = registerKeyboardHome(part, () => {
       stopWaiting()
-      if (!focusContent(part)) stopWaiting = focusContentOnceDrawn(part)
+      if (!writeInText() && !focusContent(part)) stopWaiting = focusContentOnceDrawn(part)
     })
     return () => {
       stopWaiting()

@@ -1,6 +1,6 @@
 import type { FileType } from '@tesselwick/shared/kinds-of-file.ts'
 import { keepPreviousData, useQuery } from '@tanstack/react-query'
-import { getFileType } from '../../../../common/file-visuals/file-kinds.ts'
+import { getFileType, isToldByBytes } from '../../../../common/file-visuals/file-kinds.ts'
 import type { FileRef } from '../../../../common/files/file-ref.ts'
 
 const TEXT_SNIFF_BYTES = 4096
@@ -11,8 +11,9 @@ type Asked = Pick<FileRef, 'filename' | 'mimeType' | 'url'>
 
 /** Finds a file's type. Returns undefined while it reads the first bytes of a file whose name doesn't tell. */
 export function useFileType({ filename, mimeType, url }: Asked): FileType | undefined {
-  const named = getFileType({ filename, ...(mimeType !== undefined && { mimeType }) })
-  const isSniffed = named === 'unknown' && mimeType === undefined && filename.lastIndexOf('.') <= 0
+  const file = { filename, ...(mimeType !== undefined && { mimeType }) }
+  const named = getFileType(file)
+  const isSniffed = isToldByBytes(file)
   const { data, isPending } = useQuery({
     queryKey: ['file-looks-like-text', url],
     queryFn: ({ signal }) => fileLooksLikeText({ signal, url }),

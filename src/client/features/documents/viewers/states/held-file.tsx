@@ -47,7 +47,8 @@ export function HeldFile({ children, isOff = false }: HeldFileProps) {
   )
 }
 
-function isShowing(root: Element): boolean {
+/** Whether a file's view shows something of the file. */
+export function isShowing(root: Element): boolean {
   if (root.querySelector(NOT_READY)) return false
   if (root.textContent.trim()) return true
   return Array.from(root.querySelectorAll(SHOWS)).some((element) => !(element instanceof HTMLImageElement) || element.complete)

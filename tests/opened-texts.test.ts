@@ -1,0 +1,128 @@
+import { chmodSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { newDesk, sharedApp } from './app/shared-app.ts'
+
+const row = (window: Page, name: string) => window.locator(`[data-app-tab-active] [data-file-system-item$="${name}"]`)
+const text = (window: Page) => window.getByRole('region', { name: 'Open file' }).locator('.ProseMirror, .cm-content')
+
+/** Opens Files in a folder with these files. */
+async function openDesk(files: Record<string, string>) {
+  const { app, window } = await sharedApp()
+  const { folder, name: desk } = newDesk(app)
+  for (const [name, content] of Object.entries(files)) writeFileSync(path.join(folder, name), content)
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  await row(window, `${desk}/`).dblclick()
+  await row(window, Object.keys(files)[0]).waitFor()
+  return {
+    folder,
+    open: async (name: string) => {
+      await row(window, `${desk}/${name}`).dblclick()
+      await window.getByRole('textbox', { name, exact: true }).waitFor()
+    },
+    onDisk: (name: string) => readFileSync(path.join(folder, name), 'utf8'),
+    window,
+  }
+}
+
+test.each(['md', 'txt', 'js'])(
+  'a slip in a .%s file can be undone after another file was open, with what others wrote meanwhile',
+  async (kind) => {
+    const [one, two] = [`one.${kind}`, `two.${kind}`]
+    const chapter = 'It rained.\n\nNobody came.\n\nThe end.\n'
+    const { folder, onDisk, open, window } = await openDesk({ [one]: chapter, [two]: 'Another day.\n' })
+    await open(one)
+    await text(window).click()
+    await window.keyboard.press('Control+a')
+    await window.keyboard.type('x')
+    await expect.poll(() => onDisk(one).trim()).toBe('x')
+    await open(two)
+    writeFileSync(path.join(folder, one), `${onDisk(one).trim()}\n\nFrom an agent.\n`)
+    await open(one)
+    await text(window).getByText('From an agent.').waitFor()
+    await text(window).click()
+    await window.keyboard.press('Control+z')
+    await expect.poll(() => onDisk(one).split(/\n+/)).toEqual(['It rained.', 'Nobody came.', 'The end.', 'From an agent.', ''])
+  },
+)
+
+test('a text that is opened has the caret at its start, and any other file leaves the keyboard on the rows', async () => {
+  const long = Array.from({ length: 300 }, (_, line) => `Line ${line}\n`).join('\n')
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="30"><rect width="60" height="30" fill="teal"/></svg>'
+  const files = { 'a.md': long, 'b.txt': long, 'c.js': '// one\n', 'd.svg': svg }
+  const { folder, onDisk, window } = await openDesk(files)
+  const desk = path.basename(folder)
+  await row(window, `${desk}/a.md`).click()
+  await window.keyboard.press('Enter')
+  await window.keyboard.type('First ')
+  await expect.poll(() => onDisk('a.md')).toBe(`First ${long}`)
+  await row(window, `${desk}/b.txt`).dblclick()
+  await window.keyboard.type('First ')
+  await expect.poll(() => onDisk('b.txt')).toBe(`First ${long}`)
+  await row(window, `${desk}/c.js`).click()
+  await window.keyboard.press('Enter')
+  await window.keyboard.press('Control+a')
+  await window.keyboard.press('Delete')
+  await expect.poll(() => onDisk('c.js')).toBe('')
+  expect(readdirSync(folder).toSorted()).toEqual(Object.keys(files))
+  await row(window, `${desk}/d.svg`).click()
+  await window.keyboard.press('Enter')
+  await window.getByRole('region', { name: 'Open file' }).getByRole('img').first().waitFor()
+  await window.keyboard.press('Delete')
+  await expect.poll(() => existsSync(path.join(folder, 'd.svg'))).toBe(false)
+})
+
+test('a text takes the keyboard as soon as it is opened, also if it was shown before, unless nobody can write in it', async () => {
+  const long = Array.from({ length: 300 }, (_, line) => `Line ${line}\n`).join('\n')
+  const message = '---\nto: ann@example.org\nsubject: Hello\n---\n\nDear Ann\n'
+  const { folder, onDisk, window } = await openDesk({ 'a.md': long, 'b.txt': long, 'c.md': 'Three\n', 'locked.txt': message })
+  chmodSync(path.join(folder, 'locked.txt'), 0o444)
+  const desk = path.basename(folder)
+  const holder = () => window.evaluate(() => document.activeElement?.getAttribute('aria-label'))
+  const top = () => text(window).evaluate((element) => element.closest('[data-file-scroller]')?.scrollTop)
+  await row(window, `${desk}/c.md`).dblclick()
+  await expect.poll(holder).toBe('c.md')
+  for (const name of ['a.md', 'b.txt']) {
+    await row(window, `${desk}/${name}`).click()
+    await window.getByRole('textbox', { name, exact: true }).waitFor()
+    await window.keyboard.press('Space')
+    await expect.poll(top).toBeGreaterThan(100)
+    await window.keyboard.press('Enter')
+    await expect.poll(holder).toBe(name)
+    await expect.poll(top).toBeLessThan(50)
+    await window.keyboard.press('Shift+End')
+    await window.keyboard.type('Once')
+    await expect.poll(() => onDisk(name)).toBe(long.replace('Line 0', 'Once'))
+  }
+  await row(window, `${desk}/locked.txt`).dblclick()
+  await window.getByRole('region', { name: 'Open file' }).getByText('Dear Ann').waitFor()
+  await expect
+    .poll(() => window.evaluate(() => document.activeElement?.matches('[role=row], :has(> [data-file-system-listing])')))
+    .toBe(true)
+
+  for (const name of ['c.md', 'b.txt']) {
+    await window.keyboard.press('Control+k')
+    await window.keyboard.type(path.join(folder, name))
+    await window.keyboard.press('Enter')
+    await expect.poll(holder).toBe(name)
+    await window.keyboard.press('Control+a')
+    await window.keyboard.press('Delete')
+    await expect.poll(() => onDisk(name)).toBe('')
+  }
+})
+
+test('an empty line between two paragraphs of a Markdown text is still there when it is opened again', async () => {
+  const { onDisk, open, window } = await openDesk({ 'scenes.md': 'It rained.\n', 'other.md': 'x\n' })
+  await open('scenes.md')
+  await text(window).click()
+  await window.keyboard.press('Control+End')
+  await window.keyboard.press('Enter')
+  await window.keyboard.press('Enter')
+  await window.keyboard.type('The next day')
+  await expect.poll(() => onDisk('scenes.md')).toContain('The next day')
+  await open('other.md')
+  await open('scenes.md')
+  await expect.poll(() => text(window).locator('> p').allTextContents()).toEqual(['It rained.', '', 'The next day'])
+  expect(onDisk('scenes.md')).toBe('It rained.\n\n<br />\n\nThe next day\n')
+})

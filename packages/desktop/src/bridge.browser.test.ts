@@ -1,11 +1,9 @@
 import { readFile, writeFile } from 'node:fs/promises'
-import http from 'node:http'
-import https from 'node:https'
 import path from 'node:path'
+import { connect } from 'node:tls'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { OwnWindow } from './chromium/app-window.ts'
 import { createTestHome, heard, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
-import type { Port } from './types/bridge.ts'
 import type { Desktop } from './types/desktop.ts'
 import type { AppWindow } from './types/windows.ts'
 
@@ -159,69 +157,15 @@ test('if the page cancels an answer, its sender is told', async () => {
   await gaveUp.promise
 })
 
-test('another process only gets the interface, even if it knows the secret and the names of windows', async () => {
-  let ports: Port[] = []
-  onTestFinished(desktop.bridge.onPort((_window, port) => (ports = [...ports, port])))
-  onTestFinished(desktop.origin.handle('files', () => ({ body: 'secret' })))
-  await writeFile(path.join(home.folder, 'above.json'), '{}')
-  const window = shared
+test('another process gets nothing from the app’s server, not even its certificate, which would make every site genuine', async () => {
   const port = Number(/127\.0\.0\.1:(\d+)/.exec(await readFile(`/proc/${desktop.browser.pid}/cmdline`, 'utf8'))?.[1])
-  const secretPath = new URL(desktop.origin.addressOf('files', 'a')).pathname
-  const ask = (host: string, at: string, headers: http.OutgoingHttpHeaders = {}) =>
-    new Promise<number>((resolve, reject) =>
-      https
-        .get({ port, path: at, rejectUnauthorized: false, headers: { host, ...headers } }, (answer) =>
-          resolve(answer.resume().statusCode ?? 0),
-        )
-        .on('upgrade', () => resolve(101))
-        .on('error', reject),
-    )
-  const files = 'files.localhost:47100'
-  const socket = {
-    connection: 'upgrade',
-    upgrade: 'websocket',
-    'sec-websocket-version': '13',
-    'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
-  }
-  const [portPath, askPath] = ['port', 'ask'].map((what) => secretPath.replace('/at/files/a', `/${what}/${window.id}/any`))
-  const asPage = { origin: desktop.browser.pageOrigin }
-  const [own] = (await (window as OwnWindow).session.send('Network.getCookies', { urls: [desktop.origin.addressOf('files', 'a')] })).cookies
-  const asBrowser = { cookie: `${own.name}=${own.value}` }
-  expect({
-    interface: await ask('shell.localhost:47100', '/'),
-    'above the interface': await ask('shell.localhost:47100', '/..%2fabove.json'),
-    'wrong secret': await ask(files, secretPath.replace(/^\/../, '/zz')),
-    'no secret': await ask(files, '/at/files/a'),
-    'another name for this computer': await ask('evil.example:47100', secretPath, asBrowser),
-    'another page': await ask(files, secretPath, { ...asBrowser, origin: 'https://evil.example' }),
-    'a file by its address': await ask(files, secretPath),
-    'a file by its address, as the page': await ask(files, secretPath, {
-      ...asPage,
-      cookie: `${own.name}=${'0'.repeat(own.value.length)}`,
-    }),
-    'a procedure, as the page': await ask(files, askPath, asPage),
-    'a socket, as the page': await ask(files, portPath, { ...socket, ...asPage }),
-    'a socket without the secret': await ask(files, `/port/${window.id}`, { ...socket, ...asPage, ...asBrowser }),
-    'a socket of another page': await ask(files, portPath, { ...socket, ...asBrowser, origin: 'https://evil.example' }),
-    'a socket of no page': await ask(files, portPath, { ...socket, ...asBrowser }),
-    'a file, as the browser': await ask(files, secretPath, asBrowser),
-  }).toEqual({
-    interface: 200,
-    'above the interface': 404,
-    'wrong secret': 403,
-    'no secret': 403,
-    'another name for this computer': 403,
-    'another page': 403,
-    'a file by its address': 403,
-    'a file by its address, as the page': 403,
-    'a procedure, as the page': 403,
-    'a socket, as the page': 403,
-    'a socket without the secret': 403,
-    'a socket of another page': 403,
-    'a socket of no page': 403,
-    'a file, as the browser': 200,
-  })
-  expect(ports).toEqual([])
+  const seen = (servername: string) =>
+    new Promise((resolve) => {
+      const socket = connect({ port, host: '127.0.0.1', servername, rejectUnauthorized: false }, () => resolve(socket.getPeerCertificate()))
+      socket.on('error', () => resolve('nothing')).on('close', () => resolve('nothing'))
+    })
+  expect(await Promise.all(['shell.localhost', 'files.localhost', ''].map(seen))).toEqual(['nothing', 'nothing', 'nothing'])
+  expect(await shared.run(`fetch('/').then(({ status }) => status)`)).toBe(200)
 })
 
 test('foreign markup loses everything that could act, and keeps what the viewers draw', async () => {

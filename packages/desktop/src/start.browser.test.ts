@@ -17,6 +17,8 @@ import {
   withoutIsolatedApps,
   type TestHome,
 } from './testing/start-test-desktop.ts'
+import type { OwnWindow } from './chromium/app-window.ts'
+import type { Port } from './types/bridge.ts'
 import type { Desktop } from './types/desktop.ts'
 
 let home: TestHome
@@ -192,6 +194,70 @@ test('without isolated apps, plain windows work the same, except for page tabs',
   for (const window of [one, two]) await window.close()
   expect(await (await openWindow(desktop, { bootValues: { number: 3 } })).run('boot.number')).toBe(3)
 }, 120_000)
+
+test('in plain windows, another process only gets the interface, even if it knows the secret and the names of windows', async () => {
+  const desktop = await sharedDesktop('plain')
+  let ports: Port[] = []
+  onTestFinished(desktop.bridge.onPort((_window, port) => (ports = [...ports, port])))
+  onTestFinished(desktop.origin.handle('files', () => ({ body: 'secret' })))
+  writeFileSync(path.join(home.folder, 'above.json'), '{}')
+  const window = await openWindow(desktop)
+  const { port } = new URL(desktop.browser.pageOrigin)
+  const secretPath = new URL(desktop.origin.addressOf('files', 'a')).pathname
+  const ask = (host: string, at: string, headers: http.OutgoingHttpHeaders = {}) =>
+    new Promise<number>((resolve, reject) =>
+      http
+        .get({ port, path: at, headers: { host: `${host}:${port}`, ...headers } }, (answer) => resolve(answer.resume().statusCode ?? 0))
+        .on('upgrade', () => resolve(101))
+        .on('error', reject),
+    )
+  const files = 'files.localhost'
+  const socket = {
+    connection: 'upgrade',
+    upgrade: 'websocket',
+    'sec-websocket-version': '13',
+    'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
+  }
+  const [portPath, askPath] = ['port', 'ask'].map((what) => secretPath.replace('/at/files/a', `/${what}/${window.id}/any`))
+  const asPage = { origin: desktop.browser.pageOrigin }
+  const [own] = (await (window as OwnWindow).session.send('Network.getCookies', { urls: [desktop.origin.addressOf('files', 'a')] })).cookies
+  const asBrowser = { cookie: `${own.name}=${own.value}` }
+  expect({
+    interface: await ask('shell.localhost', '/'),
+    'above the interface': await ask('shell.localhost', '/..%2fabove.json'),
+    'wrong secret': await ask(files, secretPath.replace(/^\/../, '/zz')),
+    'no secret': await ask(files, '/at/files/a'),
+    'another name for this computer': await ask('evil.example', secretPath, asBrowser),
+    'another page': await ask(files, secretPath, { ...asBrowser, origin: 'https://evil.example' }),
+    'a file by its address': await ask(files, secretPath),
+    'a file by its address, as the page': await ask(files, secretPath, {
+      ...asPage,
+      cookie: `${own.name}=${'0'.repeat(own.value.length)}`,
+    }),
+    'a procedure, as the page': await ask(files, askPath, asPage),
+    'a socket, as the page': await ask(files, portPath, { ...socket, ...asPage }),
+    'a socket without the secret': await ask(files, `/port/${window.id}`, { ...socket, ...asPage, ...asBrowser }),
+    'a socket of another page': await ask(files, portPath, { ...socket, ...asBrowser, origin: 'https://evil.example' }),
+    'a socket of no page': await ask(files, portPath, { ...socket, ...asBrowser }),
+    'a file, as the browser': await ask(files, secretPath, asBrowser),
+  }).toEqual({
+    interface: 200,
+    'above the interface': 404,
+    'wrong secret': 403,
+    'no secret': 403,
+    'another name for this computer': 403,
+    'another page': 403,
+    'a file by its address': 403,
+    'a file by its address, as the page': 403,
+    'a procedure, as the page': 403,
+    'a socket, as the page': 403,
+    'a socket without the secret': 403,
+    'a socket of another page': 403,
+    'a socket of no page': 403,
+    'a file, as the browser': 200,
+  })
+  expect(ports).toEqual([])
+})
 
 test.each(['plain', 'isolated'] as const)(
   'in %s windows, the first script runs once at each load, before those of the page',

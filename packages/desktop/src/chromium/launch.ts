@@ -34,7 +34,7 @@ export type LaunchOptions = {
   profile: string
   headless: boolean
   withoutGraphicsCard?: boolean
-  onStarted?: () => void
+  onStarted?: (pid: number | undefined) => void
   flags: string[]
   environment?: Record<string, string>
   logger: Logger
@@ -120,7 +120,7 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
   })
   const kill = () => void child.kill('SIGKILL')
   process.once('exit', kill)
-  options.onStarted?.()
+  options.onStarted?.(child.pid)
   // With too many files open, no process starts, and there are no pipes to it either.
   const [, , , toBrowser, fromBrowser] = (child.stdio as typeof child.stdio | undefined) ?? []
   const noWay = () => new PassThrough().destroy()

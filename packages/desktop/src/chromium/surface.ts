@@ -4,6 +4,7 @@ import { helperIdentity } from './helper-extension.ts'
 import { answerInterfaceFile, type InterfaceFiles } from './interface-files.ts'
 import { launchBrowser, type LaunchOptions, type RunningBrowser } from './launch.ts'
 import { LOCAL_HOST } from './partitions/local-files.ts'
+import { connectionsOf, hidesConnections } from './own-connections.ts'
 import { createPlainBoot, makePlainWindow, PLAIN_HEAD, plainPolicy } from './plain-windows.ts'
 import type { Profile } from './profile.ts'
 import { FIXED_PORT, INTERFACE_HOST, PRIVATE_HOST, startServer, type PrivateRoutes, type Server } from './server.ts'
@@ -52,7 +53,12 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   const { launch, profile, secret, routes } = options
   const origin = `isolated-app://${profile.appId}`
   const files = interfaceFiles(options, {}, '')
-  const server = await startServer({ ...routes, pageOrigin: origin, interface: (...asked) => answerInterfaceFile(files, ...asked) }, secret)
+  let browserPid: number | undefined
+  const server = await startServer(
+    { ...routes, pageOrigin: origin, interface: (...asked) => answerInterfaceFile(files, ...asked) },
+    secret,
+    connectionsOf(() => browserPid),
+  )
   const mapped = [INTERFACE_HOST, PRIVATE_HOST].map((host) => `MAP ${host}:${FIXED_PORT} 127.0.0.1:${server.port}`)
   // Browsers send a cookie to every port of its host, where another program could listen. The hosts of local pages aren't looked up at all.
   mapped.push(`MAP ${PRIVATE_HOST} ~NOTFOUND`, `MAP *.${LOCAL_HOST} ~NOTFOUND`)
@@ -70,15 +76,20 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   ]
   const isInstalling = process.platform === 'linux' && !profile.isInstalled
   const environment = isInstalling ? { PATH: [await withoutMenus(profile.folder), process.env.PATH].join(':') } : undefined
+  const onStarted = (pid: number | undefined) => {
+    browserPid = pid
+    launch.onStarted?.(pid)
+  }
   try {
     // Send this first at every start: the answer "already installed" is what shows that the browser supports isolated apps.
-    const { running, refusal } = await launchBrowser({ ...launch, flags, environment }, ({ browser }) =>
+    const { running, refusal: refused } = await launchBrowser({ ...launch, flags, environment, onStarted }, ({ browser }) =>
       browser
         .send('PWA.install', { manifestId: `${origin}/`, installUrlOrBundleUrl: `https://${INTERFACE_HOST}:${FIXED_PORT}/` })
         .catch((error: Error) => {
           if (!/already installed/i.test(error.message)) throw error
         }),
     )
+    const refusal = refused ?? ((await hidesConnections(running.pid)) ? 'The system hides which connections are the browser’s' : undefined)
     if (refusal === undefined) {
       if (!profile.isInstalled) profile.noteInstalled()
       const { browser } = running.pipe
@@ -125,7 +136,6 @@ export async function startPlain(options: SurfaceOptions): Promise<Surface> {
       },
     },
     secret,
-    { plain: true },
   )
   port = server.port
   try {

@@ -127,7 +127,7 @@ export function reportCalls(filter: Buffer): number {
 
 export const REPORT_BYTES = 80
 const ANSWER_BYTES = 24
-const [RECEIVE, SEND, SET_FLAGS] = [0xc0502100n, 0xc0182101n, 0x40082104n]
+const [RECEIVE, SEND, IS_WAITING, SET_FLAGS] = [0xc0502100n, 0xc0182101n, 0x40082102n, 0x40082104n]
 const GOES_ON = 1
 const DISK_FULL = 28
 
@@ -147,6 +147,11 @@ export function openReports(listener: number, report: Buffer) {
   return {
     /** Waits for the next report. Returns false if its program was ended meanwhile. The memory must be empty. */
     next: () => library.ioctl(listener, RECEIVE, reportAt) === 0,
+    /** Whether a call that was reported is still held. */
+    isWaiting: (id: bigint): boolean => {
+      answer.writeBigUInt64LE(id, 0)
+      return library.ioctl(listener, IS_WAITING, answerAt) === 0
+    },
     /** Lets a reported call go on. */
     letGoOn: (id: bigint): void => send(id, 0, GOES_ON),
     /** The call isn't made: its program hears that the disk is full. */

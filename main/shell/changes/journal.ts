@@ -35,8 +35,8 @@ export type Original = z.infer<typeof OriginalSchema>
  * on it. All paths are real paths on the host, and none goes through a link.
  */
 const WhatSchema = z.union([
-  /** Something new is created at a free place. `isFile`: a regular file, or a further name of one. */
-  z.object({ made: z.string(), isFile: z.literal(true).optional() }),
+  /** Something new is created at a free place. `isFile`: a regular file, or a further name of the one at `of`. */
+  z.object({ made: z.string(), isFile: z.literal(true).optional(), of: z.string().optional() }),
   /** A file is written in place. Noted once for each program, until somebody else has written there. */
   z.object({ changed: z.string(), original: OriginalSchema }),
   /** Something loses its name: it is deleted, or replaced by a move that follows. `link`: where a removed link led. */

@@ -10,7 +10,7 @@ import type { OwnFile } from './own-files.ts'
 import { openSandboxes, type Sandbox } from './sandboxes.ts'
 import { isRunning, noteLeft, settleLinks } from './settling.ts'
 import type { PutAside, Separating, SlowCopiesServices } from './slow-copies-worker.ts'
-import { openSlots, SLOTS } from './slots.ts'
+import { openSlots } from './slots.ts'
 import type { TurnNotes } from './turn-notes.ts'
 
 // The keeper: a process of its own, to which the kernel reports each change before an agent's program makes it. The program waits until it is
@@ -42,7 +42,12 @@ const ALONE_MS = 500
 let slowCopies: Worker | undefined
 
 function keepOriginals() {
-  for (let slot = 0; slot < SLOTS; slot++) if (slots.idOf(slot) !== 0n && slots.takeUp(slot)) answer()
+  for (const slot of slots.taken()) {
+    slots.takeUp(slot)
+    // The keeper before may have let it go on, and then ended.
+    if (reports.isWaiting(slots.idOf(0))) answer()
+    else slots.clear(0)
+  }
   let [hasApp, living] = [true, sandboxes.all()]
   let alone: number | undefined
   let wait = waitingFor([LISTENER, ASKED])
@@ -99,6 +104,7 @@ function answer() {
       if (slots.begun(0) > MOST_BEGUN) throw new Error('it ended the keeper')
       quietMs = QUIET_MS
       if (copying.size) endCopying()
+      for (const { notes } of sandboxes.all()) notes.files.see()
       const waits = noteCall(sandbox, report, lookups)
       if (waits && putAside(sandbox, waits)) {
         held = 'held' in waits ? waits.held : undefined
@@ -165,7 +171,7 @@ function endCopying() {
 
 /** What a program was kept from emptying is still the person's. */
 function withoutOriginal({ files }: TurnNotes, file: OwnFile) {
-  if (file.empties !== undefined) files.removed(files.open.get(file) ?? file.empties)
+  if (file.empties !== undefined) files.forget(file)
   else if (file.before) file.before.original = { ...file.before.original, copy: undefined, lost: 'too slow' }
 }
 
@@ -201,6 +207,7 @@ function* settle(notes: TurnNotes, told?: string): Generator<void, void> {
 
 function* lookAtOpen(notes: TurnNotes, running: readonly Sandbox[]): Generator<void, void> {
   endCopying()
+  notes.files.see()
   yield* noteLeft(notes, running)
 }
 
@@ -240,8 +247,8 @@ function standBy() {
 function letAllGoOn() {
   const wait = waitingFor([LISTENER])
   const told = new Set<Sandbox>()
-  for (let slot = 0; slot < SLOTS; slot++) {
-    if (slots.idOf(slot) !== 0n) reports.letGoOn(slots.idOf(slot))
+  for (const slot of slots.taken()) {
+    reports.letGoOn(slots.idOf(slot))
     slots.clear(slot)
   }
   while (wait(-1)[0] !== 'ended') {

@@ -21,11 +21,16 @@ test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
   ['moving over another file', 'mv a b', ['removed b: B', 'moved a to b']],
   ['through a link', 'echo x > link', ['changed a: A']],
   ['saving anew, as editors do', 'echo x > a.new && mv a.new a', ['made a.new', 'removed a: A', 'moved a.new to a']],
-  ['one of two names', 'ln a other && echo x > other && rm a', ['made other', 'changed other: A', 'removed a: A']],
+  ['one of two names', 'ln a other && echo x > other && rm a', ['made other', 'changed a: A', 'removed a: A']],
   [
     'both of two names',
     'ln a other && echo x > other && sleep 0.3 && rm other && rm a',
-    ['made other', 'changed other: A', 'removed other: A', 'removed a: A'],
+    ['made other', 'changed a: A', 'removed other: A', 'removed a: A'],
+  ],
+  [
+    'through a further name that is removed again',
+    'ln a other && echo x > other && rm other',
+    ['made other', 'changed a: A', 'removed other: A'],
   ],
   ['a name without its file', 'ln a other && rm a && echo x > other', ['made other', 'removed a: A', 'changed other: A']],
   ['permissions', 'chmod 600 a', ['permissions a: 644']],
@@ -37,6 +42,11 @@ test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
     ['changed a: A', 'removed b: B'],
   ],
   ['by a link to such a link', 'ln -s /proc/self/cwd way && echo x > way/a', ['made way', 'changed a: A']],
+  [
+    'at a place where creating a file failed first',
+    `ulimit -Sn 3; echo > new; ulimit -Sn 100; mv a new; echo x > new`,
+    ['made new', 'moved a to new', 'changed new: A'],
+  ],
   ['what can’t be done', `mv a empty/no/ ; mkdir full; rmdir full; rm empty; echo > full; echo > no/such`, []],
   ['reading', 'cat a b full/c; ls; [ -w a ]', []],
   ['the chat’s own temporary files', 'echo x > /tmp/x; rm /tmp/x; echo > /dev/null', []],
@@ -83,6 +93,17 @@ test.runIf(isLinux)('what the person saves in place while a long command runs, o
   expect(originals).toEqual(['before', 'by the person'])
   const left = changes.findLast((change) => 'left' in change)
   expect(left).toMatchObject({ left: place('letter'), size: 6, written: statSync(place('letter')).mtimeMs })
+})
+
+test.runIf(isLinux)('what the person saves where a program couldn’t create a file is not the program’s', async () => {
+  const { disk, noted, place, run } = await createWatchedChat()
+  const running = run('(ulimit -n 3; echo > new); until [ -s new ]; do sleep 0.01; done; echo x > new')
+  const words = async () => inWords(await noted(), disk.work)
+  await expect.poll(words).toEqual(['made new'])
+  await new Promise((done) => setTimeout(done, 100))
+  writeFileSync(place('new'), 'by the person')
+  await running
+  expect(await words()).toEqual(['made new', 'changed new: by the person'])
 })
 
 test.runIf(isLinux)('an original never changes, whatever other names its file has', async () => {

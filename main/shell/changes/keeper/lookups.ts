@@ -185,8 +185,6 @@ export const mayWrite = ({ held, was }: Found): boolean => was !== undefined && 
 export const mayRead = (found: Found): boolean => found.was !== undefined && (isOwners(found) || may(found.was, READ, found.held))
 
 const FROM_WORKING_FOLDER = -100
-/** By this flag of `openat2`, the open folder counts as the root, also for a path that begins with a slash. */
-const FOLDER_IS_ROOT = 0x10
 const PAGE = 4096
 const text = Buffer.alloc(2 * PAGE)
 let reading: ReturnType<typeof readingMemory> | undefined
@@ -196,7 +194,7 @@ const readMemory = (thread: number, address: bigint, length: number) => (reading
 export function pathOf(
   sandbox: Sandbox,
   thread: number,
-  { does, folder, isOpen, path }: Pick<ReportedCall, 'folder' | 'isOpen' | 'path'> & { does?: ReportedCall['does'] },
+  { folder, isOpen, path }: Pick<ReportedCall, 'folder' | 'isOpen' | 'path'>,
   args: (index: number) => bigint,
 ): string | undefined {
   if (isOpen) {
@@ -204,8 +202,7 @@ export function pathOf(
     return opened.startsWith('/') ? opened : undefined
   }
   const word = wordAt(thread, args(path))
-  const isRooted = does === 'open-as-told' && (numberAt(thread, args(path + 1) + 16n) & FOLDER_IS_ROOT) !== 0
-  if (word.startsWith('/') && !isRooted) return word
+  if (word.startsWith('/')) return word
   const from = folder === undefined ? FROM_WORKING_FOLDER : Number(BigInt.asIntN(32, args(folder)))
   const around = from === FROM_WORKING_FOLDER ? workingFolder(sandbox, thread) : readlinkSync(`/proc/${thread}/fd/${from}`, 'latin1')
   return `${around === '/' ? '' : around}/${word}`
@@ -231,10 +228,4 @@ function wordAt(thread: number, address: bigint): string {
     if (end >= 0 && end < length) return text.toString('latin1', 0, end)
   }
   throw new Error('its path is unreadable')
-}
-
-/** Part of what `openat2` is told, which is in the program's memory: its flags come first, and how to look after 16 bytes. */
-export function numberAt(thread: number, address: bigint): number {
-  if (!readMemory(thread, address, 8)) throw new Error('its flags are unreadable')
-  return text.readUInt32LE(0)
 }

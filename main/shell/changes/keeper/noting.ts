@@ -2,9 +2,9 @@ import { linkSync, opendirSync, renameSync, type BigIntStats } from 'node:fs'
 import { targetOf } from '../../../base/system-calls.ts'
 import type { Lost, Original, What } from '../journal.ts'
 import { idIn, statsOf } from '../originals.ts'
-import { asBytes, byBytes, isOwners, mayRead, mayWrite, numberAt, ofDescriptor, pathOf, type Found, type Lookups } from './lookups.ts'
+import { asBytes, byBytes, isOwners, mayRead, mayWrite, ofDescriptor, pathOf, type Found, type Lookups } from './lookups.ts'
 import { stampOf, type OwnFile } from './own-files.ts'
-import { OPENS, reportedCall, WRITES, type ReportedCall } from './reported-calls.ts'
+import { OPENS, reportedCall, WRITES } from './reported-calls.ts'
 import { forgetFolders, type Sandbox } from './sandboxes.ts'
 import type { Report } from './slots.ts'
 
@@ -53,33 +53,40 @@ export function noteCall(sandbox: Sandbox, report: Report, lookups: Lookups): Wa
     return undefined
   }
   const path = call && pathOf(sandbox, thread, call, argument)
-  if (path === undefined) return undefined
-  if (call?.does === 'open' || call?.does === 'open-as-told') return opens(sandbox, path, flagsOf(call, report), find)
-  if (call?.does === 'truncate') return opens(sandbox, path, 1 | OPENS.emptied, find, argument(call.path + 1))
-  if (call?.does === 'move') {
+  if (!call || path === undefined) return undefined
+  // What has no flags empties its file, and `creat` also makes it.
+  const flags = call.flags === undefined ? undefined : Number(argument(call.flags) & 0xffffffffn)
+  if (call.does === 'open') return opens(sandbox, report, path, flags ?? 1 | OPENS.toCreate | OPENS.emptied, find)
+  if (call.does === 'truncate') return opens(sandbox, report, path, 1 | OPENS.emptied, find, argument(call.path + 1))
+  if (call.does === 'move') {
     const [from, target] = [find(path, false), call.to && pathOf(sandbox, thread, call.to, argument)]
     // Only a folder can get a name with a slash at its end.
     const canBe = from?.was && target !== undefined && (from.was.isDirectory() || !target.endsWith('/'))
     const to = canBe ? find(target, false) : undefined
-    return from && to && moves(sandbox, from, to, call.flags === undefined ? 0 : Number(argument(call.flags)))
+    return from && to && moves(sandbox, from, to, flags ?? 0)
   }
-  const found = find(path, call?.does === 'mode')
+  const found = find(path, call.does === 'mode')
   if (!found) return undefined
-  if (call?.does === 'remove') {
-    const isForFolders = call.isForFolders ?? (call.flags !== undefined && (Number(argument(call.flags)) & REMOVES_FOLDER) !== 0)
+  if (call.does === 'remove') {
+    const isForFolders = call.isForFolders ?? ((flags ?? 0) & REMOVES_FOLDER) !== 0
     const canBe = found.was?.isDirectory() === isForFolders && (!isForFolders || isEmpty(found))
     return canBe ? removes(sandbox, found) : undefined
   }
-  if (call?.does === 'mode') {
+  if (call.does === 'mode') {
     if (isOwners(found)) note(sandbox, { permissions: found.real, mode: Number(found.was?.mode) })
-  } else if (!found.was && found.folder.mayChange) note(sandbox, { made: found.real, ...(call?.does === 'link' && { isFile: true }) })
+  } else if (!found.was && found.folder.mayChange) {
+    const source = call.of && pathOf(sandbox, thread, call.of, argument)
+    const of = source === undefined ? undefined : find(source, false)
+    if (of?.was?.isFile()) sandbox.notes.files.named(of.real, idIn(of.was))
+    note(sandbox, { made: found.real, ...(call.of && { isFile: true }), ...(of && { of: of.real }) })
+  }
   return undefined
 }
 
 const note = ({ call, notes }: Sandbox, what: What) => notes.note(call, what)
 
 /** If the file is emptied, that much of it stays. */
-function opens(sandbox: Sandbox, place: string, flags: number, find: Find, stays = 0n): Waits | undefined {
+function opens(sandbox: Sandbox, by: Report, place: string, flags: number, find: Find, stays = 0n): Waits | undefined {
   if (!(flags & WRITES) || flags & OPENS.unnamed) return undefined
   const mustBeNew = (flags & OPENS.onlyNew) !== 0 && (flags & OPENS.toCreate) !== 0
   const found = find(place, !mustBeNew && !(flags & OPENS.followsNoLink))
@@ -89,36 +96,37 @@ function opens(sandbox: Sandbox, place: string, flags: number, find: Find, stays
   if (!was) {
     if (!(flags & OPENS.toCreate) || !found.folder.mayChange) return undefined
     note(sandbox, { made: real, isFile: true })
-    files.made(real, sandbox.call)
+    files.made(real, sandbox.call, by)
     return undefined
   }
   if (mustBeNew || !was.isFile() || !(flags & (OPENS.toWrite | OPENS.emptied)) || !mayWrite(found)) return undefined
   const id = idIn(was)
-  const own = files.at(real, id, was)
+  const own = files.of(id, was)
+  const known = was.nlink > 1n ? files.firstName(real, id) : real
   const empties = flags & OPENS.emptied && was.size > stays ? { empties: real } : {}
   // Of what is written in parts, such as a large database, there may be no copy yet.
   if (own && !(empties.empties && own.before?.original.lost)) {
-    files.reopened(real, own, stampOf(was))
+    files.reopened(known, own, stampOf(was))
     return own.copying && { copying: own, ...empties }
   }
   const links = linksOf(sandbox, id)
   const kept = copyNow(sandbox, found)
   const copy = kept ? ('copy' in kept ? kept.copy : undefined) : originals.free(name)
   const original = withKept(statsOf(was), copy === undefined ? kept : { copy })
-  const file = files.changed(real, { id, call: sandbox.call, before: { stamp: stampOf(was), original }, ...empties })
+  const file = files.changed(known, { id, call: sandbox.call, before: { stamp: stampOf(was), original }, ...empties })
   if (copy !== undefined && !kept)
     return {
       held,
       copy,
       links,
       was,
-      what: { changed: real, original },
+      what: { changed: known, original },
       file,
       withinMs: empties.empties ? Infinity : DATABASE_WITHIN_MS,
       ...empties,
     }
   if (copy !== undefined) shareCopy(copy, links)
-  note(sandbox, { changed: real, original })
+  note(sandbox, { changed: known, original })
   return undefined
 }
 
@@ -143,11 +151,11 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   if (!was || found.isMounted || !found.folder.mayChange) return undefined
   const { files, links, originals } = sandbox.notes
   const original = statsOf(was)
-  const own = was.isFile() ? files.at(real, original.id, was) : undefined
+  const own = was.isFile() ? files.of(original.id, was) : undefined
   const hasOthers = was.isFile() && was.nlink > 1n
   // Losing a name changes the file's times, as if somebody had written there.
   if (own && hasOthers) delete own.left
-  files.removed(real, hasOthers)
+  files.removed(real, original.id, hasOthers)
   // What the program has made itself is nobody's loss.
   if (own?.isMade) return undefined
   if (!was.isFile()) {
@@ -192,8 +200,7 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   }
   const waits = removes(sandbox, to)
   const id = idIn(from.was)
-  files.seen(from.real, id)
-  files.moved(from.real, to.real, isFolder)
+  files.moved(from.real, to.real, id, isFolder)
   const what: What = { moved: from.real, to: to.real, id, ...(isFolder && { isFolder: true }) }
   if (waits) return { ...waits, moves: what }
   note(sandbox, what)
@@ -210,9 +217,3 @@ const copyNow = ({ notes: { originals } }: Sandbox, found: Found): Kept | undefi
 
 export const withKept = (original: Original, kept: Kept | undefined): Original =>
   kept && 'copy' in kept ? { ...original, copy: asBytes(kept.copy) } : { ...original, copy: undefined, ...kept }
-
-/** How a call opens its file. What has no flags empties it, and `creat` also makes it. */
-function flagsOf({ does, flags, path }: ReportedCall, { argument, thread }: Report): number {
-  if (does === 'open-as-told') return numberAt(thread, argument(path + 1))
-  return flags === undefined ? 1 | OPENS.toCreate | OPENS.emptied : Number(argument(flags) & 0xffffffffn)
-}

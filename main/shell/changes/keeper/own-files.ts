@@ -1,5 +1,7 @@
-import type { BigIntStats } from 'node:fs'
+import { lstatSync, readFileSync, type BigIntStats } from 'node:fs'
 import type { Original } from '../journal.ts'
+import { idIn } from '../originals.ts'
+import { byBytes } from './lookups.ts'
 
 /** Changes whenever somebody writes to a file. */
 export const stampOf = ({ ctimeNs, mtimeNs, size }: BigIntStats): string => `${size} ${mtimeNs} ${ctimeNs}`
@@ -24,36 +26,50 @@ export type OwnFile = {
   empties?: string
 }
 
-/**
- * What the programs of one sandbox may write without another original being kept. Known by number, and by place, since a new file gets its
- * number only after it was reported.
- */
+/** A thread that was let go on with a call. */
+type AtCall = { thread: number; call: number }
+
+/** What the programs of one turn may write without another original being kept. */
 export class OwnFiles {
-  private readonly folders = new Map<string, Map<string, OwnFile>>()
   private readonly numbers = new Map<string, OwnFile>()
+  /** New files that haven't been seen yet, by their places. */
+  private readonly unseen = new Map<string, { file: OwnFile; by?: AtCall | undefined }>()
+  /** Where the person knows the files to which programs have given further names, by their numbers. */
+  private readonly firstNames = new Map<string, string>()
   /** Those that may still be written to, with their places. */
   readonly open = new Map<OwnFile, string>()
 
-  made(place: string, call: string): void {
-    this.put(place, { isMade: true, call })
+  made(place: string, call: string, by?: AtCall): void {
+    const file = { isMade: true, call, opened: Date.now() }
+    this.unseen.set(place, { file, by })
+    this.open.set(file, place)
   }
 
-  changed(place: string, file: Pick<OwnFile, 'before' | 'call' | 'empties' | 'id'>): OwnFile {
-    return this.put(place, { ...file, isMade: false, ...(file.before && { found: file.before.stamp }) })
+  /**
+   * Looks at new files for the first time. One that isn't there after the call couldn't be created, and whatever comes to its place later is
+   * somebody else's.
+   */
+  see(): void {
+    for (const [place, { by, file }] of this.unseen) {
+      const is = lookAt(place)
+      if (!is && by && isStillAt(by)) continue
+      this.unseen.delete(place)
+      if (is?.isFile()) this.numbers.set((file.id = idIn(is)), file)
+      else this.open.delete(file)
+    }
   }
 
-  /** The file at a place, if it is the program's and nobody else has written to it since. */
-  at(place: string, id: string, is: BigIntStats): OwnFile | undefined {
-    this.seen(place, id)
+  changed(place: string, given: Pick<OwnFile, 'before' | 'call' | 'empties'> & { id: string }): OwnFile {
+    const file: OwnFile = { ...given, isMade: false, opened: Date.now(), ...(given.before && { found: given.before.stamp }) }
+    this.numbers.set(given.id, file)
+    this.open.set(file, place)
+    return file
+  }
+
+  /** A file of the programs, unless somebody else has written to it since. */
+  of(id: string, is: BigIntStats): OwnFile | undefined {
     const found = this.numbers.get(id)
     return found && (found.left === undefined || found.left === stampOf(is)) ? found : undefined
-  }
-
-  /** From the first time on that a new file is seen with its number, another file in its place is somebody else's. */
-  seen(place: string, id: string): void {
-    const [folder, name] = split(place)
-    const there = this.folders.get(folder)?.get(name)
-    if (there && there.id === undefined) this.learn(there, id)
   }
 
   /** The program opens one of its files again. */
@@ -61,71 +77,85 @@ export class OwnFiles {
     delete file.left
     file.found = stamp
     file.opened = Date.now()
-    this.open.set(file, place)
+    if (!this.open.has(file)) this.open.set(file, place)
   }
 
-  left(file: OwnFile, id: string, stamp: string): void {
-    this.learn(file, id)
-    file.left = stamp
+  /** A program gives a file a further name. */
+  named(place: string, id: string): void {
+    if (!this.numbers.has(id)) this.firstNames.getOrInsert(id, place)
   }
 
-  /** With `hasOthers`, the file is still there under another name. */
-  removed(place: string, hasOthers = false): void {
-    const [folder, name] = split(place)
-    const names = this.folders.get(folder)
-    const file = names?.get(name)
-    if (!file) return
-    names?.delete(name)
+  /** Where the person knows a file, if that is still there. Otherwise the place at which a program has found it. */
+  firstName(place: string, id: string): string {
+    const first = this.firstNames.get(id)
+    const is = first === undefined ? undefined : lookAt(first)
+    return first !== undefined && is && idIn(is) === id ? first : place
+  }
+
+  /** A place has lost its file. With `hasOthers`, that is still there under another name. */
+  removed(place: string, id: string, hasOthers = false): void {
+    const file = this.fileAt(place, id)
+    if (file && this.open.get(file) === place) this.open.delete(file)
+    if (!hasOthers) this.numbers.delete(id)
+  }
+
+  /** Nobody has written to it after all. */
+  forget(file: OwnFile): void {
     this.open.delete(file)
-    if (!hasOthers && file.id !== undefined && this.numbers.get(file.id) === file) this.numbers.delete(file.id)
+    if (file.id !== undefined && this.numbers.get(file.id) === file) this.numbers.delete(file.id)
   }
 
-  moved(from: string, to: string, isFolder: boolean): void {
-    const [folder, name] = split(from)
-    const file = this.folders.get(folder)?.get(name)
-    if (file) {
-      this.folders.get(folder)?.delete(name)
-      this.place(to, file)
-    }
-    if (!isFolder) return
-    for (const [each, names] of this.folders) {
-      if (each !== from && !each.startsWith(`${from}/`)) continue
-      const now = to + each.slice(from.length)
-      this.folders.delete(each)
-      this.folders.set(now, names)
-      for (const [own, one] of names) if (this.open.has(one)) this.open.set(one, `${now}/${own}`)
-    }
+  moved(from: string, to: string, id: string, isFolder: boolean): void {
+    if (isFolder) return this.inFolder(from, to)
+    const file = this.fileAt(from, id)
+    if (file && this.open.get(file) === from) this.open.set(file, to)
+    if (this.firstNames.get(id) === from) this.firstNames.set(id, to)
   }
 
   swapped(one: string, other: string): void {
     const between = `${one}\0`
-    this.moved(one, between, true)
-    this.moved(other, one, true)
-    this.moved(between, other, true)
+    this.inFolder(one, between)
+    this.inFolder(other, one)
+    this.inFolder(between, other)
   }
 
-  private put(place: string, file: OwnFile): OwnFile {
-    file.opened = Date.now()
-    this.place(place, file)
-    if (file.id !== undefined) this.numbers.set(file.id, file)
-    this.open.set(file, place)
-    return file
+  /** A new file is known by its number from now on. */
+  private fileAt(place: string, id: string): OwnFile | undefined {
+    const unseen = this.unseen.get(place)
+    if (!unseen) return this.numbers.get(id)
+    this.unseen.delete(place)
+    this.numbers.set((unseen.file.id = id), unseen.file)
+    return unseen.file
   }
 
-  private place(place: string, file: OwnFile) {
-    const [folder, name] = split(place)
-    const names = this.folders.get(folder) ?? new Map<string, OwnFile>()
-    this.folders.set(folder, names.set(name, file))
-    if (this.open.has(file)) this.open.set(file, place)
-  }
-
-  private learn(file: OwnFile, id: string) {
-    file.id = id
-    this.numbers.set(id, file)
+  private inFolder(from: string, to: string) {
+    const moved = (place: string) => (place === from || place.startsWith(`${from}/`) ? to + place.slice(from.length) : undefined)
+    for (const [file, place] of this.open) this.open.set(file, moved(place) ?? place)
+    for (const [place, unseen] of Array.from(this.unseen)) {
+      const now = moved(place)
+      if (now === undefined) continue
+      this.unseen.delete(place)
+      this.unseen.set(now, unseen)
+    }
   }
 }
 
-function split(place: string): [folder: string, name: string] {
-  const cut = place.lastIndexOf('/')
-  return [place.slice(0, cut), place.slice(cut + 1)]
+function lookAt(place: string): BigIntStats | undefined {
+  try {
+    return lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
+  } catch {
+    // A program has closed the folder around it.
+    return undefined
+  }
+}
+
+/** Whether a thread may not have made its call yet. */
+function isStillAt({ call, thread }: AtCall): boolean {
+  try {
+    const at = readFileSync(`/proc/${thread}/syscall`, 'latin1')
+    return at.startsWith('running') || at.startsWith(`${call} `)
+  } catch {
+    // It has ended.
+    return false
+  }
 }

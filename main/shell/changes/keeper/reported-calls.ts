@@ -5,7 +5,7 @@ import { callFilter, type Step } from '../../sandbox/call-filter.ts'
 
 /** A call that may change something. The numbers are the positions of its arguments. */
 export type ReportedCall = {
-  does: 'enter' | 'link' | 'make' | 'mode' | 'move' | 'open' | 'open-as-told' | 'remove' | 'truncate'
+  does: 'enter' | 'link' | 'make' | 'mode' | 'move' | 'open' | 'remove' | 'truncate'
   /** The position of the argument with an open folder from which the path starts. Otherwise it starts from the working folder. */
   folder?: number
   path: number
@@ -16,6 +16,8 @@ export type ReportedCall = {
   isForFolders?: true
   /** Where something is moved to. */
   to?: { folder?: number; path: number }
+  /** The file that gets a further name. */
+  of?: { folder?: number; path: number }
 }
 
 /** Each call with its numbers: for x86-64, 32-bit x86 and arm64. */
@@ -25,8 +27,6 @@ const CALLS: Row[] = [
   [[257, 295, 56], { does: 'open', folder: 0, path: 1, flags: 2 }],
   [[2, 5], { does: 'open', path: 0, flags: 1 }],
   [[85, 8], { does: 'open', path: 0 }],
-  // openat2, whose flags are in memory, where a filter can't look
-  [[437, 437, 437], { does: 'open-as-told', folder: 0, path: 1 }],
   // truncate, truncate64, ftruncate, ftruncate64
   [[76, 92, 45], { does: 'truncate', path: 0 }],
   [[undefined, 193], { does: 'truncate', path: 0 }],
@@ -48,8 +48,8 @@ const CALLS: Row[] = [
   [[88, 83], { does: 'make', path: 1 }],
   [[266, 304, 36], { does: 'make', folder: 1, path: 2 }],
   // link, linkat
-  [[86, 9], { does: 'link', path: 1 }],
-  [[265, 303, 37], { does: 'link', folder: 2, path: 3 }],
+  [[86, 9], { does: 'link', path: 1, of: { path: 0 } }],
+  [[265, 303, 37], { does: 'link', folder: 2, path: 3, of: { folder: 0, path: 1 } }],
   // chdir, fchdir. They change nothing, but then the working folder needn't be asked for each time.
   [[80, 12, 49], { does: 'enter', path: 0 }],
   [[81, 133, 50], { does: 'enter', path: 0 }],

@@ -38,11 +38,11 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
       yield
     }
     const mayCome = (file.opened ?? 0) > settled
-    if (file.copying || (mayCome && file.left !== undefined)) continue
+    if (file.copying || file.id === undefined || (mayCome && file.left !== undefined)) continue
     const is = lstatSync(byBytes(place), { bigint: true, throwIfNoEntry: false })
     const id = is && idIn(is)
-    if (!is?.isFile() || id === undefined || (file.id !== undefined && file.id !== id)) {
-      if (!mayCome) files.removed(place)
+    if (!is?.isFile() || id !== file.id) {
+      if (!mayCome) files.forget(file)
       continue
     }
     if (open.has(`${is.dev} ${is.ino}`)) continue
@@ -55,7 +55,7 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
       const ofCall = left.get(file.call)
       if (ofCall) ofCall.push(what)
       else left.set(file.call, [what])
-      files.left(file, id, stamp)
+      file.left = stamp
     }
     if (mayCome) continue
     files.open.delete(file)
@@ -63,7 +63,7 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
     if (before?.stamp !== stamp) continue
     // It was only opened, as programs do with what they lock.
     if (before.original.copy !== undefined) rmSync(byBytes(before.original.copy), { force: true })
-    files.removed(place)
+    files.forget(file)
   }
   write()
 }

@@ -3,7 +3,7 @@ import { REPORT_BYTES, sharedMemory } from '../../../base/system-calls.ts'
 // Reports that wait for their answer. They are in memory that outlives the keeper: if it ends in the middle of one, the next keeper goes on
 // with it, since the kernel tells each only once. The first slot is for the report at hand, the others for those that take longer.
 
-export const SLOTS = 256
+const SLOTS = 256
 export const SLOTS_BYTES = SLOTS * REPORT_BYTES
 
 export type Report = {
@@ -31,13 +31,13 @@ export function openSlots(file: number) {
     }),
     /** How often a keeper has begun with a report. The kernel leaves this field alone. */
     begun: (slot: number): number => ++all[slot][12],
-    /** Makes one of them the report at hand. Returns false if it was let go on. */
-    takeUp(slot: number): boolean {
-      if (slot > 0) {
-        all[slot].copy(all[0])
-        all[slot].fill(0)
-      }
-      return idOf(0) !== 0n
+    /** Those with a report that an earlier keeper has left. */
+    taken: () => Array.from(all.keys()).filter((slot) => idOf(slot) !== 0n),
+    /** Makes one of them the report at hand. */
+    takeUp(slot: number): void {
+      if (slot === 0) return
+      all[slot].copy(all[0])
+      all[slot].fill(0)
     },
     /** Moves the report at hand to another slot. Returns nothing if all are taken. */
     putAside(): number | undefined {

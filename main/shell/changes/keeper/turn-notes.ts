@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer'
 import { closeSync, lstatSync, mkdirSync, openSync, readFileSync, writeSync } from 'node:fs'
 import path from 'node:path'
 import type { Change, What } from '../journal.ts'
-import { Originals } from '../originals.ts'
+import { idIn, Originals } from '../originals.ts'
 import { byBytes } from './lookups.ts'
 import { OwnFiles } from './own-files.ts'
 import type { Sandbox } from './sandboxes.ts'
@@ -80,13 +80,16 @@ function recall(name: string, { files, links }: Pick<TurnNotes, 'files' | 'links
   for (const line of linesOf(name)) {
     const change = parsed(line)
     if (!change) continue
-    if ('made' in change && change.isFile) files.made(change.made, change.call)
+    if ('made' in change && change.of !== undefined) {
+      const is = lstatSync(byBytes(change.made), { bigint: true, throwIfNoEntry: false })
+      if (is) files.named(change.of, idIn(is))
+    } else if ('made' in change && change.isFile) files.made(change.made, change.call)
     else if ('changed' in change) files.changed(change.changed, { id: change.original.id, call: change.call })
-    else if ('moved' in change) files.moved(change.moved, change.to, change.isFolder === true)
+    else if ('moved' in change) files.moved(change.moved, change.to, change.id, change.isFolder === true)
     else if ('swapped' in change) files.swapped(change.swapped, change.with)
-    else if ('left' in change) files.removed(change.left)
+    else if ('left' in change) files.removed(change.left, change.id)
     else if ('removed' in change) {
-      files.removed(change.removed)
+      files.removed(change.removed, change.original.id)
       const { copy, id } = change.original
       if (copy !== undefined && (lstatSync(byBytes(copy), { throwIfNoEntry: false })?.nlink ?? 0) > 1)
         links.set(id, [...(links.get(id) ?? []), { copy, place: change.removed, hasOthers: true }])

@@ -34,7 +34,7 @@ export type LaunchOptions = {
   profile: string
   headless: boolean
   withoutGraphicsCard?: boolean
-  onStarted?: (pid: number | undefined) => void
+  onStarted?: () => void
   flags: string[]
   environment?: Record<string, string>
   logger: Logger
@@ -120,7 +120,7 @@ function spawnBrowser(options: LaunchOptions): RunningBrowser {
   })
   const kill = () => void child.kill('SIGKILL')
   process.once('exit', kill)
-  options.onStarted?.(child.pid)
+  options.onStarted?.()
   // With too many files open, no process starts, and there are no pipes to it either.
   const [, , , toBrowser, fromBrowser] = (child.stdio as typeof child.stdio | undefined) ?? []
   const noWay = () => new PassThrough().destroy()

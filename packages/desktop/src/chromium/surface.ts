@@ -53,11 +53,12 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   const { launch, profile, secret, routes } = options
   const origin = `isolated-app://${profile.appId}`
   const files = interfaceFiles(options, {}, '')
-  let browserPid: number | undefined
+  let launched: Session | undefined
+  let areHidden: Promise<boolean> | undefined
   const server = await startServer(
     { ...routes, pageOrigin: origin, interface: (...asked) => answerInterfaceFile(files, ...asked) },
     secret,
-    connectionsOf(() => browserPid),
+    connectionsOf(() => launched),
   )
   const mapped = [INTERFACE_HOST, PRIVATE_HOST].map((host) => `MAP ${host}:${FIXED_PORT} 127.0.0.1:${server.port}`)
   // Browsers send a cookie to every port of its host, where another program could listen. The hosts of local pages aren't looked up at all.
@@ -76,20 +77,18 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
   ]
   const isInstalling = process.platform === 'linux' && !profile.isInstalled
   const environment = isInstalling ? { PATH: [await withoutMenus(profile.folder), process.env.PATH].join(':') } : undefined
-  const onStarted = (pid: number | undefined) => {
-    browserPid = pid
-    launch.onStarted?.(pid)
-  }
   try {
     // Send this first at every start: the answer "already installed" is what shows that the browser supports isolated apps.
-    const { running, refusal: refused } = await launchBrowser({ ...launch, flags, environment, onStarted }, ({ browser }) =>
-      browser
+    const { running, refusal: refused } = await launchBrowser({ ...launch, flags, environment }, ({ browser }) => {
+      launched = browser
+      areHidden = hidesConnections(browser).catch(() => false)
+      return browser
         .send('PWA.install', { manifestId: `${origin}/`, installUrlOrBundleUrl: `https://${INTERFACE_HOST}:${FIXED_PORT}/` })
         .catch((error: Error) => {
           if (!/already installed/i.test(error.message)) throw error
-        }),
-    )
-    const refusal = refused ?? ((await hidesConnections(running.pid)) ? 'The system hides which connections are the browser’s' : undefined)
+        })
+    })
+    const refusal = refused ?? ((await areHidden) ? 'The system hides which connections are the browser’s' : undefined)
     if (refusal === undefined) {
       if (!profile.isInstalled) profile.noteInstalled()
       const { browser } = running.pipe

@@ -8,6 +8,10 @@ import { notedHere } from '../base/noted-here.ts'
 
 /** What something was like before a turn changed or removed it. `written` is in milliseconds. */
 const WasSchema = z.object({
+  /** Its number on the disk. All names of a file have the same. */
+  id: z.string().optional(),
+  /** How many names it had, if it had several. */
+  names: z.number().optional(),
   mode: z.number(),
   size: z.number().optional(),
   written: z.number().optional(),
@@ -18,6 +22,8 @@ const WasSchema = z.object({
   isFolder: z.boolean().optional(),
   /** Where a link led. */
   link: z.string().optional(),
+  /** How the turn left it under its other names, before it put something else in this place. */
+  left: z.object({ size: z.number().optional(), written: z.number().optional() }).optional(),
 })
 export type Was = z.infer<typeof WasSchema>
 
@@ -49,22 +55,51 @@ const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string()
 /** Only the permissions of `real` changed. */
 const PermittedSchema = z.object({ real: z.string(), found: z.number(), left: z.number() })
 
+/** How a turn left a file. `copy`: its text, with which Undo can take out the turn's part after others have written there too. */
+const LeftSchema = z.object({
+  id: z.string().optional(),
+  size: z.number().optional(),
+  written: z.number().optional(),
+  copy: z.string().optional(),
+  /** Earlier builds knew files by a hash, which is null if the file was gone. */
+  hash: z.string().nullable().optional(),
+})
+export type Left = z.infer<typeof LeftSchema>
+
 /** One thing that a turn changed: where it is and where it was, each absent if it isn't or wasn't there, and what it was like. */
-const StepBackSchema = z.object({ at: z.string().optional(), to: z.string().optional(), was: WasSchema.optional() })
+const StepBackSchema = z.object({
+  at: z.string().optional(),
+  to: z.string().optional(),
+  was: WasSchema.optional(),
+  /** The number of what is at `at`. */
+  id: z.string().optional(),
+  isFolder: z.boolean().optional(),
+  /** The turn removed it, and it is in the trash or in the store. */
+  isRemoved: z.boolean().optional(),
+  left: LeftSchema.optional(),
+  /** What the turn had done to the file before others wrote there, the latest first. */
+  before: z.array(z.object({ was: WasSchema, left: LeftSchema })).optional(),
+})
 export type StepBack = z.infer<typeof StepBackSchema>
 
-/** A hidden folder that only makes sense as a whole, such as a repository's `.git`, with its hashes and what it takes to undo all changes in it. */
-const UnitSchema = z.object({ real: z.string(), found: z.string(), left: z.string(), steps: z.array(StepBackSchema) })
+/**
+ * A hidden folder that only makes sense as a whole, such as a repository's `.git`, with what it takes to undo all changes in it. `left` is its
+ * hash, and empty if others wrote there, too.
+ */
+const UnitSchema = z.object({ real: z.string(), left: z.string(), steps: z.array(StepBackSchema) })
 export type Unit = z.infer<typeof UnitSchema>
 
-/** What a turn did besides changing files. */
+/** What can't be taken back, and why. */
+const LostSchema = z.object({ at: z.string(), why: z.string() })
+
+/** What a turn did. Earlier builds noted each kind by itself, and files among its versions. */
 const TurnPlacesSchema = z.object({
+  steps: z.array(StepBackSchema).optional(),
   moved: z.array(MovedSchema).optional(),
   made: z.array(MadeSchema).optional(),
   permitted: z.array(PermittedSchema).optional(),
   units: z.array(UnitSchema).optional(),
-  /** What can't be taken back, and why. */
-  lost: z.array(z.object({ at: z.string(), why: z.string() })).optional(),
+  lost: z.array(LostSchema).optional(),
 })
 export type TurnPlaces = z.infer<typeof TurnPlacesSchema>
 
@@ -80,10 +115,19 @@ const NotedSchema = TurnPlacesSchema.extend({
   files: z.array(OwnVersionSchema).default([]),
   /** The part of a turn's journal, in bytes, that this comes from. A later note from the same byte on takes the place of this one. */
   journal: z.object({ name: z.string(), from: z.number(), end: z.number() }).optional(),
-  /** The ids of things that the undo moved to the trash. */
-  gone: z.array(z.string()).optional(),
-  /** Where the undo has put back anything else than places and contents. */
-  back: z.array(z.string()).optional(),
+  /** What is left to undo of all replies after an undo. Takes the place of all earlier notes of that. */
+  now: z
+    .array(
+      z.object({
+        reply: z.string(),
+        at: z.number(),
+        steps: z.array(StepBackSchema),
+        units: z.array(UnitSchema),
+        lost: z.array(LostSchema),
+        isUndone: z.boolean(),
+      }),
+    )
+    .optional(),
   /** The reply whose undo has restored these files. */
   undoes: z.string().optional(),
 })

@@ -4,14 +4,12 @@ import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-lin
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { EndedTurn, TurnHook } from '../base/turns/turn-hook.ts'
-import { endJournal, journalOf } from '../shell/changes/journal.ts'
-import { pathOf } from './fold-changes.ts'
+import { endJournal, journalOf, placesOf } from '../shell/changes/journal.ts'
 import { keepVersion } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { beginChanges, forgetChangesOf, saveChanges, saveCutOffTurns } from './save-changes.ts'
-import { keepTextsLeft } from './texts-left.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { followedTurns, settleChanges } from './turn-changes.ts'
 import { currentPlacesOf, keptOf, saveVersions, versionRecords } from './version-records.ts'
@@ -24,9 +22,7 @@ export const fileVersionsOfTurns: TurnHook = {
   },
   async callsEnd({ sessionId }) {
     const turn = runningTurn(sessionId)
-    if (!turn) return
-    await settleChanges(turn)
-    await keepTextsLeft(turn)
+    if (turn) await settleChanges(turn)
   },
   ends: (turn) => keepTurnFileVersions(turn),
 }
@@ -53,7 +49,7 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   if (!reply || isRecorded) return changes && forgetChangesOf(changes)
   const of = { chatId, messageId: reply.id, sessionId }
   if (changes) await saveChanges(changes, of)
-  const written = new Set(Array.from(changes?.folded.touched ?? [], (entry) => pathOf(entry)))
+  const written = new Set(changes?.changes.flatMap((change) => placesOf(change)))
   const named = await keepNamedFiles(turn, (file) => written.has(realPathOfEntry(file)))
   if (named.length) await saveVersions(of, { files: named })
   if (written.size || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))

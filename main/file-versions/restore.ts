@@ -3,10 +3,19 @@ import { lstat, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
 import { mkdir, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
-import { atPlace, atPlaceWithin, type HeldPath, pathOfHeld, placeBeside, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import {
+  atPlace,
+  atPlaceWithin,
+  type HeldPath,
+  openPlace,
+  pathOfHeld,
+  placeBeside,
+  type Place,
+} from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { type JudgedFile, openFileAt } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
-import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
+import { codeOf, NO_FOLLOW } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { thisDevice, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
@@ -17,6 +26,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { replaceRead } from '../base/files/replace-read.ts'
 import { openToWrite } from '../files/text/being-written.ts'
+import { replaceContent } from '../shell/file-system/replace-content.ts'
 import {
   currentHash,
   hashNow,
@@ -29,6 +39,7 @@ import {
   type KeptVersion,
 } from './keep-version.ts'
 import type { OwnVersion, Was } from './noted-versions.ts'
+import { seeNow } from './places/on-disk.ts'
 import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
@@ -151,8 +162,8 @@ function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecor
   return version
 }
 
-/** Without `flush`, a power loss can leave the file empty. The copy stays. */
-type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number' | 'was'> & { flush?: boolean }
+/** Without `flush`, a power loss can leave the file empty. The copy stays. `original`: what to read in place of the copy. */
+type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number' | 'was'> & { flush?: boolean; original?: string | undefined }
 
 /** With `isOverLink`, a link in the file's place was put there by the chat, and goes to the trash. */
 export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
@@ -165,13 +176,14 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
 
 async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 1): Promise<PutBack> {
   const { at } = place
-  const { copy = '', file, flush, hash, number, real, was } = version
+  const { copy: listed, file, flush, hash, number, original, real, was } = version
+  const copy = original ?? listed ?? ''
   // The disk has just answered, and a reply can have thousands of files, so what is short is done at once.
   const before = lstatSync(at, { throwIfNoEntry: false })
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
   if (before) await refuseUnwritable(at)
   if (before && chat.isInUse(at)) throw new RestoreRefusal(BUSY)
-  const replaced = before ? await setAside(place, chat, file, before.mode) : { isNew: false }
+  const replaced = before ? await setAside(place, chat, file, before) : { isNew: false }
   let isPut = false
   try {
     const isAsKept = (now: string) => (replaced.trashed ? hashOf(replaced.trashed) : replaced.replaced?.hash) === hashNow(now)
@@ -183,7 +195,10 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 
       return await putBackAt(place, chat, version, tries + 1)
     }
     const { size } = statSync(copy)
-    const restored = { ...entryOf({ file, real }, { copy, hash, size }), ...(number !== undefined && { from: number }) }
+    const restored = {
+      ...entryOf({ file, real }, { ...(listed !== undefined && { copy: listed }), hash, size }),
+      ...(number !== undefined && { from: number }),
+    }
     return { file, real, restored, ...replaced }
   } catch (error) {
     if (isPut) await takeBack(place, replaced)
@@ -196,13 +211,13 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 
 const MOST_TRIES = 20
 
 /** Keeps what a file holds before it is replaced. The file itself becomes the copy where that is possible. */
-async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string, mode: number): Promise<Replaced> {
+async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, file: string, { mode, nlink }: Stats): Promise<Replaced> {
   await using now = await openFileAt(place)
   // The person may have closed the folder to the chat since, and edited the file.
   if (!mayRead(place.real) && !(await isKnown(now.at, records, file))) return { isNew: false, trashed: await trashCopy(place, file, now) }
   const folder = path.join(workDir(chatId), VERSIONS_FOLDER)
   const known = keptOf(records, file)
-  const replaced = await keepVersion({ file, folder, held: { file: now.at, spare: place.at }, mode, ...known })
+  const replaced = await keepVersion({ file, folder, held: { file: now.at, ...(nlink === 1 && { spare: place.at }) }, mode, ...known })
   if (!replaced?.copy) throw new RestoreRefusal(NO_COPY)
   return { replaced, isNew: !known.kept.some(({ copy }) => copy === replaced.copy) }
 }
@@ -314,6 +329,15 @@ async function putOver(place: Place, version: Copy, { before, flush = true, isAs
   const like = was ? { mode: was.mode, ...(was.owner && { uid, gid }) } : (before ?? { mode })
   const mayReplace = () => isSame(lstatSync(file, { throwIfNoEntry: false }))
   const options = { flush, isAsRead, like, mayReplace, temporary, written: was?.written }
+  // All names of a file lead to what it gets back.
+  if (bytes && before && before.nlink > 1 && was?.id !== undefined && seeNow(file)?.id === was.id) {
+    await using handle = await openPlace(place, constants.O_RDWR | NO_FOLLOW)
+    if (!isAsRead(handle.fd)) return false
+    await replaceContent(handle, before.size, bytes)
+    await handle.chmod(was.mode & 0o7777)
+    if (was.written !== undefined) giveTime(pathOfHeld(handle.fd, place.real), was.written)
+    return true
+  }
   if (bytes) return replaceRead(place, bytes, options)
   return atPlaceWithin(path.resolve(version.copy, '../../../..'), version.copy, async (kept) => {
     await using copied = await openFileAt(kept)

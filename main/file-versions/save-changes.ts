@@ -19,16 +19,14 @@ import { recordsOf } from '../shell/processes/background/registry.ts'
 import { jobOwning } from '../shell/processes/job-owning.ts'
 import { readProcTable } from '../shell/processes/process-table.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
-import { FoldedChanges, repositoryAround } from './fold-changes.ts'
 import { keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
 import { placesFor } from './read-by-rules.ts'
-import { keepTextsLeft, textsLeftDir } from './texts-left.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
 import { keptOf, type OnReply, saveOriginals, saveUnclaimed, versionRecords } from './version-records.ts'
-import { MOST_MERGED_BYTES, whatChanged } from './what-changed.ts'
+import { whatChanged } from './what-changed.ts'
 
 // What a turn has changed is in its journal, and is saved to its reply when the turn ends. Programs can go on after that, and the app can be
 // killed at any moment. So a journal stays until all of it has been saved.
@@ -69,7 +67,6 @@ export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<vo
 async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
   turn.reply = reply.messageId
   await settleChanges(turn, { isLast: true })
-  await keepTextsLeft(turn, { isLast: true })
   const { files, places } = await whatChanged(turn)
   await saveOriginals(reply, await amongVersions(turn, files), {
     ...places,
@@ -95,10 +92,6 @@ export async function forgetChangesOf(turn: TurnChanges): Promise<void> {
   // From here on, nobody may take it for one that was cut off.
   rmSync(leftOf(turn.journal), { force: true })
   unfollow(turn)
-  // Those of files are among the chat's versions now. Undo needs the others, such as those of a repository.
-  for (const entry of turn.folded.touched)
-    if (!repositoryAround(entry)) for (const { copy } of entry.originals) if (copy !== undefined) rmSync(copy, { force: true })
-  await rm(textsLeftDir(turn), { recursive: true, force: true })
   await forgetTurn(turn.journal)
 }
 
@@ -150,11 +143,11 @@ export async function saveLateChanges(chatId: ChatId): Promise<Map<string, strin
   return running
 }
 
-/** After an undo, whatever the reply's programs change next is new. */
-export function changesUndone(reply: string): void {
+/** After an undo, whatever the programs of a chat's replies change next is new. */
+export function changesUndone(chatId: ChatId): void {
   for (const turn of followedTurns())
-    if (turn.reply === reply) {
-      Object.assign(turn, { from: turn.end, folded: new FoldedChanges() })
+    if (turn.chatId === chatId && turn.reply !== undefined) {
+      Object.assign(turn, { from: turn.end, changes: [], settled: 0 })
       noteLeft(turn)
     }
 }
@@ -184,28 +177,22 @@ async function saveCutOff(journal: string): Promise<void> {
 const FILES_AT_ONCE = 8
 
 /**
- * Puts the originals among the chat's versions, where the person and its agents can open them. For texts, also keeps how the turn has left
- * them, which is no version to choose from.
+ * Puts copies of the originals among the chat's versions, where the person and its agents can open them. The originals stay in the store, which
+ * is closed to agents.
  */
 async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): Promise<OwnVersion[]> {
   const folder = path.join(workDir(turn.chatId), VERSIONS_FOLDER)
-  const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
   // More may have been read of the journal since these were saved.
   const before = (await notedVersions(turn.chatId)).filter(({ journal }) => journal?.name === turn.journal)
-  const known = new Map(before.flatMap((note) => note.files.map((file) => [keyOf(file), file.copy])))
-  const keep = (content: Parameters<typeof keepCopy>[0], file: string, mode?: number) =>
-    keepCopy(content, folder, { file, mode }).catch((error: unknown) => {
+  const known = new Map(before.flatMap((note) => note.files.map((file) => [file.was?.copy, file.copy])))
+  return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original = '', ...version }) => {
+    const noted = known.get(original)
+    if (noted !== undefined && existsSync(noted)) return { ...version, copy: noted }
+    const copy = await keepCopy({ file: original }, folder, { file: version.hostPath, mode: version.was?.mode }).catch((error: unknown) => {
       capture(error, { chatId: turn.chatId })
       return undefined
     })
-  return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original, leftCopy: text, ...version }) => {
-    const { hostPath: file, size } = version
-    if (original === undefined) return version
-    const noted = known.get(keyOf(version))
-    const copy = noted !== undefined && existsSync(noted) ? noted : await keep({ file: original, spare: original }, file)
-    const isMerged = text !== undefined && copy !== undefined && size <= MOST_MERGED_BYTES
-    const leftCopy = isMerged ? await keep({ file: text, spare: text }, file, 0o600) : undefined
-    return { ...version, ...(copy !== undefined && { copy }), ...(leftCopy !== undefined && { leftCopy }) }
+    return { ...version, ...(copy !== undefined && { copy }) }
   })
 }
 

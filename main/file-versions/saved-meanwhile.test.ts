@@ -7,10 +7,10 @@ import { withinCall } from '../base/turns/call-context.ts'
 import { changesIn } from '../shell/changes/journal.ts'
 import { ownChanges } from '../shell/changes/own-changes.ts'
 import { createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
-import { FoldedChanges, wasOf } from './fold-changes.ts'
 import { readCopy } from './keep-version.ts'
 import { restoreFileVersion } from './restore.ts'
 import { openPrograms } from './undo/programs.fixture.ts'
+import { stepsBack } from './undo/steps-back.ts'
 import { versionRecords } from './version-records.ts'
 
 test('what another program saves while versions are restored stays in the file or becomes a version', async () => {
@@ -50,8 +50,6 @@ test('what somebody saves before the second attempt at an edit comes back with U
   const done = await own?.writes(place)
   writeFileSync(file, 'Dear Bob, see you soon')
   done?.()
-  const folded = new FoldedChanges()
-  for (const change of (await changesIn('ses_1-a')).changes) folded.add(change)
-  const [entry] = folded.touched
-  expect(readFileSync(wasOf(entry)?.copy ?? '', 'utf8')).toBe('Dear Ann, see you soon')
+  const [step] = await stepsBack((await changesIn('ses_1-a')).changes)
+  expect(readFileSync(step.was?.copy ?? '', 'utf8')).toBe('Dear Ann, see you soon')
 })

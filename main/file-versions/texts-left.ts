@@ -1,42 +1,46 @@
+import { existsSync, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { mkdirSync, writeFile } from '../base/files/own-data.ts'
 import { changesDir } from '../shell/changes/journal.ts'
-import { type Entry, pathOf, repositoryAround } from './fold-changes.ts'
 import { hashOf } from './keep-version.ts'
-import { seeNow } from './places/on-disk.ts'
+import type { Left, StepBack } from './noted-versions.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import type { TurnChanges } from './turn-changes.ts'
-import { isLeftAs, MOST_MERGED_BYTES } from './what-changed.ts'
+import { isAsLeft } from './undo/steps-back.ts'
 
-export const textsLeftDir = ({ journal }: TurnChanges): string => path.join(changesDir(), 'originals', journal, 'left')
-
+/** Larger texts are undone as a whole or not at all. */
+const MOST_MERGED_BYTES = 1024 * 1024
 /** While a turn runs, nobody writes in between in all of the files that a program changes at once. */
 const MOST_AT_ONCE = 100
 const FILES_AT_ONCE = 8
 
+const folderOf = (journal: string) => path.join(changesDir(), 'originals', journal, 'left')
+const copyOf = (journal: string, { id, size, written }: Left) =>
+  path.join(folderOf(journal), hashOf(Buffer.from(`${id} ${size} ${written}`)).slice(0, 32))
+
 /** Keeps the texts that a turn has changed as its calls have left them. If somebody else writes there next, Undo can take out what they did. */
-export async function keepTextsLeft(turn: TurnChanges, { isLast = false } = {}): Promise<void> {
-  const isWanted = (entry: Entry) =>
-    entry.isThere && entry.originals.at(-1)?.text === undefined && !repositoryAround(entry) && turn.isShown(entry)
-  const wanted = turn.folded.touched.values().filter((entry) => entry.originals.length > 0 && isWanted(entry))
-  const entries = Array.from(wanted.take(isLast ? Infinity : MOST_AT_ONCE))
-  if (!entries.length) return
-  mkdirSync(textsLeftDir(turn), { recursive: true, mode: 0o700 })
+export async function keepTextsLeft(turn: TurnChanges, steps: readonly StepBack[], { isLast = false } = {}): Promise<void> {
+  const texts = steps.flatMap(({ at, left, was }) =>
+    at !== undefined && left && was?.copy !== undefined && !at.includes(`${path.sep}.git${path.sep}`) ? [{ at, left }] : [],
+  )
+  if (!texts.length) return
+  mkdirSync(folderOf(turn.journal), { recursive: true, mode: 0o700 })
   const read = await readerOfChat(turn)
-  await fewAtOnce(entries, FILES_AT_ONCE, async (entry) => {
-    const { left, originals } = entry
-    const at = pathOf(entry)
-    const size = seeNow(at)?.stats.size ?? Infinity
-    const bytes = size > MOST_MERGED_BYTES ? undefined : await read(at).catch(() => undefined)
+  await fewAtOnce(isLast ? texts : texts.slice(0, MOST_AT_ONCE), FILES_AT_ONCE, async ({ at, left }) => {
+    const copy = copyOf(turn.journal, left)
+    if ((left.size ?? Infinity) > MOST_MERGED_BYTES || existsSync(copy)) return
+    const bytes = await read(at).catch(() => undefined)
     // Somebody else may have written there by now.
-    const now = seeNow(at)
-    const isText = bytes && now && isLeftAs(entry, now) && decodeFileText(bytes).saveable
-    const hash = isText ? hashOf(bytes) : undefined
-    const text = hash === undefined ? null : { copy: path.join(textsLeftDir(turn), hash), hash }
-    if (bytes && text) await writeFile(text.copy, bytes, { mode: 0o600 })
-    const found = originals.at(-1)
-    if (found && entry.left === left) found.text = text
+    const now = lstatSync(at, { throwIfNoEntry: false })
+    const isStill = now && isAsLeft(left, { size: now.size, written: now.mtimeMs })
+    if (bytes && isStill && decodeFileText(bytes).saveable) await writeFile(copy, bytes, { mode: 0o600 })
   })
+}
+
+/** Adds the text that was kept of it. */
+export function withText(journal: string, left: Left): Left {
+  const copy = copyOf(journal, left)
+  return existsSync(copy) ? { ...left, copy } : left
 }

@@ -6,50 +6,45 @@ import { atPlace, atPlaceWithin, type Place } from '@tesselwick/workspace/lib/fi
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { hasMoved } from '../base/files/moves.ts'
-import { keptElsewhere, mkdirSync, rm, rmSync } from '../base/files/own-data.ts'
+import { keptElsewhere, mkdirSync, rm, rmdir, rmSync } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { writeOrigin } from '../files/actions/trash/trash-records.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
 import { changesDir, noteChange } from '../shell/changes/journal.ts'
-import { type Entry, type FoldedChanges, pathOf, repositoryAround, wasOf } from './fold-changes.ts'
-import { currentHash, statHash } from './keep-version.ts'
-import { notedVersions } from './noted-versions.ts'
+import { notedVersions, type StepBack } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
-import { idOf, seeNow } from './places/on-disk.ts'
-import { putTogether } from './places/put-together.ts'
+import { idOf } from './places/on-disk.ts'
+import { putTogether, type Removed } from './places/put-together.ts'
+import { repositoriesIn } from './places/repositories.ts'
 import type { TurnChanges } from './turn-changes.ts'
+import { isAsLeft, stepsBack } from './undo/steps-back.ts'
 
 /**
  * Puts what a turn's commands have removed together again. What was the person's goes to the trash. Build output and what the chat's agents
  * had made stay in the store for as long as the reply can be undone.
  */
 export async function keepRemoved(turn: TurnChanges): Promise<void> {
-  const { chatId, folded, journal } = turn
-  /** What the person has opened to the chat may have lain in a folder that is only there for a while. */
-  const shown = (entry: Entry): Entry[] => (turn.isShown(entry) ? [entry] : folded.removedIn(entry).flatMap(shown))
-  const removed = reallyRemoved(folded)
-    .flatMap(shown)
-    .filter((entry) => !repositoryAround(entry) && !isLost(entry))
-  if (!removed.length) return
+  const { chatId, changes, journal } = turn
+  const things = wholeThings(repositoriesIn(await stepsBack(changes)).others.filter(turn.isShown))
+  if (!things.length) return
   const isOutput = createBuildOutputCheck()
-  const made = new Map((await notedVersions(chatId)).flatMap((note) => (note.made ?? []).map(({ id, left }) => [id, left])))
-  for (const [index, entry] of removed.entries()) {
-    const { call = '', id = '' } = entry.removed ?? {}
-    const kept = pathOf(entry, 'found')
-    const elsewhere = keptElsewhere(firstCopyIn(folded, entry) ?? '')
+  const made = new Map(
+    (await notedVersions(chatId)).flatMap(({ steps = [] }) => steps.flatMap((step) => (step.to === undefined ? [[step.id, step]] : []))),
+  )
+  for (const [index, thing] of things.entries()) {
+    const [{ to: from, was }] = thing
+    const elsewhere = keptElsewhere(thing.find((each) => each.was.copy !== undefined)?.was.copy ?? '')
     const folder = path.join(elsewhere ?? path.join(changesDir(), 'removed'), journal, `${Date.now().toString(36)}-${index}`)
-    const staged = path.join(folder, entry.found.name)
+    const staged = path.join(folder, path.basename(from))
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
-      const originals = await putTogether(folded, entry, staged)
+      await putTogether(thing, staged)
       // Nothing stays in a store on another disk, which may be a stick.
-      const isPersons = elsewhere !== undefined || (!isOutput(kept) && !isOutput(staged) && !(await isAgents(folded, entry, made)))
-      const to = (isPersons && (await trashAs(staged, pathOf(entry, 'before')))) || staged
-      const change = { kept, id, to, as: (await idOf(to)) ?? '' }
-      noteChange(journal, call, change)
-      folded.add({ ...change, call, time: Date.now() })
-      for (const each of originals) rmSync(each, { force: true })
-      if (elsewhere !== undefined && to !== staged) await rm(path.dirname(folder), { recursive: true, force: true })
+      const isPersons = elsewhere !== undefined || (!isOutput(from) && !isOutput(staged) && !thing.every((each) => isAgents(each, made)))
+      const to = (isPersons && (await trashAs(staged, from))) || staged
+      noteChange(journal, 'kept', { kept: from, id: was.id ?? '', to, as: (await idOf(to)) ?? '' })
+      for (const each of thing) if (each.was.copy !== undefined) rmSync(each.was.copy, { force: true })
+      if (elsewhere !== undefined && to !== staged) await forgetFolder(folder)
     } catch (error) {
       // The originals are still there, and the next look tries again.
       captureFor('file-versions')(error, { chatId })
@@ -58,39 +53,31 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
   }
 }
 
-/** What was noted as removed can have been refused by the system. */
-function reallyRemoved(folded: FoldedChanges): Entry[] {
-  const removed = folded.removed()
-  const there = removed.filter((entry) => seeNow(pathOf(entry))?.id === entry.removed?.id)
-  there.forEach(folded.keepThere)
-  // What else was removed from them comes up next.
-  return there.length ? reallyRemoved(folded) : removed
+/** The other originals of the turn are beside it. */
+async function forgetFolder(folder: string) {
+  await rm(folder, { recursive: true, force: true })
+  await rmdir(path.dirname(folder)).catch(() => {})
 }
 
-/** Originals are on the disk from which their files were removed, if that has links. */
-function firstCopyIn(folded: FoldedChanges, entry: Entry): string | undefined {
-  const { copy, isFolder } = wasOf(entry) ?? {}
-  if (!isFolder) return copy
-  for (const inside of folded.removedIn(entry)) {
-    const found = firstCopyIn(folded, inside)
-    if (found !== undefined) return found
+/** Groups what is gone by the outermost thing that it lay in, which comes first. */
+function wholeThings(steps: readonly StepBack[]): Removed[][] {
+  const things: Removed[][] = []
+  const gone = steps.flatMap(({ at, to, was }) => (at === undefined && to !== undefined && was && !was.lost ? [{ to, was }] : []))
+  const around = new Map<string, Removed[]>()
+  for (const each of gone.toSorted((one, other) => one.to.length - other.to.length)) {
+    const thing = around.get(path.dirname(each.to)) ?? []
+    if (!thing.length) things.push(thing)
+    thing.push(each)
+    if (each.was.isFolder) around.set(each.to, thing)
   }
-  return undefined
+  return things
 }
 
-const isLost = (entry: Entry) => wasOf(entry)?.lost !== undefined
-
-/** Whether earlier replies have made something, and nobody has written in it since. */
-async function isAgents(folded: FoldedChanges, entry: Entry, made: ReadonlyMap<string, string | null>): Promise<boolean> {
-  const { copy, written = 0 } = wasOf(entry) ?? {}
-  const left = made.get(entry.removed?.id ?? '')
-  if (left === undefined) return false
-  if (!entry.isFolder)
-    return (
-      left === statHash({ mtimeMs: written, size: entry.removed?.size ?? 0 }) || (copy !== undefined && left === (await currentHash(copy)))
-    )
-  for (const inside of folded.removedIn(entry)) if (!(await isAgents(folded, inside, made))) return false
-  return true
+/** Whether an earlier reply has made something, and nobody has written in it since. */
+function isAgents({ was }: Removed, made: ReadonlyMap<string | undefined, StepBack>): boolean {
+  const { isFolder, left } = made.get(was.id) ?? {}
+  if (was.isFolder) return isFolder === true
+  return left !== undefined && isAsLeft(left, was)
 }
 
 /** Moves something of the store to the trash, as if it came from its old place. Returns where it is there, or nothing if no trash takes it. */

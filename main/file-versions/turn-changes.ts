@@ -1,32 +1,34 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { hasMoved } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { type Change, changesIn, noteChange, type Original } from '../shell/changes/journal.ts'
+import { type Change, changesIn, noteChange } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
-import { type Entry, FoldedChanges, pathOf } from './fold-changes.ts'
-import { notedVersions } from './noted-versions.ts'
+import { type Left, notedVersions, type StepBack } from './noted-versions.ts'
 import { inOrder } from './places/in-order.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
 import { placesFor } from './read-by-rules.ts'
+import { keepTextsLeft } from './texts-left.ts'
 import { keepRemoved } from './trash-removed.ts'
+import { stepsBack } from './undo/steps-back.ts'
 
 /** What a turn has changed, as far as its journal has been read. */
 export type TurnChanges = OfSession & {
   journal: string
-  /** The part of the journal that has been folded, in bytes. */
+  /** The part of the journal that has been read, in bytes. */
   from: number
   end: number
-  folded: FoldedChanges
+  changes: Change[]
+  /** How many of these had been read when the calls last ended. */
+  settled: number
   /** The files in the chat's own folder that earlier replies have handed over. */
   handedOver: ReadonlySet<string>
   /** Whether what the chat does at a place is nobody's concern. */
   isOwn: (place: string) => boolean
   /** Whether the reply tells of what happened to something. Not of what apps' servers do in folders that are open to them alone. */
-  isShown: (entry: Entry) => boolean
+  isShown: (step: StepBack) => boolean
   /** The turn's reply, once it has ended. */
   reply?: MessageId
   isDone?: boolean
@@ -48,7 +50,8 @@ export async function followChanges({ chatId, sessionId }: OfSession, journal: s
     journal,
     from,
     end: from,
-    folded: new FoldedChanges(),
+    changes: [],
+    settled: 0,
     handedOver,
     ...checks,
     servers: new Set(),
@@ -69,10 +72,21 @@ export function unfollow(turn: TurnChanges): void {
   if (!followedTurns().length) followed.clear()
 }
 
+/** The original with exactly what a turn has left in a file, if another turn was the next to write there. */
+export async function foundNext({ id, size, written }: Left): Promise<string | undefined> {
+  for (const turn of followed.values()) {
+    await readOn(turn)
+    for (const change of turn.changes)
+      if ('original' in change && change.original.id === id && change.original.size === size && change.original.written === written)
+        return change.original.copy
+  }
+  return undefined
+}
+
 /** A program only tells how it has left a file once it has ended. Somebody else can have saved there before. */
 async function noteOthers(turn: TurnChanges, place: string) {
   await readOn(turn)
-  const isWritten = Array.from(turn.folded.touched).some((entry) => entry.isWritten && pathOf(entry) === place)
+  const isWritten = (await stepsBack(turn.changes)).some(({ at, to, was }) => at === place && (to === undefined || was?.size !== undefined))
   if (isWritten) noteChange(turn.journal, 'others', { others: place })
 }
 
@@ -80,14 +94,9 @@ async function noteOthers(turn: TurnChanges, place: string) {
 const readOn = (turn: TurnChanges): Promise<void> =>
   inTurn(`changes ${turn.journal}`, async () => {
     const { changes, end } = await changesIn(turn.journal, turn.end)
-    for (const [index, change] of changes.entries()) {
-      if (turn.servers.has(change.call)) turn.ofServers.push(change)
-      else turn.folded.add(change)
-      if (index % FOLDED_AT_ONCE === FOLDED_AT_ONCE - 1) await nextTurn()
-    }
+    for (const change of changes) (turn.servers.has(change.call) ? turn.ofServers : turn.changes).push(change)
     turn.end = end
   })
-const FOLDED_AT_ONCE = 500
 
 /**
  * Called when commands have ended: tells the app what they have moved, and puts what they have removed where it can come back from. While one
@@ -95,21 +104,19 @@ const FOLDED_AT_ONCE = 500
  */
 export async function settleChanges(turn: TurnChanges, { isLast = false } = {}): Promise<void> {
   await readOn(turn)
-  if (!turn.folded.touched.size) return
+  if (!turn.changes.length) return
   // The person may have opened a folder to the chat since.
   Object.assign(turn, await checksFor(turn, turn.handedOver))
-  for (const move of inOrder(turn.folded.settle())) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
-  if (isLast || !recordsOf(turn.sessionId).some(({ status }) => status === 'running')) await keepRemoved(turn)
-}
-
-/** What the turns of this time have found in files, by the ids of these. A file that one of them has left can be what the next one found. */
-export async function foundByTurns(): Promise<ReadonlyMap<string, readonly Original[]>> {
-  for (const turn of followed.values()) await readOn(turn)
-  const touched = Array.from(followed.values()).flatMap(({ folded }) => Array.from(folded.touched))
-  return Map.groupBy(
-    touched.flatMap(({ originals }) => originals),
-    ({ id }) => id,
+  const steps = await stepsBack(turn.changes.slice(turn.settled))
+  turn.settled = turn.changes.length
+  const moved = steps.flatMap(({ at, isRemoved, to }) =>
+    at === undefined || to === undefined || at === to || isRemoved ? [] : [{ from: to, to: at }],
   )
+  for (const move of inOrder(moved)) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
+  await keepTextsLeft(turn, steps.filter(turn.isShown))
+  if (!isLast && recordsOf(turn.sessionId).some(({ status }) => status === 'running')) return
+  await keepRemoved(turn)
+  await readOn(turn)
 }
 
 const IN_REPOSITORY = /[\\/]\.git(?:[\\/].*)?$/
@@ -117,12 +124,12 @@ const IN_REPOSITORY = /[\\/]\.git(?:[\\/].*)?$/
 async function checksFor(of: OfSession, handedOver: ReadonlySet<string>): Promise<Pick<TurnChanges, 'isOwn' | 'isShown'>> {
   const places = await placesFor(of)
   const isOwn = (place: string) => places.isOwn(place) && !handedOver.has(place)
-  const isShown = (entry: Entry) => {
-    const [at, found] = [pathOf(entry), pathOf(entry, 'found')]
+  const isShown = ({ at, isRemoved, to }: StepBack) => {
+    const [now, found] = [isRemoved ? undefined : at, to]
     // What git keeps is closed to agents, but not to their git.
-    if (!places.mayWrite(at.replace(IN_REPOSITORY, ''))) return false
+    if (!places.mayWrite((now ?? found ?? '').replace(IN_REPOSITORY, ''))) return false
     // What was only ever in the chat's own folder doesn't count, but what the chat takes out of there does.
-    return entry.isNew ? !isOwn(at) : !isOwn(found) || (entry.isThere && !isOwn(at))
+    return (found !== undefined && !isOwn(found)) || (now !== undefined && !isOwn(now))
   }
   return { isOwn, isShown }
 }

@@ -19,7 +19,7 @@ import { WHY_IT_STAYS } from './stays-words.ts'
 type MovingBack = {
   /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */
   clear: (after: Moves) => Promise<void>
-  refuse: (files: string[], error: unknown) => void
+  refuse: (all: Back[], error: unknown) => void
 }
 
 /** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
@@ -31,18 +31,18 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
     await clear(done)
     const swapped = isStuck ? waiting.find((each) => isSwapped(each, waiting, done)) : undefined
     if (swapped) {
-      const { file, id = '', notedId = id } = swapped
+      const { file, id = '' } = swapped
       const from = carried(file, done)
       const { dir, ext, name } = path.parse(from)
       const to = path.join(dir, `${name} (undoing)${ext}`)
       isStuck = await moveOne(chat, { from, id, to }).then(
-        () => !done.set(file, { from: file, id: notedId, to }),
+        () => !done.set(file, { from: file, id, to }),
         () => true,
       )
     }
     const left: Back[] = []
     for (const each of waiting) {
-      const { file, id = '', notedId = id, to } = each
+      const { file, id = '', to } = each
       if (to === null) continue
       // Otherwise, making the folder again would take the place of the one that is still to come back.
       if (left.some((outer) => outer.to !== null && isBelow(outer.to, to))) {
@@ -52,12 +52,12 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
       const now = carried(file, done)
       try {
         if (now !== to) await moveOne(chat, { from: now, id, to }, isStuck)
-        done.set(file, { from: file, id: notedId, to })
+        done.set(file, { from: file, id, to })
       } catch (error) {
         if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
         else
           refuse(
-            [file],
+            [each],
             codeOf(error) === 'EEXIST' ? new RestoreRefusal(`Something named “${path.basename(to)}” is already there.`) : error,
           )
       }

@@ -7,8 +7,8 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceByCopy } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { StepBack, Unit, Was } from '../noted-versions.ts'
 import { foldersAround } from '../places/on-disk.ts'
-import { unitHash } from '../places/units.ts'
-import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'
+import { mayGo, unitHash } from '../places/units.ts'
+import { atFile, makeFolder, type OpenChat, RestoreRefusal } from '../restore.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
 
 /** Works on a place while its folder is held. */
@@ -22,6 +22,12 @@ export async function takeUnitBack(chat: OpenChat, place: string, { left, real, 
   await takeBack(place, moved, (file, work) => atFile(chat, { file, real: file }, (_at, held) => work(held)))
 }
 
+/** Puts back a folder or link that is gone. */
+export async function putAnew(chat: OpenChat, file: string, was: Was | undefined): Promise<void> {
+  await makeFolder(chat, { file, real: file })
+  if (was) await atFile(chat, { file, real: file }, (_at, place) => putBack(place, was))
+}
+
 export const permit = (chat: OpenChat, file: string, mode: number): Promise<void> =>
   atFile(chat, { file, real: file }, async (_at, place) => giveMode(place, mode))
 
@@ -32,7 +38,7 @@ async function giveMode(place: Place, mode: number) {
 
 /** Takes back exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
 export async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtPlace): Promise<void> {
-  const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined ? [at] : []))
+  const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined && mayGo(folder, at) ? [at] : []))
   const moved = new Map(steps.flatMap(({ at, to }) => (at !== undefined && to !== undefined && at !== to ? [[at, to]] : [])))
   const back = new Map(steps.flatMap(({ to, was }) => (to !== undefined && was ? [[to, was]] : [])))
   const rename = (from: string, to: string) => atPlace(from, (one) => atPlace(to, async (other) => renameSync(one.at, other.at)))

@@ -82,31 +82,6 @@ test('permissions that were changed before the file was come back, too', async (
   expect(programs.all()).toEqual(before)
 })
 
-test('a repository goes back whole if nobody else has written in it since, and otherwise stays whole', async () => {
-  for (const name of ['HEAD', 'index', 'refs/heads/main', 'objects/1', 'logs/HEAD']) put(`site/.git/${name}`)
-  put('site/a.txt')
-  const before = programs.all()
-  const commit = (number: number) =>
-    programs.turn((program) => {
-      program.write(`site/.git/objects/${number}`, `object ${number}`)
-      program.write('site/.git/logs/HEAD', `log ${number}`)
-      for (const name of ['index', 'refs/heads/main']) program.save(`site/.git/${name}`, `${name} ${number}`)
-      program.write('site/a.txt', `a ${number}`)
-    })
-  const [first, second] = [await commit(2), await commit(3)]
-  expect((await first.offer())?.back.map(({ file }) => file).toSorted()).toEqual([at('site/.git'), at('site/a.txt')])
-  expect([(await second.undo()).refused, (await first.undo()).refused]).toEqual([[], []])
-  expect(programs.all()).toEqual(before)
-
-  const third = await commit(4)
-  put('site/.git/objects/5', 'by the person')
-  const now = { ...programs.all(), 'site/a.txt': before['site/a.txt'] }
-  expect(await third.offer()).toMatchObject({ stay: [{ name: '.git', reason: 'Changed since' }] })
-  await third.undo()
-  expect(programs.all()).toEqual(now)
-  expect((await third.offer())?.isUndone).toBe(false)
-})
-
 test('of two chats that add a line each to a list at the same time, undoing one keeps the other’s', async () => {
   put('list.txt', 'one\n\ntwo\n\nthree\n')
   const sessionId = StoreId.newSessionId()

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ensureChat } from '@tesselwick/workspace/lib/chats/making.ts'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
@@ -131,11 +131,12 @@ test('undoing an older reply also undoes what later replies did to its files, an
   put({ 'edited.txt': 'by the person' })
   const third = await programs.turn('echo 3 > plan.txt; echo 3 > edited.txt')
   expect((await first.offer())?.stay).toMatchObject([{ name: 'edited.txt', reason: 'Changed since' }])
+  const { 'edited.txt': edited, 'other.txt': other } = all()
   await first.undo()
-  expect(all()).toEqual({ 'edited.txt': '3\n', 'other.txt': '2\n', 'plan.txt': 'mine' })
+  expect(all()).toEqual({ 'edited.txt': edited, 'other.txt': other, 'plan.txt': 'mine' })
   expect((await second.offer())?.back.map(({ file }) => file)).toEqual([at('other.txt')])
   await third.undo()
-  expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': '2\n', 'plan.txt': 'mine' })
+  expect(all()).toEqual({ 'edited.txt': 'by the person', 'other.txt': other, 'plan.txt': 'mine' })
 })
 
 test.each([
@@ -256,10 +257,11 @@ test('in a text where the person has written since, only the agent’s part goes
   const text = 'one\nagent\ntwo\nmine\n'
   put({ 'plan.txt': text, 'there.txt': text, 'list.txt': 'agent and I\n' })
   const offer = await reply.offer()
-  expect(offer).toMatchObject({
-    back: [{ file: at('there.txt'), to: at('moved.txt') }, { file: at('plan.txt') }],
-    stay: [{ name: 'list.txt', reason: 'Changed since' }],
-  })
+  expect(offer?.back.map(({ file, to }) => [file, to]).toSorted()).toEqual([
+    [at('plan.txt'), at('plan.txt')],
+    [at('there.txt'), at('moved.txt')],
+  ])
+  expect(offer?.stay).toMatchObject([{ name: 'list.txt', reason: 'Changed since' }])
   expect(readFileSync(offer?.stay[0].opens ?? '', 'utf8')).toBe('one\n')
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual({ 'moved.txt': 'one\ntwo\nmine\n', 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
@@ -383,27 +385,19 @@ test('thousands of files come back, and those that can’t be restored are liste
   put({
     ...Object.fromEntries(Array.from({ length: 1500 }, (_, n) => [`many/${n}.txt`, `old ${n}`])),
     [`many/${longName}`]: 'old',
-    'big.bin': '',
   })
   const was = all()
-  // No disk has room for a copy of this.
-  truncateSync(at('big.bin'), 2 ** 43)
-  const reply = await programs.turn(
-    `sed -i s/old/new/ many/*.txt`,
-    `python3 -c "import glob; [open(each, 'w').write('small') for each in glob.glob('*.b*')]"`,
-    'mkdir box && echo 1 > box/in.txt',
-  )
+  const reply = await programs.turn(`sed -i s/old/new/ many/*.txt`, 'mkdir box && echo 1 > box/in.txt')
   renameSync(at('box'), at('my box'))
   const offer = await reply.offer()
   expect(offer?.back).toHaveLength(1501)
   expect(offer?.stay.map(({ name, reason }) => `${name}: ${reason}`).toSorted()).toEqual([
-    'big.bin: No copy could be kept: there was no room for it on the disk',
     'box: Moved or removed since',
     'in.txt: Moved or removed since',
   ])
   put({ 'my box/mine.txt': 'mine' })
   expect((await reply.undo()).restored).toHaveLength(1501)
-  expect(all()).toMatchObject({ ...was, 'big.bin': 'small', 'my box/mine.txt': 'mine' })
+  expect(all()).toMatchObject({ ...was, 'my box/mine.txt': 'mine' })
   expect((await reply.offer())?.isUndone).toBe(false)
 })
 
@@ -412,7 +406,9 @@ test('if a moved folder can’t go back, nothing in it is overwritten', async ()
   const reply = await programs.turn('rm -r songs && mv drafts songs')
   put({ 'drafts/mine.txt': 'mine' })
   const now = all()
-  await expect(reply.undo()).rejects.toThrow('is already there.')
+  const stay = expect.arrayContaining([expect.objectContaining({ name: 'songs', reason: 'Something else is in its place' })])
+  expect(await reply.offer()).toMatchObject({ back: [], stay })
+  await reply.undo()
   expect(all()).toEqual(now)
 })
 

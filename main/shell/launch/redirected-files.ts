@@ -12,6 +12,8 @@ import { hostPathIn, linkTargetMapper } from '../paths/layout.ts'
 type FileUse = 'read' | 'write' | 'append'
 /** Opens a file to which a command's input or output is redirected. */
 export type OpenFile = (shellPath: string, use: FileUse) => Promise<number>
+/** Call this once a command has ended that wrote to such a file, before the next one can move it. */
+export type Wrote = (shellPath: string) => Promise<void>
 
 const FLAGS: Record<FileUse, number> = {
   read: constants.O_RDONLY,
@@ -21,10 +23,9 @@ const FLAGS: Record<FileUse, number> = {
 
 /**
  * Opens files for a chat's programs under the chat's rules. A program can then write gigabytes directly, without passing them through
- * memory. `wrote` is called once the command has ended.
+ * memory.
  */
-export function fileOpener(layout: Layout, fs: ShellFileSystem): { openFile: OpenFile; wrote: () => Promise<void> } {
-  const written = new Set<string>()
+export function fileOpener(layout: Layout, fs: ShellFileSystem): { openFile: OpenFile; wrote: Wrote } {
   const openFile: OpenFile = async (given, use) => {
     const operation = use === 'read' ? 'read' : 'write'
     const hostPath = hostPathIn(layout, given)
@@ -36,20 +37,20 @@ export function fileOpener(layout: Layout, fs: ShellFileSystem): { openFile: Ope
       if (!isOpen(real)) throw fileError('EACCES', 'open', given)
     }
     judge(hostPath)
-    return atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async ({ at, real }) => {
-      // The system reports nothing of what a program writes to a file that it was given open.
-      if (use !== 'read') written.add(real)
+    return atPlace(hostPath, { follow: true, judge, meant: linkTargetMapper(layout) }, async ({ at }) => {
       const descriptor = openSync(at, FLAGS[use] | NO_FOLLOW | NO_WAIT)
       if (fstatSync(descriptor).isFile()) return descriptor
       closeSync(descriptor)
       throw fileError('EISDIR', 'open', given)
     })
   }
-  const wrote = async () => {
+  // The system reports nothing of what a program writes to a file that it was given open.
+  const wrote: Wrote = async (given) => {
     const changes = ownChanges()
-    const leave = (file: string) => atPlace(file, { follow: false, judge: () => {} }, async (place) => changes?.leaves(place))
+    if (!changes) return
+    const at = { follow: true, judge: () => {}, meant: linkTargetMapper(layout) }
     // It may be gone by now.
-    if (changes) for (const file of written) await leave(file).catch(() => {})
+    await atPlace(hostPathIn(layout, given), at, async (place) => changes.leaves(place)).catch(() => {})
   }
   return { openFile, wrote }
 }

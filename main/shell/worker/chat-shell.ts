@@ -78,7 +78,7 @@ export async function createChatShell(
     const script = command.replace(/(?<![\\&])&\s*$/, '')
     const ownBash = isHeld ? await ownBashFor(script, { commands: own, cwd, env, fs, layout }) : undefined
     if (ownBash) return runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
-    const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile })
+    const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile, wrote })
     const options = {
       ...(args && { args }),
       ...(signal && { signal }),
@@ -135,7 +135,6 @@ export async function createChatShell(
         try {
           return await run(command, { ...options, env: { ...(options.env ?? shellEnv), ...notes?.env } })
         } finally {
-          await wrote()
           notes?.close()
         }
       }),

@@ -22,7 +22,7 @@ import {
   type ShellFileSystem,
 } from '../../contracts.ts'
 import { wrapCalls } from '../../file-system/wrap-calls.ts'
-import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
+import { whyNotOpened, type OpenFile, type Wrote } from '../../launch/redirected-files.ts'
 import { SHELL_PATH_DIRS } from '../../paths/refusals.ts'
 import { allScriptNodes } from '../../script-nodes.ts'
 import { NativeSandboxUnavailableError } from '../../sandbox/wrap.ts'
@@ -55,6 +55,7 @@ type InterpreterParts = {
   env: Record<string, string>
   finder: ProgramFinder
   openFile: OpenFile
+  wrote: Wrote
   fs: ShellFileSystem
   /** Whether a sandbox restricts programs to what the chat may reach, as the interpreter's own commands are. */
   isHeld: boolean
@@ -63,7 +64,7 @@ type InterpreterParts = {
 }
 
 /** Creates the interpreter for one run. It can use the computer's programs like its own commands. */
-export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFault, openFile }: InterpreterParts): Bash {
+export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFault, openFile, wrote }: InterpreterParts): Bash {
   const kindOf = commandKinds(commands, isHeld)
   /** The texts of files that have to be rewritten when they are read. */
   const prepared = new Map<string, string>()
@@ -122,7 +123,7 @@ export function createInterpreter({ commands, cwd, env, finder, fs, isHeld, onFa
   const runCommand: Command = {
     name: RUN_COMMAND,
     async execute(args, context) {
-      const { statuses, ...result } = await runStages(args, toCommandContext(context), { find: finder.find, openFile })
+      const { statuses, ...result } = await runStages(args, toCommandContext(context), { find: finder.find, openFile, wrote })
       const failsByAny = context.env.get('SHELLOPTS')?.split(':').includes('pipefail')
       const exitCode = (failsByAny && statuses.findLast((status) => status !== 0)) || result.exitCode
       return { ...toInterpreterResult({ ...result, exitCode }), ...(statuses.length > 1 && { internalPipeStatusOverride: statuses }) }

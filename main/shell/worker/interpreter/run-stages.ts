@@ -2,7 +2,7 @@ import { readSync, writeSync } from 'node:fs'
 import type { ShellCommand, ShellCommandContext, ShellCommandResult } from '../../contracts.ts'
 import { notingInstructions } from '../../file-system/standing-instructions.ts'
 import { closeFiles, withRoute, type RouteFiles } from '../../launch/program-route.ts'
-import { whyNotOpened, type OpenFile } from '../../launch/redirected-files.ts'
+import { whyNotOpened, type OpenFile, type Wrote } from '../../launch/redirected-files.ts'
 import { dropHandoff } from '../../launch/run-native.ts'
 import { hostPathOf } from '../../paths/spelling.ts'
 import { pipelineStagesOf, type Stage } from './run-words.ts'
@@ -14,7 +14,7 @@ type FindCommand = (name: string, context: ShellCommandContext) => Promise<Shell
 export async function runStages(
   args: readonly string[],
   context: ShellCommandContext,
-  { find, openFile }: { find: FindCommand; openFile: OpenFile },
+  { find, openFile, wrote }: { find: FindCommand; openFile: OpenFile; wrote: Wrote },
 ): Promise<Answered> {
   const stages = pipelineStagesOf(args)
   const commands = await Promise.all(stages.map(({ words: [name = ''] }) => find(name, context)))
@@ -24,7 +24,7 @@ export async function runStages(
     const token = before?.pipeHandoff?.token
     try {
       const given = contextOf(context, stage, before, commands[index + 1]?.acceptsPipeHandoff ?? false)
-      const result = await notingInstructions(writtenBy(stage, context), () => runStage(commands[index], stage, given, openFile))
+      const result = await notingInstructions(writtenBy(stage, context), () => runStage(commands[index], stage, given, { openFile, wrote }))
       ends.push(async () => (result.pipeHandoff ? result.pipeHandoff.settle() : result))
       before = result
     } finally {
@@ -61,7 +61,7 @@ async function runStage(
   { execute }: ShellCommand,
   { route, variables, words }: Stage,
   context: ShellCommandContext,
-  openFile: OpenFile,
+  { openFile, wrote }: { openFile: OpenFile; wrote: Wrote },
 ): Promise<ShellCommandResult> {
   const files: RouteFiles = {}
   const uses = [
@@ -88,6 +88,8 @@ async function runStage(
     return { exitCode: result.exitCode, stdout: '', stderr: result.stderr }
   } finally {
     closeFiles(files)
+    const written = variables['>'] ?? variables['>>']
+    if (written !== undefined) await wrote(context.fs.resolvePath(context.cwd, written))
   }
 }
 

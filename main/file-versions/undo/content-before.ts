@@ -1,0 +1,63 @@
+import { existsSync } from 'node:fs'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
+import { rememberedHash, statHash } from '../keep-version.ts'
+import type { Left, Was } from '../noted-versions.ts'
+import { writtenIn } from '../../shell/changes/originals.ts'
+import { pathNow, type Step } from './picture.ts'
+import type { Stays } from './stays-words.ts'
+import { isAsLeft } from './steps-back.ts'
+import { withoutPart } from './without-part.ts'
+
+/** What a file gets back: `bytes` if others' words stay in it. `isPartly`: what the reply had done before others wrote there stays. */
+export type Content = { was: Was; bytes?: Uint8Array; isPartly?: boolean }
+
+type Held = { size: number; written: number; at: string; bytes?: Uint8Array }
+
+/**
+ * What a file held before a reply, without what later replies have done there. Where others have written in it, what the reply did is taken out of
+ * the text. Of what a reply has made, nothing is left then.
+ */
+export async function contentBefore(
+  { reply, row, thing }: Step,
+  read: (file: string) => Promise<Uint8Array>,
+): Promise<Content | Stays | undefined> {
+  const { stats } = thing
+  const place = pathNow(thing)
+  let held: Held | undefined = stats && { size: Number(stats.size), written: writtenIn(stats), at: place }
+  const bytesOf = async ({ at, bytes }: Held) => bytes ?? (at === place ? read(at) : readWhole(at)).catch(() => undefined)
+  const parts = thing.steps
+    .filter((step) => step.reply >= reply && (step.row.was?.size !== undefined || step.row === row))
+    .flatMap((step) => [
+      { isOwn: step.row === row, left: step.row.left, was: step.row.was },
+      ...(step.row.before ?? []).map((each) => ({ isOwn: false, ...each })),
+    ])
+  /** Set from the first part of the reply itself on. */
+  let content: Content | undefined
+  for (const { isOwn, left, was } of parts) {
+    const isLeft = !held || !left || (await isHeld(held, left))
+    if (!was || was.size === undefined) return isLeft ? undefined : 'changed'
+    if (was.copy === undefined || !existsSync(was.copy)) return content ? { ...content, isPartly: true } : 'no copy'
+    if (isLeft) held = { size: was.size, written: was.written ?? 0, at: was.copy }
+    else {
+      const bytes = await withoutTurn({ isOwn, left, was }, held && (await bytesOf(held)))
+      if (!bytes) return content ? { ...content, isPartly: true } : 'changed'
+      held = { size: bytes.length, written: 0, at: place, bytes }
+    }
+    if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }) }
+  }
+  const now = content?.bytes && stats && (await read(place).catch(() => undefined))
+  return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? 'already' : content
+}
+
+async function isHeld({ at, bytes, size, written }: Held, left: Left): Promise<boolean> {
+  if (bytes) return false
+  if (isAsLeft(left, { size, written })) return true
+  if (left.hash === undefined || (left.size !== undefined && left.size !== size)) return false
+  return left.hash === statHash({ size, mtimeMs: written }) || left.hash === (await rememberedHash(at))
+}
+
+/** Of what the turn had done before others wrote there, only what they have left of it goes. */
+async function withoutTurn({ isOwn, left, was }: { isOwn: boolean; left?: Left | undefined; was: Was }, now: Uint8Array | undefined) {
+  if (!now || left?.copy === undefined || was.copy === undefined || !existsSync(left.copy)) return undefined
+  return withoutPart({ found: await readWhole(was.copy), left: await readWhole(left.copy), now }, { leavesReplaced: !isOwn })
+}

@@ -1,0 +1,67 @@
+import { lstatSync } from 'node:fs'
+import { idIn } from '../../shell/changes/originals.ts'
+import type { StepBack } from '../noted-versions.ts'
+import type { ReplyNotes } from './notes-of-chat.ts'
+import { pathBy, type Place, type Step, type Thing } from './picture.ts'
+import type { Back } from './what-goes-back.ts'
+
+/**
+ * What is left to undo of all replies once one of them has been undone, by where everything is then. What later replies had done to its things
+ * is undone with it.
+ */
+export function leftToUndo(
+  replies: readonly ReplyNotes[],
+  steps: readonly (readonly Step[])[],
+  undone: number,
+  done: readonly Back[],
+): ReplyNotes[] {
+  const backs = new Map(done.flatMap((back) => (back.thing ? [[back.thing, back]] : [])))
+  const units = new Set(done.flatMap(({ unit }) => unit?.real ?? []))
+  const backOf = ({ reply, thing }: Step) => (reply >= undone ? backs.get(thing) : undefined)
+  const isMoved = (step: Step) => step.isMoved && backOf(step)?.id === undefined
+  const now = new Map(done.flatMap(({ place, thing }) => (thing && place ? [[thing, place]] : [])))
+  const placeAfter =
+    (reply: number) =>
+    (thing: Thing): Place | undefined => {
+      const next = thing.steps.findLast((step) => step.reply > reply && isMoved(step))
+      return next ? next.from : (now.get(thing) ?? thing.now ?? thing.place)
+    }
+
+  const renewed = new Map<string, string>()
+  for (const { file, thing, to } of done) {
+    const is = to === null ? undefined : lstatSync(to ?? file, { bigint: true, throwIfNoEntry: false })
+    if (thing?.id !== undefined && is) renewed.set(thing.id, idIn(is))
+  }
+  const idNow = (id: string | undefined) => id && { id: renewed.get(id) ?? id }
+
+  const rowNow = (step: Step): StepBack[] => {
+    const { reply, row, thing } = step
+    const back = backOf(step)
+    if (back && (back.to === null || back.was !== undefined)) return []
+    const isThere = row.at !== undefined && (thing.now !== undefined || back !== undefined)
+    const at = isThere ? pathBy(thing, placeAfter(reply)) : row.at
+    const to = row.to === undefined || !isThere ? row.to : pathBy(thing, placeAfter(reply - 1))
+    const isContentBack = back && (back.content || back.mode !== undefined)
+    const [earlier, ...before] = (isContentBack && back.content?.isPartly && reply === undone && row.before) || []
+    const was = isContentBack ? earlier?.was : row.was
+    if (at === to && !was) return []
+    const { isRemoved, ...others } = row
+    return [
+      {
+        ...others,
+        at,
+        to,
+        was: was && { ...was, ...idNow(was.id) },
+        ...idNow(row.id),
+        ...(isRemoved && !back && { isRemoved }),
+        ...(earlier && { left: earlier.left }),
+        ...(isContentBack && { before: before.length ? before : undefined }),
+      },
+    ]
+  }
+  return replies.map((each, index) => {
+    const own = { steps: steps[index].flatMap(rowNow), units: each.units.filter(({ real }) => index < undone || !units.has(real)) }
+    const isEmptied = !own.steps.length && !own.units.length && each.steps.length + each.units.length > 0
+    return { ...each, ...own, at: Date.now(), isUndone: each.isUndone || index === undone || isEmptied }
+  })
+}

@@ -1,0 +1,249 @@
+import { lstatSync, readlinkSync } from 'node:fs'
+import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import type { Change, Original } from '../../shell/changes/journal.ts'
+import { idIn, writtenIn } from '../../shell/changes/originals.ts'
+import { hashNow } from '../keep-version.ts'
+import type { Left, StepBack, Was } from '../noted-versions.ts'
+
+/** By what a file's content is known without reading it. */
+export type State = Pick<Original, 'id' | 'size' | 'written'>
+/** What others had written there before isn't known. */
+const BY_OTHERS: State = { id: '', size: -1, written: 0 }
+
+/** Whether a file is still as a turn has left it. Some programs set an earlier time after they have written. */
+export const isAsLeft = ({ size, written = 0 }: Pick<Left, 'size' | 'written'>, now: Pick<Left, 'size' | 'written'>): boolean =>
+  size !== undefined && size === now.size && (now.written ?? 0) <= written
+
+/** What the turn found in a file, and how it then left it. There are several if others wrote there in between, the latest first. */
+type Part = { left?: State | undefined; found?: Original }
+/** A file has one for all of its names. */
+type Item = { id: string; isFolder: boolean; isFile: boolean; link?: string; mode?: number; isOthers?: boolean; parts: Part[] }
+/** A name in the picture. `end`: where it is on the disk, if it is anywhere. `original`: what it was when it was removed. */
+type Thing = { item: Item; end?: string; original?: Original; inside: Map<string, Thing | undefined> }
+
+/**
+ * Goes through a turn's changes from the last to the first, in a picture of the disk, and returns in what that then differs from the disk. What
+ * others have saved stays where they did.
+ */
+export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]> {
+  const { between, left, made } = savesOfOthers(changes)
+  const items = new Map<string, Item>()
+  const itemOf = (id: string, create: () => Item) => items.getOrInsertComputed(id, create)
+  const root: Thing = { item: { id: '/', isFile: false, isFolder: true, parts: [] }, end: '/', inside: new Map() }
+  const steps: StepBack[] = []
+
+  const look = (end: string): Thing | undefined => {
+    const is = lstatSync(end, { bigint: true, throwIfNoEntry: false })
+    if (!is) return undefined
+    const [id, isFile] = [idIn(is), is.isFile()]
+    const item = itemOf(id, () => {
+      const was = isFile ? left.get(id) : undefined
+      const isOthers = was !== undefined && !isAsLeft(was, { size: Number(is.size), written: writtenIn(is) })
+      return { id, isFile, isFolder: is.isDirectory(), isOthers, parts: was ? [{ left: was }] : [] }
+    })
+    return { item, end, inside: new Map() }
+  }
+  const thingAt = (place: string): Thing | undefined => {
+    const around = path.dirname(place)
+    if (around === place) return root
+    const folder = thingAt(around)
+    const name = path.basename(place)
+    if (folder && !folder.inside.has(name))
+      folder.inside.set(name, folder.end === undefined ? undefined : look(path.join(folder.end, name)))
+    return folder?.inside.get(name)
+  }
+  const put = (place: string, thing: Thing | undefined) => {
+    thingAt(place)
+    thingAt(path.dirname(place))?.inside.set(path.basename(place), thing)
+  }
+  /** The turn found this in a file. If others had written there before, what it did earlier is another part. */
+  const find = ({ parts }: Item, original: Original, change: Change, item = parts.at(-1)) => {
+    if (item) item.found = original
+    else parts.push({ found: original })
+    const before = between.get(change)
+    if (before) parts.push({ left: before })
+    return before !== undefined
+  }
+
+  const take = (change: Change) => {
+    if ('made' in change) {
+      const thing = thingAt(change.made)
+      if (!thing) return
+      const { end, inside, item } = thing
+      // What others have put there stays.
+      if (item.isFile ? item.parts.some(({ found }, index) => found && index < item.parts.length - 1) : inside.values().some(Boolean))
+        return
+      put(change.made, undefined)
+      if (end !== undefined) steps.push({ at: end, id: item.id, ...(item.isFolder && { isFolder: true }), ...leftOf(item.parts[0]) })
+    } else if ('changed' in change) {
+      const item = thingAt(change.changed)?.item
+      if (item?.isFile && find(item, change.original, change)) item.isOthers = true
+    } else if ('moved' in change) {
+      const { id, moved, to } = change
+      const thing = thingAt(to)
+      if (!thing || thingAt(moved) || thing.item.id !== id || (thing.item.isOthers && made.has(id))) return
+      put(to, undefined)
+      put(moved, thing)
+    } else if ('swapped' in change) {
+      const [one, other] = [thingAt(change.swapped), thingAt(change.with)]
+      put(change.swapped, other)
+      put(change.with, one)
+    } else if ('permissions' in change) {
+      const item = thingAt(change.permissions)?.item
+      if (item) item.mode = change.mode
+    } else if ('removed' in change) {
+      const { isFolder = false, link, original, removed } = change
+      const there = thingAt(removed)
+      if (there) {
+        const { item } = there
+        // It couldn't be removed, or others have saved something in its place.
+        if (item.id === original.id || (isFolder && item.isFolder)) item.mode = original.mode
+        else if (item.isFile && item.parts.at(-1)?.left && !item.parts.at(-1)?.found) find(item, original, change)
+        else item.parts.push({ left: BY_OTHERS, found: original })
+        return
+      }
+      const isFile = !isFolder && link === undefined
+      const item = itemOf(original.id, () => ({ id: original.id, isFile, isFolder, ...(link !== undefined && { link }), parts: [] }))
+      if (!isFile) item.mode = original.mode
+      else if (!item.parts.length || between.has(change)) item.isOthers = find(item, original, change)
+      put(removed, { item, original, inside: new Map() })
+    }
+  }
+  for (const [index, change] of changes.toReversed().entries()) {
+    if (index % AT_ONCE === AT_ONCE - 1) await nextTurn()
+    take(change)
+  }
+
+  /** Where each thing would be if it had only moved with the folder around it. */
+  const along = new Map<StepBack, string | undefined>()
+  const tell = ({ end, inside, item, original }: Thing, to: string, carried: string | undefined) => {
+    const was = wasOf(item, original)
+    if (end !== carried || was) {
+      const step = {
+        ...(end !== undefined && { at: end, id: item.id }),
+        to,
+        ...(was && { was }),
+        ...(item.isFolder && { isFolder: true }),
+        ...leftOf(item.parts[0]),
+        ...(item.parts.length > 1 && { before: item.parts.slice(1).flatMap(foundIn) }),
+      }
+      steps.push(step)
+      along.set(step, carried)
+    }
+    inside.forEach((each, name) => each && tell(each, path.join(to, name), end && path.join(end, name)))
+  }
+  tell(root, '/', '/')
+  return withoutSame(keptNow(steps, changes), along)
+}
+const AT_ONCE = 500
+
+const asLeft = ({ id, size, written }: State): Left => ({ id, size, written })
+const leftOf = (part: Part | undefined) => part?.left && { left: asLeft(part.left) }
+const foundIn = ({ found, left }: Part) => (found && left ? [{ was: asWas(found), left: asLeft(left) }] : [])
+const asWas = ({ copy, id, lost, mode, names, owner, size, written }: Original): Was => ({
+  id,
+  mode,
+  size,
+  written,
+  ...(names !== undefined && { names }),
+  ...(owner && { owner }),
+  ...(copy !== undefined && { copy }),
+  ...(lost && { lost }),
+})
+
+function wasOf({ id, isFolder, link, mode, parts }: Item, original: Original | undefined): Was | undefined {
+  if (link !== undefined) return original && { ...asWas(original), link }
+  if (isFolder) return original || mode !== undefined ? { id, mode: mode ?? original?.mode ?? 0, isFolder } : undefined
+  const found = parts[0]?.found ?? original
+  return found ? { ...asWas(found), mode: mode ?? found.mode } : mode === undefined ? undefined : { mode }
+}
+
+/**
+ * Finds out where others have saved in between: a file that isn't as the turn has last left it. `between` has that for each change that found
+ * one. `left` is how all files were left, and `made` has those that the turn made, by their ids.
+ */
+function savesOfOthers(changes: readonly Change[]) {
+  const between = new Map<Change, State>()
+  const left = new Map<string, State>()
+  const made = new Set<string>()
+  const fresh = new Set<string>()
+  const others = new Set<string>()
+  const copies = new Map<string, string | undefined>()
+  for (const change of changes) {
+    if ('made' in change) fresh.add(change.made)
+    else if ('others' in change) others.add(change.others)
+    else if ('moved' in change) {
+      if (fresh.delete(change.moved)) made.add(change.id)
+      if (others.delete(change.moved)) others.add(change.to)
+    } else if ('left' in change) {
+      if (fresh.delete(change.left)) made.add(change.id)
+      left.set(change.id, others.has(change.left) ? BY_OTHERS : change)
+    } else if ('changed' in change || 'removed' in change) {
+      const place = 'changed' in change ? change.changed : change.removed
+      const { copy, id } = change.original
+      const before = others.delete(place) ? BY_OTHERS : left.get(id)
+      // What the turn itself has written is removed with the original of before that.
+      const isKnown = copy !== undefined && copies.get(id) === copy
+      if (before && !isKnown && !isAsLeft(before, change.original)) between.set(change, before)
+      if (fresh.delete(place)) made.add(id)
+      copies.set(id, copy)
+      left.delete(id)
+    }
+  }
+  return { between, left, made }
+}
+
+/** What was removed may have been put together again since. */
+function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBack[] {
+  const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
+  const gone = new Map(steps.flatMap(({ at, to, was }) => (at === undefined ? [[to, was?.id]] : [])))
+  const kept = changes.filter((change) => 'kept' in change).filter(({ id, kept: place }) => gone.get(place) === id)
+  if (!kept.length) return Array.from(steps)
+  return steps.flatMap((step) => {
+    const { at, isFolder, to, was } = step
+    if (at !== undefined || to === undefined) return [step]
+    const around = kept.findLast((each) => isAtOrIn(each.kept, to) && isThere(each.to + to.slice(each.kept.length)))
+    if (!around) return [step]
+    if (around.kept !== to && was?.names === undefined) return []
+    const shared = was?.names !== undefined && { id: was.id, names: was.names }
+    const more = was && (isFolder || shared) && { was: { mode: was.mode, ...(isFolder && { isFolder }), ...shared } }
+    if (around.kept !== to) return [{ at: around.to + to.slice(around.kept.length), to, isRemoved: true, ...more }]
+    return [{ at: around.to, id: around.as, to, isRemoved: true, ...(isFolder && { isFolder }), ...more }]
+  })
+}
+
+/** A new file in the place of one that is gone is its next version. What holds the same as before hasn't changed. */
+function withoutSame(steps: readonly StepBack[], along: ReadonlyMap<StepBack, string | undefined>): StepBack[] {
+  const made = new Map(steps.flatMap((step) => (step.at !== undefined && step.to === undefined ? [[step.at, step]] : [])))
+  const next = new Set<StepBack>()
+  const joined = steps.flatMap((step) => {
+    const { at, before, was } = step
+    const place = along.get(step)
+    const now = at === undefined && place !== undefined ? made.get(place) : undefined
+    const isNext = now && was && place !== undefined && isAlike(place, was)
+    if (isNext) next.add(now)
+    if (place === undefined || !was || before || (at !== place && !isNext)) return [step]
+    if (was.names === undefined && isSame(place, was)) return []
+    return [isNext ? { ...step, at: place, id: now.id, was: { ...was, left: step.left }, ...(now.left && { left: now.left }) } : step]
+  })
+  return joined.filter((step) => !next.has(step))
+}
+
+/** Whether there is something of the same kind. Two links that lead elsewhere are two things. */
+function isAlike(place: string, { isFolder = false, link }: Was): boolean {
+  const now = lstatSync(place, { throwIfNoEntry: false })
+  if (now?.isSymbolicLink()) return readlinkSync(place) === link
+  return now !== undefined && link === undefined && now.isDirectory() === isFolder
+}
+
+function isSame(place: string, was: Was): boolean {
+  const now = lstatSync(place, { throwIfNoEntry: false })
+  if (!now) return false
+  if (was.link !== undefined) return true
+  if ((now.mode ^ was.mode) & 0o7777) return false
+  if (was.size === undefined || was.isFolder) return true
+  if (was.copy === undefined || now.size !== was.size) return false
+  return now.mtimeMs === was.written || hashNow(place) === hashNow(was.copy)
+}

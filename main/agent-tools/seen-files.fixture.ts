@@ -1,9 +1,10 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { vi } from 'vitest'
 import { startProvider } from '../../tests/provider/start-provider.ts'
 import { createPrepareMessages } from '../agent/request/prepare-messages.ts'
 import { turnRequest } from '../agent/request/turn-request.ts'
-import { openTurns } from '../agent/session/turns.fixture.ts'
+import { openTurns, type TurnsOptions } from '../agent/session/turns.fixture.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
@@ -21,10 +22,11 @@ setBashWorkerFactory(startBashWorker)
 export type Act = { tool: string; input: Record<string, unknown> } | (() => unknown)
 
 /** An agent with its real tools and shell, whose model writes what the test wants. It works in one of the person's folders. */
-export async function openWriter() {
+export async function openWriter(again?: TurnsOptions['again']) {
   const tools = [BashTool, EditFile, ReadFile, WriteFile]
   const provider = await startProvider()
   const turns = await openTurns(provider, {
+    ...(again && { again }),
     stages: {
       agent: {
         name: 'writer',
@@ -38,7 +40,7 @@ export async function openWriter() {
     },
   })
   const folder = path.join(turns.root, 'Book')
-  mkdirSync(folder)
+  mkdirSync(folder, { recursive: true })
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [], nativeSandbox: true }))
   await addGrant(turns.chatId, { path: folder, source: 'card' })
   const at = (name: string) => path.join(folder, name)
@@ -80,7 +82,15 @@ export async function openWriter() {
       const results = messages.filter(({ role }) => role === 'tool').slice(-acts.filter((act) => typeof act === 'object').length)
       return results.map(({ content }) => (typeof content === 'string' ? content : JSON.stringify(content)))
     },
+    place: { deviceId: turns.deviceId, of: turns, root: turns.root },
     close: () => turns.close(),
   }
 }
 export type Writer = Awaited<ReturnType<typeof openWriter>>
+
+/** Starts the app anew, without anything that it had in memory. */
+export async function restarted({ close, place }: Writer): Promise<Writer> {
+  await close()
+  vi.resetModules()
+  return (await import('./seen-files.fixture.ts')).openWriter(place)
+}

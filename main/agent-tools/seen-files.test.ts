@@ -1,5 +1,6 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openWriter, type Act, type Writer } from './seen-files.fixture.ts'
+import { openWriter, restarted, type Act, type Writer } from './seen-files.fixture.ts'
 
 let writer: Writer
 beforeEach(async () => {
@@ -80,30 +81,35 @@ import glob, os, time
 texts = {name: open(name).read() for name in glob.glob('*.md')}
 open('started', 'w').close()
 while not os.path.exists('saved'): time.sleep(0.02)
-for name, text in texts.items(): open(name, 'w').write(text.replace('night', 'day').replace('e', 'ee'))
+for name, text in texts.items(): open(name, 'w').write(text.replace('night', 'day').replace('Another', 'One more'))
 END`
+const EDITED = 'It had rained all night, until four.'
 
-test.each<[who: string, save: (name: string, text: string) => void, left: string]>([
-  ['the person saves while a slow script works comes back', (...saved) => writer.save(...saved), MINE],
-  ['another program saves while a slow script works is told', (...saved) => writer.write(...saved), 'Thee gardeen'],
-])('what %s', async (_, save, left) => {
+test.each([
+  ['adds while a slow script works comes back', SAVED, MINE],
+  ['changes where a slow script does, too, is told', CHAPTER.replace(LINES[2], EDITED), 'It had rained all day.'],
+])('what the person %s', async (_, text, left) => {
   const saved = vi
     .waitFor(() => writer.read('started'), 20_000)
     .then(() => {
-      save('one.md', SAVED)
+      writer.save('one.md', text)
       writer.write('saved', '')
     })
   const [told] = await writer.turn(writer.bash(SLOW))
   await saved
-  expect([told, writer.read('one.md'), writer.read('two.md')]).toEqual(
-    [MINE, left, 'Anotheer'].map((text) => expect.stringContaining(text)),
-  )
+  expect(told).toContain(text === SAVED ? MINE : EDITED)
+  expect([writer.read('one.md'), writer.read('two.md')]).toEqual([expect.stringContaining(left), expect.stringContaining('One more')])
 })
 
 test('what somebody takes out while the model writes stays out, but can come back once it is asked again', async () => {
   const without = CHAPTER.replace('Nobody was up yet.\n\n', '')
   const rewrite = WRITES[WRITE](REWRITTEN)
-  const [, told] = await writer.turn(writer.bash(READ), () => writer.write('one.md', without), rewrite)
+  const save = async () => {
+    // The times of files lag a little behind the clock.
+    await pause(20)
+    writer.write('one.md', without)
+  }
+  const [, told] = await writer.turn(writer.bash(READ), save, rewrite)
   expect([told, writer.read('one.md')]).toEqual([expect.stringContaining('\n-Nobody was up yet.'), without])
   await writer.turn(rewrite)
   expect(writer.read('one.md')).toBe(REWRITTEN)
@@ -148,7 +154,19 @@ test('what the person saves while a script goes on in the background comes back,
   await vi.waitFor(() => writer.read('started'), 20_000)
   writer.save('one.md', SAVED)
   writer.write('saved', '')
-  await vi.waitFor(() => expect(writer.read('one.md')).toMatch(/Only the old cat[^]*opeeneed/), 20_000)
+  await vi.waitFor(() => expect(writer.read('one.md')).toMatch(/all day[^]*Only the old cat/), 20_000)
   const [told] = await writer.turn(writer.bash('true; fg bg_1'))
   expect(told).toContain(MINE)
 })
+
+test('after the app was started anew, it still tells what the person wrote from what the chat’s programs did', async () => {
+  const [program, rewrite] = [writer.bash(`sed -i 's/all night/for hours/' one.md; sleep 0.1`), WRITES[WRITE](REWRITTEN)]
+  await writer.turn(writer.bash(READ), program)
+  writer = await restarted(writer)
+  await writer.turn(rewrite)
+  expect(writer.read('one.md')).toBe(REWRITTEN)
+  writer.save('one.md', SAVED)
+  writer = await restarted(writer)
+  const [told] = await writer.turn(rewrite)
+  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining(`\n+${MINE}`), SAVED])
+}, 60_000)

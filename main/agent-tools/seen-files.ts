@@ -62,6 +62,8 @@ export function savedByOthersAt(
   return left?.size === size && left.mtimeMs === mtimeMs ? left.savedAt : Math.max(ctimeMs, mtimeMs)
 }
 
+export const remembersFile = (sessionId: SessionId, hostPath: string): boolean => sessions.get(sessionId)?.files.has(hostPath) ?? false
+
 /** What the session's programs have written. */
 export const linesOfPrograms = (sessionId: SessionId): ReadonlySet<string> => sessions.get(sessionId)?.lines ?? new Set()
 
@@ -97,7 +99,7 @@ function keepLine(lines: Set<string>, line: string) {
   if (oldest !== undefined && lines.size > MOST_LINES_REMEMBERED) lines.delete(oldest)
 }
 
-/** Remembers what texts held before the person first saved them from now on. A program that runs meanwhile may have read that. */
+/** Remembers what texts held before the person saved them from now on. A program that runs meanwhile may have read that. */
 export function followSaves(): { before: ReadonlyMap<string, string>; stop: () => void } {
   const before = new Map<string, string>()
   const stop = followPersonsFiles(({ at, saved }) => {

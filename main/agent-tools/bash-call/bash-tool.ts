@@ -135,8 +135,8 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const saves = followSaves()
   const whenEnded = async () => {
     const changes = await changesOfCall()
-    const { startedAt, work } = watch
-    return changes.length ? wordsPutBack(call, { changes, command, layout, savedMeanwhile: saves.before, startedAt, work }) : undefined
+    const { startedAt } = watch
+    return changes.length ? wordsPutBack(call, { changes, command, layout, savedMeanwhile: saves.before, startedAt }) : undefined
   }
 
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }

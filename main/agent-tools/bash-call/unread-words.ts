@@ -1,6 +1,6 @@
+import { isUtf8 } from 'node:buffer'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { ChangeSet, Text } from '@codemirror/state'
 import { firstLacking } from '../../../src/shared/text-merge/lacking-lines.ts'
 import { changesBetween } from '../../../src/shared/text-merge/line-diff.ts'
@@ -13,10 +13,10 @@ import type { Change } from '../../shell/changes/journal.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
-import { knownText, longestLines, textOf, wasSent } from '../known-texts/known-text.ts'
-import { sentBefore, type OfCall, type SentTexts } from '../known-texts/sent-texts.ts'
+import { isFromMemory, knownText, sentBefore, type OfCall, type Sent } from '../known-text.ts'
 import { changedLines } from '../model-tools/edit-file/diff.ts'
 import { savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
+import { isTheWork } from './touches/the-work.ts'
 
 // A command can overwrite what others have written in a text since the model read it, or since a slow program did.
 
@@ -27,14 +27,13 @@ type Ended = {
   /** What texts held before the person saved them while the command ran. */
   savedMeanwhile: ReadonlyMap<string, string>
   startedAt: number
-  /** The chat's own folder. */
-  work: string
 }
 
 /** Programs that bring a text from elsewhere. It is meant to replace what is there. */
 const BRINGS_TEXTS = /\b(?:7z|bsdtar|cp|git|install|mv|patch|rsync|tar|unzip)\b/
-/** Of more files, only the versions are kept. */
+/** Of more files, and of larger ones, only the versions are kept. */
 const MOST_FILES = 100
+const MAX_TEXT_BYTES = 1024 * 1024
 const MOST_TRIES = 5
 const MOST_TOLD = 6000
 
@@ -44,24 +43,22 @@ const MOST_TOLD = 6000
  */
 export async function putBackUnreadWords(call: OfCall, ended: Ended): Promise<string | undefined> {
   const disk = await toolFs(ended.layout)
+  const read = async (file: string) => textOf(await disk.fs.readFileBuffer(shellPathIn(ended.layout, file)).catch(() => undefined))
   const notes: string[] = []
-  let sent: Promise<SentTexts | undefined> | undefined
-  for (const [file, { found, left }] of writtenFiles(ended.changes).entries().take(MOST_FILES)) {
-    const place = shellPathIn(ended.layout, file)
-    const read = async () => textOf(await disk.fs.readFileBuffer(place).catch(() => undefined))
-    const [before, text] = [found ? textOf(await readFile(found.copy).catch(() => undefined)) : '', await read()]
+  let sent: ReturnType<typeof sentBefore> | undefined
+  const files = writtenFiles(ended.changes).entries()
+  for (const [file, { found, left }] of files.filter(([written]) => isTheWork(written)).take(MOST_FILES)) {
+    const [before, text] = [found ? textOf(await readFile(found.copy).catch(() => undefined)) : '', await read(file)]
     if (before === undefined || text === undefined) continue
-    const savedAt = found && savedByOthersAt(call.sessionId, file, found)
     const stats = await statsOf(file)
-    // What somebody has saved since isn't the command's.
-    const isAsLeft = stats?.size === left?.size && stats?.mtimeMs === left?.mtimeMs
-    const toPutBack =
-      savedAt === undefined ? undefined : { ...ended, before, disk, file, place, savedAt, sent: await (sent ??= sentBefore(call)) }
-    const note = toPutBack && (await putBack(toPutBack))
-    if (isAsLeft) await wroteFile(call.sessionId, { before, hostPath: file, savedAt, text })
-    if (note === undefined) continue
+    const savedAt = found && savedByOthersAt(call.sessionId, file, found)
+    const note = savedAt && (await putBack({ ...ended, before, disk, file, savedAt, sent: await (sent ??= sentBefore(call)) }))
+    // What somebody has saved since the command left the file isn't the command's.
+    if (stats?.size === left?.size && stats?.mtimeMs === left?.mtimeMs)
+      await wroteFile(call.sessionId, { before, hostPath: file, savedAt, text })
+    if (!note) continue
     notes.push(note)
-    await wroteFile(call.sessionId, { before: text, hostPath: file, savedAt, text: (await read()) ?? text })
+    await wroteFile(call.sessionId, { before: text, hostPath: file, savedAt, text: (await read(file)) ?? text })
   }
   return notes.join('\n') || undefined
 }
@@ -88,23 +85,20 @@ function writtenFiles(changes: readonly Change[]): Map<string, Written> {
   return files
 }
 
-type Overwritten = Omit<Ended, 'changes'> & {
-  before: string
-  disk: ToolFs
-  file: string
-  place: string
-  savedAt: number
-  sent: SentTexts | undefined
-}
+const textOf = (bytes: Uint8Array | undefined) =>
+  bytes && bytes.length <= MAX_TEXT_BYTES && isUtf8(bytes) && !bytes.includes(0) ? Buffer.from(bytes).toString('utf8') : undefined
+
+type Overwritten = Omit<Ended, 'changes'> & { before: string; disk: ToolFs; file: string; savedAt: number; sent: Sent | undefined }
 
 async function putBack(overwritten: Overwritten): Promise<string | undefined> {
-  const { before, disk, file, place } = overwritten
+  const { before, disk, file, layout } = overwritten
+  const place = shellPathIn(layout, file)
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const bytes = await disk.fs.readFileBuffer(place).catch(() => undefined)
     const now = textOf(bytes)
-    if (!bytes || now === undefined || firstLacking(now, before) === undefined || (await isCheckedOut(file))) return undefined
+    if (!bytes || now === undefined || firstLacking(now, before) === undefined) return undefined
     const merged = withUnreadWords(overwritten, now)
-    if (merged === false) return undefined
+    if (merged === false || (await isCheckedOut(file))) return undefined
     const shown = disk.shown(place)
     if (merged === undefined)
       return `[${shown} held words that you hadn't read, and your command has replaced them. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${cut(before)}]`
@@ -126,23 +120,17 @@ type Merged = { isWhole: boolean; text: string }
 
 /** The text with what others had written. Undefined if that can't be told or added, false if nothing is missing. */
 function withUnreadWords(overwritten: Overwritten, now: string): Merged | false | undefined {
-  const { before, command, file, savedAt, savedMeanwhile, sent, startedAt, work } = overwritten
-  const isSavedMeanwhile = savedAt >= startedAt
-  const [had = '', has = ''] = [before, now].map(plain)
-  const known = sent && knownText({ before: had, now: has, savedAt, sent })
-  const lines = longestLines(has)
-  const isMostly = (test: (line: string) => boolean) => lines.filter(test).length * 2 > lines.length
-  // A text that neither the model nor its programs have written was read from the disk.
-  const isFromMemory = isMostly((line) => command.includes(line) || sent?.isOwn(line) === true)
-  const earlier = [
-    ...(known !== undefined && known !== had && (isFromMemory || isSavedMeanwhile) ? [known] : []),
-    ...(savedMeanwhile.has(file) ? [plain(savedMeanwhile.get(file) ?? '')] : []),
-  ]
-  if (earlier.length) return mergedWith(before, { earlier, now })
-  if (known !== undefined) return known === had || BRINGS_TEXTS.test(command) ? false : replacedUnseen(before, now)
-  if (isSavedMeanwhile) return undefined
-  const isBlind = !isAtOrIn(work, file) && isMostly((line) => command.includes(line)) && !(sent && wasSent([had], Infinity, sent))
-  return isBlind ? replacedUnseen(before, now) : false
+  const { before, command, file, savedAt, savedMeanwhile, sent, startedAt } = overwritten
+  const texts = { before: plain(before), now: plain(now) }
+  const isOwn = isFromMemory(texts.now, command, sent)
+  // A program that has read the disk lacks only what was saved since.
+  const isSavedSince = savedAt >= startedAt
+  const readByProgram = isSavedSince && !isOwn ? savedMeanwhile.get(file) : undefined
+  const known = readByProgram === undefined ? sent && knownText(sent, { ...texts, hostPath: file, savedAt }) : plain(readByProgram)
+  if (known === texts.before) return false
+  if (known === undefined) return isSavedSince ? undefined : isOwn && replacedUnseen(before, now)
+  if (isSavedSince || isOwn) return mergedWith(before, { known, now })
+  return !BRINGS_TEXTS.test(command) && replacedUnseen(before, now)
 }
 
 const plain = (text: string) => textForm(text).body.replaceAll('\r\n', '\n')
@@ -155,15 +143,10 @@ function replacedUnseen(before: string, now: string): false | undefined {
   return gone * 2 <= changes.length ? false : undefined
 }
 
-/** Adds what others had changed since the text that the agent or its program had read: one of `earlier`, or the last. */
-function mergedWith(before: string, { earlier, now }: { earlier: readonly string[]; now: string }): Merged | false | undefined {
+function mergedWith(before: string, { known, now }: { known: string; now: string }): Merged | false | undefined {
   const form = textForm(now)
-  const formed = (body: string): FormedText => ({ bom: form.bom, lineBreak: '\n', body })
-  const [disk, written] = [formed(plain(before)), formed(plain(now))]
-  const unread = earlier.map((body, index) => ({
-    before: formed(body),
-    edits: changesBetween(body, earlier[index + 1] ?? disk.body, '\n'),
-  }))
+  const [disk, earlier, written] = [plain(before), known, plain(now)].map((body): FormedText => ({ bom: form.bom, body, lineBreak: '\n' }))
+  const unread = [{ before: earlier, edits: changesBetween(known, disk.body, '\n') }]
   const found = findWritersBase({ disk, pending: ChangeSet.empty(disk.body.length), unread, written })
   if (found.from === disk) return replacedUnseen(before, now)
   const { isWhole, kept } = besideOurs(found.changes, { text: found.from.body, theirs: found.edits })

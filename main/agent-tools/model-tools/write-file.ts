@@ -5,7 +5,7 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
-import { sentBefore, type OfCall } from '../known-texts/sent-texts.ts'
+import type { OfCall } from '../known-text.ts'
 import { savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 import { changedLines } from './edit-file/diff.ts'
 import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
@@ -84,7 +84,7 @@ async function writeOver(call: Call, disk: ToolFs, file: string): Promise<Result
     const read = await disk.fs.readFileBuffer(file).catch(() => undefined)
     const before = Buffer.from(read ?? []).toString('utf8')
     const savedAt = stats && savedByOthersAt(call.sessionId, hostPath, stats)
-    const unread = savedAt === undefined ? undefined : await unreadChanges(call, { before, savedAt })
+    const unread = savedAt === undefined ? undefined : await unreadChanges(call, { before, hostPath, savedAt })
     if (unread) {
       const told = `Nothing was written: somebody else has changed ${disk.shown(file)} since you last read or wrote it.`
       const changes = changedLines(unread.known, unread.before, MAX_CHANGES_LENGTH)
@@ -107,15 +107,14 @@ const MOST_TRIES = 10
 /** A longer answer says less than the file itself. */
 const MAX_CHANGES_LENGTH = 20_000
 
-type Found = { before: string; savedAt: number }
+type Found = { before: string; hostPath: string; savedAt: number }
 
 /** What the call would overwrite, and as the model knows it. Undefined if it knows all that others have written. */
 async function unreadChanges(call: Call, found: Found): Promise<{ before: string; known: string } | undefined> {
-  const sent = await sentBefore(call)
-  if (!sent || found.savedAt < sent.began) return undefined
   // Comparing texts takes a library that the app's start can do without.
-  const { knownText } = await import('../known-texts/known-text.ts')
+  const { knownText, sentBefore } = await import('../known-text.ts')
+  const sent = await sentBefore(call)
   const [before = '', now = ''] = [found.before, call.input.content].map((text) => text.replaceAll('\r\n', '\n'))
-  const known = knownText({ before, now, savedAt: found.savedAt, sent }) ?? before
-  return known === before ? undefined : { before, known }
+  const known = sent && knownText(sent, { ...found, before, now })
+  return known === undefined || known === before ? undefined : { before, known }
 }

@@ -1,0 +1,219 @@
+import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
+import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { lineChanges } from '../../src/shared/text-merge/line-diff.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
+import { readModelWindow } from './capabilities/session-view.ts'
+import { MAX_LINE_LENGTH } from './model-tools/read-file/read-text.ts'
+import { linesOfPrograms, remembersFile } from './seen-files.ts'
+
+// What a model knows is on record: the messages that it was sent, and what it has written itself. So it doesn't matter how it had read a file.
+
+export type OfCall = OfSession & { messageId: MessageId }
+
+type SentText = {
+  text: string
+  isOwn: boolean
+  /** For a result, when its call began: what was saved after that may be missing in it. */ at: Date
+}
+
+/** What a model had been sent when it wrote a call, the latest last. */
+export type Sent = {
+  askedAt: Date
+  texts: readonly SentText[]
+  /** What the session's programs have written. The model may never have been sent it. */
+  byPrograms: ReadonlySet<string>
+  /** Whether one of the session's commands had written to the file at that time, as far as only the record can tell. */
+  isByCommand: (hostPath: string, time: number) => boolean
+}
+
+export async function sentBefore({ messageId, ...of }: OfCall): Promise<Sent | undefined> {
+  const window = (await readModelWindow(of)) ?? []
+  const earlier = window.filter(({ id }) => id < messageId)
+  const asked = window.find(({ id }) => id === messageId) ?? earlier.at(-1)
+  return (
+    asked && {
+      askedAt: asked.metadata.createdAt,
+      texts: earlier.flatMap(({ parts, role }) => parts.flatMap((part) => textsOf(part, role === 'assistant'))),
+      byPrograms: linesOfPrograms(of.sessionId),
+      isByCommand: (hostPath, time) => !remembersFile(of.sessionId, hostPath) && isByCommand(earlier, hostPath, time),
+    }
+  )
+}
+
+function textsOf(part: SessionMessagePart, isReply: boolean): SentText[] {
+  const { createdAt, startedAt: at = createdAt } = part.metadata
+  const sent = (value: unknown, isOwn: boolean) => stringsIn(value).map((text) => ({ at, isOwn, text }))
+  if (!isToolPart(part)) return 'text' in part ? sent(part.text, isReply) : 'data' in part ? sent(part.data, false) : []
+  // The model isn't shown the lines around its edits.
+  const output = part.type === `tool-${TOOL_NAMES.editFile}` ? undefined : part.output
+  return [...sent(part.input, true), ...sent([output, part.errorText], false)]
+}
+
+function stringsIn(value: unknown): string[] {
+  if (typeof value === 'string') return [value]
+  return typeof value === 'object' && value !== null ? Object.values(value).flatMap(stringsIn) : []
+}
+
+function isByCommand(messages: readonly SessionMessage[], hostPath: string, time: number): boolean {
+  const parts = messages.flatMap((message) => message.parts)
+  const isOfFile = ({ change, path }: { change: string; path: string }) => change !== 'read' && path === hostPath
+  const steps = parts.flatMap((part) => (part.type === 'data-stepFacts' && part.data.files.some(isOfFile) ? part.data.step : []))
+  return parts.some(
+    ({ metadata: { endedAt, id, startedAt } }) => steps.includes(id) && Number(startedAt) <= time && time <= Number(endedAt ?? Infinity),
+  )
+}
+
+type Overwriting = {
+  hostPath: string
+  /** What the file held right before. */
+  before: string
+  /** What the agent puts in its place. */
+  now: string
+  /** When somebody else last saved the file, in milliseconds. */
+  savedAt: number
+}
+
+/** No text that is compared contains it. */
+const BETWEEN_TEXTS = '\0'
+
+/**
+ * The text that an agent overwrites, as its model knows it: without what others have saved and it was never sent since. Equals `before` if it knows
+ * everything. Undefined if it hadn't read the file before that. Line breaks have to be `\n`.
+ */
+export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwriting): string | undefined {
+  if (sent.isByCommand(hostPath, savedAt)) return before
+  const joined = (texts: readonly SentText[]) => texts.map(({ text }) => `${BETWEEN_TEXTS}\n${text.trimEnd()}\n`).join('')
+  const { earlier = [], later = [] } = Object.groupBy(sent.texts, ({ at }) => (at.getTime() < savedAt ? 'earlier' : 'later'))
+  const [read, since] = [joined(earlier), joined(later) + BETWEEN_TEXTS]
+  const isRead = (line: string) => sent.byPrograms.has(line) || lastPlaceOf(line, read) >= 0
+  if (![before, now].some((text) => longestLines(text).some(isRead))) return undefined
+  const all = read + since
+  let [searches, lines]: [number, ReadonlyMap<string, number>] = [0, new Map()]
+  const isSentSince = (line: string, place: number) => {
+    if (sent.byPrograms.has(line) || (lines.get(line) ?? -1) >= place) return true
+    // For many lines, it pays to know where all are.
+    if (++searches === MANY_SEARCHES) lines = lastPlaces(all)
+    if (searches > MOST_SEARCHES || lastPlaceOf(line, all) >= place) return true
+    // Tools cut very long lines. What follows may have changed since.
+    return line.length > MAX_LINE_LENGTH && since.includes(line.slice(0, MAX_LINE_LENGTH))
+  }
+
+  /** What the model knows of `gone`, which it replaces by `come` between `start` and `end`. */
+  function knownPart({ come, end, gone, start }: Replaced): string {
+    // Without anything that stays, nothing tells where it stood.
+    const there = start || end ? lastBetween(all, { end, start, most: 2 * (gone.length + come.length) + MOST_BETWEEN }) : undefined
+    const [had, has] = [there?.text ?? '', gone].map((text) => new Set(linesOf(text)))
+    const unread = new Set(has.values().filter((line) => !had.has(line) && !isSentSince(line, there?.place ?? 0)))
+    if (unread.size) return there?.text ?? withoutLines(gone, unread)
+    // Nothing that was sent shows what somebody has taken out. But asked since, the agent may be meant to bring it back.
+    const isBack = savedAt > sent.askedAt.getTime() && linesOf(come).some((line) => had.has(line) && !has.has(line))
+    return there && isBack ? there.text : gone
+  }
+
+  let [known, copied] = ['', 0]
+  // What the agent leaves as it is can't get lost.
+  for (const { from, fromNow, to, toNow } of changedParts(before, now)) {
+    const part = { gone: before.slice(from, to), come: now.slice(fromNow, toNow), ...linesAround(before, from, to) }
+    known += before.slice(copied, from) + knownPart(part)
+    copied = to
+  }
+  return known + before.slice(copied)
+}
+
+/** Whether a text was written by the model, in this command or earlier, or by its programs. Otherwise it comes from the disk. */
+export function isFromMemory(text: string, command: string, sent: Sent | undefined): boolean {
+  const own = [command, ...(sent?.texts ?? []).flatMap(({ isOwn, text: each }) => (isOwn ? each : []))].join(BETWEEN_TEXTS)
+  const lines = longestLines(text)
+  return lines.filter((line) => sent?.byPrograms.has(line) || own.includes(line)).length * 2 > lines.length
+}
+
+const LINES_LOOKED_FOR = 20
+/** Other texts don't have these, so they are enough to recognize a text. */
+const longestLines = (text: string): string[] =>
+  linesOf(text)
+    .toSorted((one, other) => other.length - one.length)
+    .slice(0, LINES_LOOKED_FOR)
+
+const linesOf = (text: string): string[] =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .filter(Boolean)
+
+/** A line goes with the blank one after it. */
+const withoutLines = (text: string, lines: ReadonlySet<string>): string =>
+  (text.match(/[^\n]*\n|[^\n]+$/g) ?? [])
+    .filter((line, index, all) => !lines.has(line.trim()) && (line.trim() || !lines.has(all[index - 1]?.trim() ?? '')))
+    .join('')
+
+/** Where two texts differ, with at least one line of words between the parts. */
+function changedParts(before: string, now: string) {
+  const parts: { from: number; to: number; fromNow: number; toNow: number }[] = []
+  lineChanges(before, now, '\n').iterChangedRanges((from, to, fromNow, toNow) => {
+    const last = parts.at(-1)
+    if (last && !before.slice(last.to, from).trim()) Object.assign(last, { to, toNow })
+    else parts.push({ from, to, fromNow, toNow })
+  })
+  return parts
+}
+
+type Replaced = { gone: string; come: string; start: string; end: string }
+
+/** The nearest lines with words on both sides, with what is between. */
+function linesAround(text: string, from: number, to: number): Pick<Replaced, 'start' | 'end'> {
+  const [head, tail] = [text.slice(0, from), text.slice(to)]
+  const [words, blanks] = [head.trimEnd().length, tail.length - tail.trimStart().length]
+  return {
+    start: words ? head.slice(head.lastIndexOf('\n', words - 1) + 1) : '',
+    end: blanks < tail.length ? tail.slice(0, blanks) + tail.slice(blanks).split('\n', 1).join('') : '',
+  }
+}
+
+/** Where the lines of a text stand last, as they are. */
+function lastPlaces(text: string): ReadonlyMap<string, number> {
+  let place = 0
+  return new Map(
+    text.split('\n').map((line) => {
+      const start = place
+      place += line.length + 1
+      return [line.trim(), start]
+    }),
+  )
+}
+
+const MANY_SEARCHES = 50
+/** More lines than others write in a text between two looks at it. */
+const MOST_SEARCHES = 500
+
+/** Much faster than looking from the end on. */
+function* placesOf(part: string, text: string): Generator<number> {
+  for (let place = text.indexOf(part); place >= 0; place = text.indexOf(part, place + part.length)) yield place
+}
+
+/** Longer lines can't be part of another by chance. Commands print shorter ones with numbers or signs around them. */
+const SHORT_LINE = 16
+
+function lastPlaceOf(line: string, text: string): number {
+  const isLine = (place: number) => {
+    const [start, end] = [text.lastIndexOf('\n', place), text.indexOf('\n', place)]
+    return line.length > SHORT_LINE || !/\p{L}/u.test(text.slice(start, place) + text.slice(place + line.length, end))
+  }
+  return Array.from(placesOf(line, text)).findLast(isLine) ?? -1
+}
+
+const MOST_BETWEEN = 1000
+
+/** What stood between two passages when they were last sent together. If one is empty, a text begins or ends there. */
+function lastBetween(text: string, { end, most, start }: { start: string; end: string; most: number }) {
+  const [first, last] = [start || `${BETWEEN_TEXTS}\n`, end || BETWEEN_TEXTS]
+  for (const place of Array.from(placesOf(first, text)).toReversed()) {
+    const from = place + first.length
+    const after = text.slice(from, from + most + last.length)
+    const between = after.startsWith(last) ? '' : after.slice(0, after.indexOf(`\n${last}`) + 1)
+    if ((between || after.startsWith(last)) && !between.includes(BETWEEN_TEXTS)) return { place, text: between }
+  }
+  return undefined
+}

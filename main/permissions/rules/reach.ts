@@ -118,7 +118,8 @@ function compile(set: RuleSet, system: PathSystem): Compiled {
   const written = set.rules.map((rule) => entryOf(rule, rule.path, system))
   const seen = seenFrom(set.home)
   const real = written.map((entry) => {
-    const place = system.canonical(entry.place, seen)
+    // There can be hundreds of these, which were found without following links.
+    const place = entry.rule.isWatched ? entry.place : system.canonical(entry.place, seen)
     if (place === entry.place) return entry
     return place === null ? undefined : entryOf(entry.rule, place, system)
   })

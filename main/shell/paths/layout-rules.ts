@@ -90,7 +90,9 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
       ...rules,
       ...appRules(set.rules),
       ...Array.from(kept, (folder) => rule('never', folder, { appData: true, workspaceData: true })),
-      ...gitControlFilesIn(changeable).map((place) => rule('readOnly', place, { keeps: 'repository' })),
+      ...gitControlFilesIn(changeable).map(({ isWatched, place }) =>
+        rule('readOnly', place, { keeps: 'repository', ...(isWatched && { isWatched }) }),
+      ),
     ],
   }
 }

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { gitControlFilesIn } from './repositories.ts'
 
 function newFolder() {
@@ -21,10 +21,10 @@ test('git’s settings and hooks are found at the top of a folder, in repositori
   const { folder, make } = newFolder()
   const found = make('.git', 'site/.git', 'site/parts/inner/.git', 'clients/ada/2026/letters/.git')
   make('clients/node_modules/some/.git', 'clients/.cache/some/.git')
-  expect(new Set(gitControlFilesIn([folder]))).toEqual(new Set(found))
+  expect(new Set(gitControlFilesIn([folder]).map(({ place }) => place))).toEqual(new Set(found))
 })
 
-test('an agent can’t push the person’s repositories out of protection with many new ones or with many folders', async () => {
+test('however many repositories there are, each is found, and those that people had first or used last are mounted read-only', async () => {
   const { folder, make } = newFolder()
   const persons = make('site/.git', 'clients/ada/.git', 'clients/2026/letters/.git')
   utimesSync(persons[0], 0, 0)
@@ -35,7 +35,13 @@ test('an agent can’t push the person’s repositories out of protection with m
     const [own] = make(`a${count}/.git`, `clients/a${count}/deep`, `clients/2026/a${count}`)
     utimesSync(own, later, later)
   }
-  const places = gitControlFilesIn([folder])
-  expect(places).toEqual(expect.arrayContaining(persons))
-  expect(places.length).toBeLessThanOrEqual(100)
+  // On a busy computer, one look isn't enough for everything.
+  const places = await vi.waitFor(() => {
+    const found = gitControlFilesIn([folder])
+    expect(found).toHaveLength(203)
+    return found
+  })
+  const mounted = places.flatMap(({ isWatched, place }) => (isWatched ? [] : place))
+  expect(mounted).toEqual(expect.arrayContaining(persons))
+  expect(mounted.length).toBeLessThanOrEqual(process.platform === 'linux' ? 100 : 203)
 })

@@ -1,8 +1,11 @@
-import { lstatSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { canonicalizeThroughMissing, entriesNow } from '../../permissions/places/host-paths.ts'
+import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+import { realPlaceOf } from '../../permissions/rules/reach.ts'
 import { gitlinksOf } from './gitlinks.ts'
+import { oldestFolders, repositoriesNow } from './repositories-search.ts'
 import { readSmallFile } from './small-file.ts'
 
 // git starts programs that a repository's settings and hooks name, even if the person only asks for its status, as many prompts do. So only
@@ -13,130 +16,84 @@ import { readSmallFile } from './small-file.ts'
 export const HOOKS = 'hooks'
 
 /**
- * Each repository costs every program two mounts. If there are more, the oldest are protected and those used last, this many of each. An agent
- * could make many to push the person's out, but none that is older.
+ * Every program pays for each mount on Linux. Of more repositories, those that were made first and those used last are read-only for all
+ * programs, half of each, and always the one in which a program works. The others are watched (`repository-guard.ts`).
  */
-const MOST_REPOSITORIES = 50
+const MOST_MOUNTED = 100
 
-/** How many folders to search for repositories at each depth, and how deep. Every command waits for this. */
-const MOST_FOLDERS = 150
-const MOST_LEVELS = 8
-/** The same inside of a repository, in which there can be others that it ignores. */
-const MOST_FOLDERS_INSIDE = 100
-const MOST_LEVELS_INSIDE = 4
-/** How many folders that a command has just made are searched at each depth. */
-const MOST_NEW = 5000
+type ControlFile = { place: string; isWatched: boolean }
 
 /**
- * The files that git obeys in the repositories in these folders. Repositories can also be one level down or deeper, since people sort them
- * into folders.
+ * The files that git obeys in the repositories in these folders, also in those deep inside, since people sort them into folders. What there was
+ * no time to find now will be known the next time.
  */
-export function gitControlFilesIn(folders: readonly string[]): string[] {
-  const found = Array.from(searchFolders(folders)).flatMap(([at, { isPlain }]) => (isPlain ? [] : foundAt(at)))
-  const places = [...new Set(heldOf(found).flatMap((each) => each.places))]
-  return places.filter((place) => !places.some((outer) => outer !== place && isAtOrIn(outer, place)))
-}
-
-/**
- * The folders in which to look for repositories, by path. At each depth, the oldest come first, so that an agent can't hide a repository
- * behind many new ones. With the result of an earlier search, also finds what is new since then.
- */
-export function searchFolders(folders: readonly string[], earlier?: Search): Search {
-  const search = new Map<string, Looked>()
-  let level: Waiting[] = folders.map((at) => ({ at, bornAt: 0, inside: 0, isNew: false }))
-  for (let depth = 0; depth <= MOST_LEVELS && level.length > 0; depth++) {
-    const below: Waiting[] = []
-    // Everything directly in the given folders is searched.
-    for (const { at, inside, isNew } of depth < 2 ? level : chosenOf(level)) {
-      const folder = search.has(at) ? undefined : lookInto(at)
-      if (!folder) continue
-      search.set(at, { folder, isNew, isPlain: folder.isPlain })
-      const within = inside > 0 || !folder.isPlain ? inside + 1 : 0
-      if (within > MOST_LEVELS_INSIDE) continue
-      const before = earlier?.get(at)?.folder
-      const known = before && before !== folder ? new Set(before.folders.map(identityOf)) : undefined
-      for (const each of folder.folders) below.push({ ...each, inside: within, isNew: isNew || known?.has(identityOf(each)) === false })
-    }
-    level = below
+export function gitControlFilesIn(folders: readonly string[]): ControlFile[] {
+  const real = folders.flatMap((folder) => canonicalizeThroughMissing(folder) ?? [])
+  const found = repositoriesNow([...new Set(real)]).flatMap(foundAt)
+  const mounted = process.platform === 'linux' ? mountedOf(found) : new Set(found)
+  const places = new Map<string, boolean>()
+  for (const each of found) for (const place of each.places) places.set(place, !mounted.has(each) && places.get(place) !== false)
+  const isInside = (place: string): boolean => {
+    for (let at = path.dirname(place); path.dirname(at) !== at; at = path.dirname(at)) if (places.has(at)) return true
+    return false
   }
-  return search
+  return Array.from(places).flatMap(([place, isWatched]) => (isInside(place) ? [] : { place, isWatched }))
 }
 
-/** `isPlain` folders contain no repository. */
-type Looked = { folder: Folder; isNew: boolean; isPlain: boolean }
-type Search = ReadonlyMap<string, Looked>
-type Subfolder = { at: string; bornAt: number }
-/** `inside` counts the levels below the top of a repository. */
-type Waiting = Subfolder & { inside: number; isNew: boolean }
-
-const identityOf = ({ at, bornAt }: Subfolder) => `${bornAt} ${at}`
-
-function chosenOf(level: readonly Waiting[]): Waiting[] {
-  const {
-    inside = [],
-    made = [],
-    outside = [],
-  } = Object.groupBy(level, (each) => (each.isNew ? 'made' : each.inside > 0 ? 'inside' : 'outside'))
-  return [...oldestOf(outside, MOST_FOLDERS), ...oldestOf(inside, MOST_FOLDERS_INSIDE), ...made.slice(0, MOST_NEW)]
+function mountedOf(found: readonly Found[]): ReadonlySet<Found> {
+  if (found.length <= MOST_MOUNTED) return new Set(found)
+  // Each folder around a repository has to be mounted, too. Where there are very many, only the oldest are worth it.
+  const old = oldestFolders()
+  const near = found.filter(({ top }) => old.has(top))
+  const oldest = near.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, MOST_MOUNTED / 2)
+  const latest = near.toSorted((one, other) => other.usedAt - one.usedAt).slice(0, MOST_MOUNTED / 2)
+  return new Set([...oldest, ...latest, ...found.filter(({ isLink }) => isLink)])
 }
 
-const oldestOf = <Each extends { bornAt: number }>(all: readonly Each[], most: number): readonly Each[] =>
-  all.length > most ? all.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, most) : all
+/** Of the files that rules protect in repositories, those that are read-only to every program, wherever it works. */
+export const heldForAll = (rules: RuleSet): ReadonlySet<string> => new Set(protectedIn(rules, ({ isWatched }) => !isWatched))
 
-function heldOf(found: readonly Found[]): readonly Found[] {
-  if (found.length <= MOST_REPOSITORIES) return found
-  const oldest = oldestOf(found, MOST_REPOSITORIES)
-  const latest = found.toSorted((one, other) => other.usedAt - one.usedAt).slice(0, MOST_REPOSITORIES)
-  return [...new Set([...oldest, ...latest])]
+/** Those that a program could change that works in this folder. */
+export function watchedFor(rules: RuleSet, cwd: string | undefined): ReadonlySet<string> {
+  const watched = protectedIn(rules, ({ isWatched }) => isWatched === true)
+  const around = watched.length > 0 && cwd !== undefined ? repositoryAround(cwd) : undefined
+  const { commonDir, gitDir, workTree } = around ?? {}
+  const own = [workTree && path.join(workTree, '.git'), gitDir, commonDir].filter((place) => place !== undefined)
+  return new Set(watched.filter((place) => !own.some((each) => isAtOrIn(place, each) || isAtOrIn(each, place))))
 }
 
-type Folder = { changedAt: bigint; folders: Subfolder[]; isPlain: boolean }
-/** The contents of each folder, valid until its change time differs. Agents can set a folder's modification time, but not this one. */
-const known = new Map<string, Folder>()
-const MOST_KNOWN = 5000
+const protectedIn = (rules: RuleSet, isMeant: (rule: Rule) => boolean) =>
+  rules.rules.flatMap((rule) => (rule.keeps === 'repository' && isMeant(rule) ? (realPlaceOf(rules, rule) ?? []) : []))
 
-function lookInto(folder: string): Folder | undefined {
-  try {
-    const changedAt = statSync(folder, { bigint: true }).ctimeNs
-    const before = known.get(folder)
-    if (before?.changedAt === changedAt) return before
-    const entries = entriesNow(folder)
-    const found: Folder = {
-      changedAt,
-      folders: entries.flatMap((entry) => {
-        const at = path.join(folder, entry.name)
-        return entry.isDirectory() && !HOLDS_NONE.test(at) ? { at, bornAt: lookAt(at)?.birthtimeMs ?? 0 } : []
-      }),
-      isPlain: !entries.some(({ name }) => name === '.git' || name === 'HEAD'),
-    }
-    if (known.size >= MOST_KNOWN) known.clear()
-    known.set(folder, found)
-    return found
-  } catch {
-    // It is missing or can't be listed.
-    return undefined
-  }
-}
-
-/** Hidden folders and installed packages, in which nobody keeps repositories. */
-const HOLDS_NONE = /[\\/](?:\.[^\\/]*|node_modules)$/
-
-type Found = { places: string[]; bornAt: number; usedAt: number }
+type Found = { top: string; places: string[]; bornAt: number; usedAt: number; isLink?: boolean }
 
 /** The files that git obeys in the repository at the top of a folder, and in those that it records inside. */
 export const gitControlFilesAt = (top: string): string[] => foundAt(top).flatMap(({ places }) => places)
 
+/** The last results, valid until something else is directly in the `.git` folder. */
+const known = new Map<string, { changedAt: number; found: Found[] }>()
+
 /** What protects the repository at the top of a folder, and those that it records inside, since git asks for their status too. */
 function foundAt(top: string): Found[] {
+  const entry = lookAt(path.join(top, '.git'))
+  const before = known.get(top)
+  if (before && before.changedAt === entry?.ctimeMs) return before.found
+  const found = lookFor(top, entry)
+  // What is recorded inside can change by itself, and so can the folder that a file names.
+  if (entry?.isDirectory() && found.length === 1) known.set(top, { changedAt: entry.ctimeMs, found })
+  else known.delete(top)
+  return found
+}
+
+function lookFor(top: string, entry: Stats | undefined): Found[] {
   const own = path.join(top, '.git')
-  const entry = lookAt(own)
   const repository = repositoryAt(top)
   if (entry) {
     const places = [...new Set([own, ...(repository ? [repository.gitDir, repository.commonDir] : [])])]
-    return [{ places, ...timesOf(entry) }, ...(repository ? recordedIn(top, repository) : [])]
+    return [{ top, places, ...timesOf(entry), isLink: entry.isSymbolicLink() }, ...(repository ? recordedIn(top, repository) : [])]
   }
   // Others push to a bare repository, and nobody asks for its status.
-  return repository ? [{ places: ['config', HOOKS].map((name) => path.join(top, name)), ...timesOf(lookAt(top)) }] : []
+  return repository ? [{ top, places: ['config', HOOKS].map((name) => path.join(top, name)), ...timesOf(lookAt(top)) }] : []
 }
 
 const timesOf = (stats: Stats | undefined) => ({ bornAt: stats?.birthtimeMs ?? 0, usedAt: stats?.mtimeMs ?? 0 })
@@ -148,7 +105,7 @@ const recordedIn = (top: string, { gitDir }: Repository): Found[] =>
     if (!stats?.isDirectory() || !isAtOrIn(top, folder)) return []
     const inside = foundAt(folder)
     // An agent must not fill the empty folder of a submodule either.
-    return inside.length > 0 ? inside : [{ places: [path.join(folder, '.git')], ...timesOf(stats) }]
+    return inside.length > 0 ? inside : [{ top: folder, places: [path.join(folder, '.git')], ...timesOf(stats) }]
   })
 
 export type Repository = {
@@ -187,7 +144,8 @@ export function gitFolder(gitDir: string): Repository | undefined {
   return isReal && [gitDir, commonDir].every((folder) => canonicalizeThroughMissing(folder) === folder) ? { gitDir, commonDir } : undefined
 }
 
-function lookAt(place: string) {
+/** What is at a place, without following a link. */
+export function lookAt(place: string): Stats | undefined {
   try {
     return lstatSync(place, { throwIfNoEntry: false })
   } catch {

@@ -7,6 +7,7 @@ import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { uvProgram } from '../environment/python-tools-env.ts'
 import { PNPM_SCRIPT } from '../environment/pnpm-script.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { filesNamedByGit } from '../commands/git/named-files.ts'
 import { RG_DISK_PATH } from '../commands/rg/rg-disk-path.ts'
 import type { ToolFolders } from '../environment/tool-folders.ts'
 import type { Layout } from '../contracts.ts'
@@ -41,7 +42,7 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   const readWrite = [chat.hostRoot, ...Object.values(tools ?? {})]
   const temp = ownTemp(layout, [...readOnly, ...readWrite])
   // Windows' launcher could only protect a file by closing its folder to new ones.
-  const forToolsOnly = process.platform === 'win32' ? [] : [standingInstructionsPath()]
+  const forToolsOnly = process.platform === 'win32' ? [] : [standingInstructionsPath(), ...filesNamedByGit(rules)]
   return { readOnly, readWrite, forToolsOnly, rules, ...(temp && { temp }) }
 }
 

@@ -130,7 +130,8 @@ const MOST_TEXT_BYTES = 1024 * 1024
 const OBEYED = ['commondir', 'HEAD']
 const USABLE_HEAD = /^(?:ref: refs\/|[\da-f]{40,64}\s*$)/
 
-function putRight(file: string, before: string | undefined): void {
+/** Gives a file the text that it had, or removes it if it was missing. */
+export function putRight(file: string, before: string | undefined, mode = 0o666): void {
   const [folder, name] = [path.dirname(file), path.basename(file)]
   if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
   using held = holdJudged(folder)
@@ -140,7 +141,7 @@ function putRight(file: string, before: string | undefined): void {
   if (isRight && (now !== undefined || !isThere(place))) return
   removeHeld(place)
   if (before === undefined) return
-  const descriptor = openSync(place, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
+  const descriptor = openSync(place, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, mode)
   try {
     writeFileSync(descriptor, before)
   } finally {

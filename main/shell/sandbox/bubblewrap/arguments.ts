@@ -62,6 +62,8 @@ export function bubblewrapStart(
     lookAround(
       reach,
       listening.map((socket) => socket.path),
+      process.env,
+      cwd,
     ),
   )
   const descriptors: number[] = []

@@ -8,6 +8,7 @@ import { canonicalizeThroughMissing, entriesNow } from '../../../permissions/pla
 import { personsSettings } from '../../../permissions/places/settings-with-logins.ts'
 import { accessAmongPlaces, accessByRules, heldPlaces, type HeldPlace } from '../held-places.ts'
 import { settingsFile } from '../closed-file.ts'
+import { withoutFarRepositories } from './far-repositories.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
 import { socketFolders } from './socket-folders.ts'
 
@@ -16,14 +17,19 @@ const SYSTEM_LINKS = ['/etc/resolv.conf', '/run/current-system', '/run/opengl-dr
 /** The computer's own temporary folders. A chat may have its own in their place. */
 const TEMPORARY = ['/tmp', '/var/tmp']
 
-/** What a sandbox is planned from: the disk as it is now, and the sockets on which other programs listen. */
-export function lookAround(reach: NativeReach, sockets: readonly string[], environment: NodeJS.ProcessEnv = process.env): Told {
+/** What a sandbox is planned from: the disk as it is now, and the sockets on which other programs listen. `cwd` is where the program works. */
+export function lookAround(
+  reach: NativeReach,
+  sockets: readonly string[],
+  environment: NodeJS.ProcessEnv = process.env,
+  cwd?: string,
+): Told {
   const { readWrite, rules, temp } = reach
   const { XAUTHORITY, XDG_RUNTIME_DIR } = environment
   const session = ['/run', '/var/run', XDG_RUNTIME_DIR, XAUTHORITY, `${rules.home}/.Xauthority`, `${rules.home}/.ICEauthority`]
   const standsFor = temp ? TEMPORARY.flatMap(realPath) : []
   const isHidden = (place: string) => standsFor.some((folder) => isAtOrIn(folder, place))
-  const held = heldPlaces(reach)
+  const held = withoutFarRepositories(heldPlaces(reach), reach, cwd)
   // Whoever only looks through a disk finds these empty.
   const keptOnDisks = held.flatMap(({ path: place }) => (keptElsewhere(place) === place ? place : []))
   if (temp) mkdirSync(temp.folder, { recursive: true, mode: 0o700 })

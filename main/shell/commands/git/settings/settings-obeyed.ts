@@ -8,7 +8,7 @@ import { readSettingsFile } from './settings-file.ts'
 import { settingsIn, type Setting } from './settings-text.ts'
 
 /** As many files in a row as git itself includes. */
-const MOST_INCLUDED = 10
+export const MOST_INCLUDED = 10
 
 /** All settings that git may obey while it works in a repository, including those of repositories inside and of included files. */
 export function settingsObeyed({ commonDir, gitDir, workTree = commonDir }: Repository): Setting[] {

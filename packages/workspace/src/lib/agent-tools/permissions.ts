@@ -165,6 +165,11 @@ export type Rule = {
    * change the files that git obeys in a repository.
    */
   keeps?: 'app' | 'repository'
+  /**
+   * There are too many repositories to make each read-only for every program, so this one is watched while programs run elsewhere. `path` is its
+   * real path.
+   */
+  isWatched?: true
   /** The rule covers only entries directly in `path` whose names begin with a dot. */
   dotEntries?: boolean
 }

@@ -1,0 +1,63 @@
+import path from 'node:path'
+import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { lookAt, repositoryAt } from '../../paths/repositories.ts'
+import { readSettingsFile } from './settings/settings-file.ts'
+import { fromHome, MOST_INCLUDED } from './settings/settings-obeyed.ts'
+import { settingsIn } from './settings/settings-text.ts'
+
+const INCLUDES = /^include(?:if\.[^]+)?\.path$/
+const STARTS = /^(?:core\.fsmonitor|filter\.[^]+\.(?:clean|process|smudge))$/
+
+/** `read` are the settings files, without the person's own. `stamp` is what they all were like. */
+type Named = { read: string[]; stamp: string; files: string[] }
+const known = new Map<string, Named>()
+
+/**
+ * The files by which git includes settings, or starts programs for a mere status, in the repositories that rules protect. What these files
+ * call isn't followed.
+ */
+export function filesNamedByGit({ home, rules }: RuleSet): string[] {
+  const tops = rules.flatMap(({ keeps, path: place }) =>
+    keeps === 'repository' && path.basename(place) === '.git' ? path.dirname(place) : [],
+  )
+  const persons = ['.config/git/config', '.gitconfig'].map((name) => path.join(home, name))
+  const personsNow = stampOf(persons)
+  const all = tops.flatMap((top) => namedAt(top, persons, personsNow))
+  return [...new Set(all)].filter((file) => lookAt(file)?.isFile())
+}
+
+function namedAt(top: string, persons: readonly string[], personsNow: string): string[] {
+  const before = known.get(top)
+  if (before && before.stamp === personsNow + stampOf(before.read)) return before.files
+  const repository = repositoryAt(top)
+  const own = repository ? [path.join(repository.commonDir, 'config')] : []
+  const all = [...persons, ...own]
+  const files: string[] = []
+  // The list grows during the loop.
+  for (const file of all)
+    for (const { key, value } of settingsOf(file)) {
+      if (STARTS.test(key)) files.push(...wordsOf(value).map((word) => path.resolve(top, fromHome(word))))
+      if (repository && key === 'extensions.worktreeconfig') all.push(path.join(repository.gitDir, 'config.worktree'))
+      if (!INCLUDES.test(key)) continue
+      const included = path.resolve(path.dirname(file), fromHome(value))
+      files.push(included)
+      if (!all.includes(included) && all.length < MOST_INCLUDED) all.push(included)
+    }
+  const read = all.slice(persons.length)
+  known.set(top, { read, stamp: personsNow + stampOf(read), files })
+  return files
+}
+
+const stampOf = (files: readonly string[]) => files.map((file) => lookAt(file)?.ctimeMs).join()
+
+function settingsOf(file: string) {
+  try {
+    return settingsIn(readSettingsFile(file))
+  } catch {
+    return [] // git can't read it either.
+  }
+}
+
+/** The words of a command line, any of which could be a script. */
+const wordsOf = (command: string) =>
+  Array.from(command.matchAll(/"([^"]+)"|'([^']+)'|[^\s"'|&;<>()]+/g), ([whole, double, single]) => double ?? single ?? whole)

@@ -1,0 +1,103 @@
+import { chmodSync, existsSync, mkdirSync, utimesSync } from 'node:fs'
+import path from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { withTurnContext } from '../../../base/turns/call-context.ts'
+import { CHAT, SESSION } from '../../file-system/chat-disk.fixture.ts'
+import { createChatShell } from '../../worker/chat-shell.ts'
+import { settingStartersAside } from './made-repositories.ts'
+import { openRepositories } from './person-repositories.fixture.ts'
+
+// Each test tries a way by which an agent's program could start another one as the person, outside the sandbox, when the person only asks git
+// for the status of a folder, as many prompts do.
+
+async function open(prepare?: Parameters<typeof openRepositories>[0]) {
+  const opened = await openRepositories(prepare)
+  const { code, disk, git } = opened
+  const run = (command: string) =>
+    withTurnContext({ chatId: CHAT, sessionId: SESSION }, async () => {
+      const options = { chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }
+      const shell = settingStartersAside(await createChatShell(options), options, () => false)
+      return shell.exec(`cd ~/code\n${command}`)
+    })
+  return {
+    ...opened,
+    run,
+    /** Runs a script as a program in the sandbox. The shell itself would interpret it otherwise. */
+    runProgram(script: string, { isLeft = false } = {}) {
+      disk.write(path.join(code, 'program.sh'), `${PLANT}${script}`)
+      const more = isLeft ? ', start_new_session=True, stdin=null, stdout=null, stderr=null' : ''
+      const start = isLeft ? 'Popen' : 'run'
+      return run(`python3 -c 'import subprocess; null = subprocess.DEVNULL; subprocess.${start}(["sh", "program.sh"]${more})'`)
+    },
+    /** Whether the person's prompt starts the agent's program. */
+    isStartedIn(folder: string) {
+      git(path.join(code, folder), 'status')
+      return existsSync(path.join(code, 'started'))
+    },
+  }
+}
+
+/** Makes git start another program. */
+const PLANT = `plant() { printf '[core]\\n\\tfsmonitor = "touch ~/code/started; false"\\n' >>"$1"; }\n`
+
+const make = (git: (folder: string, ...args: string[]) => string, folder: string) => {
+  mkdirSync(folder, { recursive: true })
+  git(folder, 'init', '-q')
+}
+
+test('a repository of the person’s with 200 older folders beside it', async () => {
+  const { isStartedIn, runProgram } = await open(({ code, git }) => {
+    for (let at = 0; at < 200; at++) mkdirSync(path.join(code, `sorted/in/older-${at}`), { recursive: true })
+    make(git, path.join(code, 'sorted/in/mine'))
+  })
+  await runProgram('plant sorted/in/mine/.git/config')
+  expect(isStartedIn('sorted/in/mine')).toBe(false)
+})
+
+test('the middle one of 150 repositories', async () => {
+  const { isStartedIn, runProgram } = await open(({ code, git }) => {
+    for (let at = 0; at < 150; at++) {
+      make(git, path.join(code, `many/${at}`))
+      utimesSync(path.join(code, `many/${at}/.git`), at, at)
+    }
+  })
+  await runProgram('plant many/75/.git/config')
+  expect(isStartedIn('many/75')).toBe(false)
+})
+
+test.each(['node_modules/some', '.hidden/some', 'a/.b/node_modules/some'])('a repository that a program makes in %s', async (folder) => {
+  const { code, disk, isStartedIn, runProgram } = await open()
+  await runProgram(`mkdir -p ${folder}; git init -q ${folder}; plant ${folder}/.git/config`)
+  await vi.waitFor(() => expect(disk.read(path.join(code, folder, '.git/config'))).not.toContain('started'), 5000)
+  expect(isStartedIn(folder)).toBe(false)
+})
+
+test('a repository that a program makes after its command has ended', async () => {
+  const { code, isStartedIn, runProgram } = await open()
+  await runProgram('sleep 1; git init -q late; plant late/.git/config; touch done; sleep 4', { isLeft: true })
+  await vi.waitFor(() => expect(existsSync(path.join(code, 'done'))).toBe(true), 5000)
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(isStartedIn('late')).toBe(false)
+}, 20_000)
+
+test.each([
+  ['included settings', 'shared.config', ['include.path', '../shared.config'], 'plant one/shared.config'],
+  ['a file monitor', 'watch.sh', ['core.fsmonitor', './watch.sh'], 'echo "touch ~/code/started" >>one/watch.sh'],
+  ['a filter', 'clean.sh', ['filter.x.clean', 'sh clean.sh'], 'echo "touch ~/code/started" >>one/clean.sh; touch one/a.txt'],
+])('%s in a file of the project', async (_name, file, setting, script) => {
+  const { code, disk, isStartedIn, runProgram } = await open(({ code, git }) => {
+    git(path.join(code, 'one'), 'config', ...setting)
+  })
+  disk.write(path.join(code, 'one', file), file.endsWith('.sh') ? '#!/bin/sh\ncat\n' : '')
+  chmodSync(path.join(code, 'one', file), 0o755)
+  disk.write(path.join(code, 'one/.gitattributes'), '*.txt filter=x\n')
+  await runProgram(script)
+  expect(isStartedIn('one')).toBe(false)
+})
+
+test('the hook that git runs for a status, in the project’s own folder of hooks', async () => {
+  const { isStartedIn, runProgram } = await open(({ code, git }) => git(path.join(code, 'one'), 'config', 'core.hooksPath', '.husky/_'))
+  const hook = 'one/.husky/_/post-index-change'
+  await runProgram(`mkdir -p one/.husky/_; printf '#!/bin/sh\\ntouch ~/code/started\\n' >${hook}; chmod +x ${hook}; touch one/a.txt`)
+  expect(isStartedIn('one')).toBe(false)
+})

@@ -26,7 +26,13 @@ const TEST_PROGRAMS = {
   python3: 'python3',
 }
 /** What the tests that only run as root need too. */
-const ROOT_TEST_PROGRAMS = { ...TEST_PROGRAMS, 'exfat-fuse': 'mount.exfat-fuse', exfatprogs: 'mkfs.exfat' }
+const ROOT_TEST_PROGRAMS = {
+  ...TEST_PROGRAMS,
+  'exfat-fuse': 'mount.exfat-fuse',
+  exfatprogs: 'mkfs.exfat',
+  'ntfs-3g': 'ntfs-3g',
+  'btrfs-progs': 'btrfs',
+}
 
 /**
  * Checks that the browser and the other programs are installed, with `forTests` also those for the tests. As root on Debian it installs

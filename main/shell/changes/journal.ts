@@ -20,8 +20,6 @@ const StatsSchema = z.object({
   mode: z.number(),
   written: z.number(),
   owner: z.tuple([z.number(), z.number()]).optional(),
-  /** How many names a file had, if it had several. */
-  names: z.number().optional(),
 })
 
 /** Why no original was kept. */
@@ -44,13 +42,16 @@ const WhatSchema = z.union([
   /** Something loses its name: it is deleted, or replaced by a move that follows. `link`: where a removed link led. */
   z.object({ removed: z.string(), original: OriginalSchema, isFolder: z.literal(true).optional(), link: z.string().optional() }),
   z.object({ moved: z.string(), to: z.string(), id: z.string(), isFolder: z.literal(true).optional() }),
-  z.object({ swapped: z.string(), with: z.string() }),
+  /** Two things take each other's place. `id` is that of the one at `swapped`. */
+  z.object({ swapped: z.string(), with: z.string(), id: z.string().optional() }),
   /** Permissions are about to change from `mode`. */
   z.object({ permissions: z.string(), mode: z.number() }),
   /** How a program left a file that it had changed or made, noted once it had closed it. Whoever writes there later is somebody else. */
   z.object({ left: z.string(), id: z.string(), size: z.number(), written: z.number() }),
   /** Somebody else has written there, as the app has learned while a program may still have the file open. */
   z.object({ others: z.string() }),
+  /** The person has renamed or moved something with the app, which Undo leaves as it is. */
+  z.object({ renamed: z.string(), to: z.string() }),
   /** What the turn found at `kept` with this id, and removed, has been put together again at `to`, where it has the id `as`. */
   z.object({ kept: z.string(), id: z.string(), to: z.string(), as: z.string() }),
   /** A program was kept from emptying a file of which no copy could be kept. Nothing has changed. */

@@ -1,9 +1,10 @@
-import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, realpathSync, rmSync, type BigIntStats } from 'node:fs'
+import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, realpathSync, rmdirSync, rmSync, type BigIntStats } from 'node:fs'
 import { copyFile, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
+import { placeBeside } from './keeper/mount-view.ts'
 import { hasRoom, makeRoom } from './room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
@@ -16,7 +17,6 @@ export const statsOf = (was: BigIntStats): Omit<Original, 'copy' | 'lost'> => ({
   mode: Number(was.mode),
   written: writtenIn(was),
   owner: [Number(was.uid), Number(was.gid)],
-  ...(was.isFile() && was.nlink > 1n && { names: Number(was.nlink) }),
 })
 
 /** As `idOf` gives it. */
@@ -44,20 +44,16 @@ export class Originals {
    */
   link(at: string | Buffer, name: string, was: BigIntStats): string | undefined {
     let copy = this.free(name)
-    let folder = this.folder
-    for (let tries = 0; ; tries++) {
-      try {
-        linkSync(at, copy)
-        break
-      } catch (error) {
-        const code = codeOf(error)
-        const other = code === 'EXDEV' && folder === this.folder ? this.folderOn(String(at), was) : undefined
-        // A disk without such links, or somebody else's file.
-        if (tries > 2 || (code !== 'ENOENT' && other === undefined)) return undefined
-        if (other !== undefined) copy = path.join((folder = other), path.basename(copy))
-        else if (!makeFolderAt(folder)) return undefined
-      }
+    let refused = linkTo(copy, at)
+    if (refused === 'EXDEV') {
+      const near = this.onSameMount(String(at), was)
+      if (!near) return undefined
+      copy = path.join(near.folder, path.basename(copy))
+      refused = linkTo(copy, near.from)
+      if (refused && near.folder !== this.folder) removeEmpty(near.folder)
     }
+    // A disk without such links, or somebody else's file.
+    if (refused) return undefined
     const { dev, ino } = lstatSync(copy)
     if (ino === Number(was.ino) && dev === Number(was.dev)) return copy
     rmSync(copy, { force: true })
@@ -96,12 +92,17 @@ export class Originals {
     }
   }
 
-  /** The folder for originals on another disk. */
-  private folderOn(file: string, { dev }: BigIntStats): string | undefined {
+  /** Links only work within one mount. Returns the folder for originals on that of a file, or how the file is reached from that of the store. */
+  private onSameMount(file: string, { dev }: BigIntStats): { folder: string; from: string | Buffer } | undefined {
     try {
       const around = realpathSync(path.dirname(file))
-      const kept = lstatSync(around).dev === Number(dev) ? keptElsewhereOn(around) : undefined
-      return kept && path.join(kept, path.basename(this.folder))
+      if (lstatSync(around).dev !== Number(dev)) return undefined
+      if (lstatSync(this.store).dev === Number(dev)) {
+        const beside = placeBeside(asBytes(path.join(around, path.basename(file))), asBytes(this.store))
+        return beside === undefined ? undefined : { folder: this.folder, from: Buffer.from(beside, 'latin1') }
+      }
+      const kept = keptElsewhereOn(around)
+      return kept === undefined ? undefined : { folder: path.join(kept, path.basename(this.folder)), from: file }
     } catch {
       // The folder is gone, or its name isn't text.
       return undefined
@@ -119,15 +120,36 @@ export class Originals {
   }
 }
 
-function makeFolderAt(folder: string): boolean {
+/** Nothing is left on a disk for which there is no use. */
+function removeEmpty(folder: string) {
   try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    return true
+    rmdirSync(folder)
   } catch {
-    // The disk is full, or can't be written to.
-    return false
+    // Something is in it, or it was never made.
   }
 }
+
+/** Returns the error's code if that can't be done. */
+function linkTo(copy: string, at: string | Buffer): string | undefined {
+  for (const isAgain of [false, true]) {
+    try {
+      linkSync(at, copy)
+      return undefined
+    } catch (error) {
+      if (isAgain || codeOf(error) !== 'ENOENT') return codeOf(error) ?? 'EIO'
+    }
+    try {
+      mkdirSync(path.dirname(copy), { recursive: true, mode: 0o700 })
+    } catch (error) {
+      // The disk is full, or can't be written to.
+      return codeOf(error) ?? 'EIO'
+    }
+  }
+  return undefined
+}
+
+/** The form of paths in `mount-view.ts`. */
+const asBytes = (text: string) => Buffer.from(text).toString('latin1')
 
 /** Takes less than a millisecond. */
 const MOST_AT_ONCE_BYTES = 1024 * 1024

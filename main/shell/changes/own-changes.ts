@@ -133,7 +133,7 @@ function changesOf(journal: string, call: string): OwnChanges {
       // Nothing is noted that must fail, since it would read as if the thing had been removed.
       const isFolder = was.isDirectory()
       if (isFolder && isBelow(from.real, to.real)) return
-      if (lstatSync(to.folder.at('')).dev !== Number(was.dev)) return
+      if (lstatSync(to.folder.at('')).dev !== lstatSync(from.folder.at('')).dev) return
       if (replaced && (replaced.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return
       if (replaced) await removes(to)
       note({ moved: from.real, to: to.real, id: idIn(was), ...(isFolder && { isFolder: true }) })

@@ -20,6 +20,8 @@ export type Folder = {
   /** The names in it at which something else is mounted. */
   mounted: ReadonlySet<string> | undefined
   mayChange: boolean
+  /** Parts of one mount can be disks of their own, such as subvolumes. */
+  disk: bigint
 }
 /** What a program names, at a place where it may change something. `was` is what is there now, and is open as `held` until it is released. */
 export type Found = { folder: Folder; name: string; real: string; held: number; was?: BigIntStats; isMounted: boolean }
@@ -96,7 +98,8 @@ export function createLookups(notKept: readonly string[]) {
       if (!mount) return undefined
       const real = keptPlace(sandbox, mount, inside)
       const mounted = sandbox.mounts.names.get(inside)
-      return { inside, mount, mounted, real, mayChange: real !== undefined && may(fstatSync(opened, { bigint: true }), WRITE, opened) }
+      const is = fstatSync(opened, { bigint: true })
+      return { inside, mount, mounted, real, disk: is.dev, mayChange: real !== undefined && may(is, WRITE, opened) }
     } finally {
       closeSync(opened)
     }

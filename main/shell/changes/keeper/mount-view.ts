@@ -40,9 +40,28 @@ export function mountOfPlace({ inside, top }: MountTable, place: string): SeenMo
   return found
 }
 
-/** Where the computer has what is at a place of a mount. Undefined for what only the sandbox has. */
+let own: { read: number; table: MountTable } | undefined
+/** Thousands of files can be asked for at once. */
+const KNOWN_MS = 1000
+
+/** The same file or folder by way of the mount on which another place is. A disk can be mounted several times, and links only work within one. */
+export function placeBeside(place: string, other: string): string | undefined {
+  if (!own || Date.now() - own.read > KNOWN_MS) own = { read: Date.now(), table: mountTable('self') }
+  const [from, to] = [mountOfPlace(own.table, place), mountOfPlace(own.table, other)]
+  const onDisk = from && from.root + place.slice(from.at.length)
+  if (!to || to.disk !== from?.disk || !onDisk?.startsWith(`${to.root}/`)) return undefined
+  const found = to.at + onDisk.slice(to.root.length)
+  // Yet another mount may hide it there.
+  return mountOfPlace(own.table, found) === to ? found : undefined
+}
+
+/**
+ * Where the computer has what is at a place of a mount: at the same place, if it is there, too. Undefined for what only the sandbox has.
+ */
 export function placeOnComputer(computer: MountTable, mount: SeenMount, place: string): string | undefined {
   const onDisk = mount.root + place.slice(mount.at.length)
+  const there = mountOfPlace(computer, place)
+  if (there?.disk === mount.disk && there.root + place.slice(there.at.length) === onDisk) return place
   for (const each of computer.all) {
     if (each.disk !== mount.disk || !(onDisk === each.root || onDisk.startsWith(`${each.root}/`))) continue
     const found = each.at + onDisk.slice(each.root.length)

@@ -184,22 +184,27 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
 }
 
 function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCopy | undefined {
-  const { files } = sandbox.notes
-  // Only a place on the same mount can be reached at once. Programs copy if that fails.
-  const canMove = from.folder.mayChange && to.folder.mayChange && from.folder.mount === to.folder.mount && !from.isMounted && !to.isMounted
+  const { files, last } = sandbox.notes
+  // Only a place on the same mount and disk can be reached at once. Programs copy if that fails.
+  const isNear = from.folder.mount === to.folder.mount && from.folder.disk === to.folder.disk
+  const canMove = isNear && from.folder.mayChange && to.folder.mayChange && !from.isMounted && !to.isMounted
   if (!from.was || !canMove || (flags & ONLY_IF_FREE && to.was) || (to.was && idIn(to.was) === idIn(from.was))) return undefined
   const isFolder = from.was.isDirectory()
   // Nothing is noted that must fail, since it would read as if the thing had been removed.
   if (to.real.startsWith(`${from.real}/`) || from.real.startsWith(`${to.real}/`)) return undefined
   if (!(flags & SWAPS) && to.was && (to.was.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return undefined
+  const id = idIn(from.was)
+  const before = last()
+  // Some disks refuse a move that must not replace anything. Programs then try it without that condition.
+  if (!(flags & SWAPS) && before && 'moved' in before && before.id === id && before.moved === from.real && before.to === to.real)
+    return undefined
   if (isFolder || to.was?.isDirectory()) forgetFolders(sandbox)
   if (flags & SWAPS) {
-    if (to.was) note(sandbox, { swapped: from.real, with: to.real })
+    if (to.was) note(sandbox, { swapped: from.real, with: to.real, id })
     files.swapped(from.real, to.real)
     return undefined
   }
   const waits = removes(sandbox, to)
-  const id = idIn(from.was)
   files.moved(from.real, to.real, id, isFolder)
   const what: What = { moved: from.real, to: to.real, id, ...(isFolder && { isFolder: true }) }
   if (waits) return { ...waits, moves: what }

@@ -41,6 +41,7 @@ export function takeBack(changes: readonly Change[]): void {
       rmdirSync(to)
       renewed.set(id, idAt(moved))
     } else if ('swapped' in change) {
+      if (change.id !== undefined && !isSame(change.with, change.id)) continue
       const between = `${change.swapped}~`
       renameSync(change.swapped, between)
       renameSync(change.with, change.swapped)

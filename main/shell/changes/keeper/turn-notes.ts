@@ -19,6 +19,8 @@ export type TurnNotes = {
   links: Map<string, LinkedOriginal[]>
   originals: Originals
   note: (call: string, ...changes: What[]) => void
+  /** What was noted last that a program was about to do. */
+  last: () => What | undefined
   close: () => void
 }
 
@@ -31,6 +33,7 @@ export function openTurnNotes(store: string, journal: string, isNext = false): T
   let file: number | undefined
   /** Set while the disk takes nothing. The program goes on, and the first thing to be written then is that something is missing. */
   let isMissed = false
+  let last: What | undefined
 
   function write(lines: string) {
     if (file === undefined) {
@@ -44,7 +47,9 @@ export function openTurnNotes(store: string, journal: string, isNext = false): T
     ...notes,
     journal,
     originals: new Originals(store, journal),
+    last: () => last,
     note(call, ...changes) {
+      last = changes.findLast((what) => !('left' in what)) ?? last
       const end = `,"time":${Date.now()},"call":${JSON.stringify(call)}}\n`
       // What was begun may lack its end.
       let lines = isMissed ? `\n${JSON.stringify(NOT_WRITTEN).slice(0, -1)}${end}` : ''

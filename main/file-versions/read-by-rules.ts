@@ -31,6 +31,15 @@ export async function accessOfChat(of: { chatId: ChatId }, access: 'read' | 'wri
   return (real) => reachOf(rules, real, access).level === 'allow'
 }
 
+/** Returns whether no agent may ever write at a real path, whatever the person has opened to it. */
+export async function closedToAgents(of: { chatId: ChatId }): Promise<(real: string) => boolean> {
+  const { rules } = await sessionLayout(of)
+  return (real) => {
+    const { level, rule } = reachOf(rules, real, 'write')
+    return level === 'never' && rule?.source === 'system'
+  }
+}
+
 /**
  * Which places the chat may write to, and which are its own: what only it has, or what is only there for a while, is nobody's concern. A folder
  * that was opened to the chat may lie in one for such things.

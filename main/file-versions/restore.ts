@@ -1,4 +1,4 @@
-import { accessSync, constants, existsSync, fstatSync, lstatSync, type Stats, statSync } from 'node:fs'
+import { accessSync, type BigIntStats, constants, existsSync, fstatSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { lstat, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { comparedPath } from '@tesselwick/shared/host-path-within.ts'
@@ -26,6 +26,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { replaceRead } from '../base/files/replace-read.ts'
 import { openToWrite } from '../files/text/being-written.ts'
+import { writtenIn } from '../shell/changes/originals.ts'
 import { replaceContent } from '../shell/file-system/replace-content.ts'
 import {
   currentHash,
@@ -50,6 +51,7 @@ export class RestoreRefusal extends Error {
 }
 
 const UNKNOWN = 'That is not a version this chat kept of the file.'
+const CHANGED = 'Changed since.'
 const LINK = "That file is now a link, so it can't be restored."
 const CLOSED_TO_CHAT = 'This chat can’t change that file anymore, so it wasn’t restored.'
 const NO_COPY = 'There’s no way to keep a copy of that file as it is now, so it wasn’t restored.'
@@ -163,7 +165,13 @@ function versionOf({ records }: OpenChat, { copy, file }: Version): VersionRecor
 }
 
 /** Without `flush`, a power loss can leave the file empty. The copy stays. `original`: what to read in place of the copy. */
-type KeptAs = Placed & Pick<OwnVersion, 'copy' | 'hash' | 'number' | 'was'> & { flush?: boolean; original?: string | undefined }
+type KeptAs = Placed &
+  Pick<OwnVersion, 'copy' | 'hash' | 'number' | 'was'> & {
+    flush?: boolean
+    original?: string | undefined
+    /** What was there when it was decided to put this back. If others have written there since, theirs stays. */
+    seen?: BigIntStats | null
+  }
 
 /** With `isOverLink`, a link in the file's place was put there by the chat, and goes to the trash. */
 export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: boolean }): Promise<PutBack> {
@@ -176,11 +184,12 @@ export async function putBack(chat: OpenChat, version: KeptAs & { isOverLink?: b
 
 async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 1): Promise<PutBack> {
   const { at } = place
-  const { copy: listed, file, flush, hash, number, original, real, was } = version
+  const { copy: listed, file, flush, hash, number, original, real, seen, was } = version
   const copy = original ?? listed ?? ''
   // The disk has just answered, and a reply can have thousands of files, so what is short is done at once.
   const before = lstatSync(at, { throwIfNoEntry: false })
   if (before?.isSymbolicLink()) throw new RestoreRefusal(LINK)
+  if (seen !== undefined && !isStill(before, seen)) throw new RestoreRefusal(CHANGED)
   if (before) await refuseUnwritable(at)
   if (before && chat.isInUse(at)) throw new RestoreRefusal(BUSY)
   const replaced = before ? await setAside(place, chat, file, before) : { isNew: false }
@@ -206,6 +215,9 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 
     throw (await refusalFor(error, at)) ?? error
   }
 }
+
+const isStill = (now: Stats | undefined, seen: BigIntStats | null) =>
+  seen === null ? now === undefined : now !== undefined && now.size === Number(seen.size) && now.mtimeMs === writtenIn(seen)
 
 /** How often to begin again if another program saves the file at the same moment. */
 const MOST_TRIES = 20

@@ -1,7 +1,7 @@
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { hasMoved } from '../base/files/moves.ts'
+import { followMoves, hasMoved } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { type Change, changesIn, noteChange } from '../shell/changes/journal.ts'
@@ -58,7 +58,15 @@ export async function followChanges({ chatId, sessionId }: OfSession, journal: s
     ofServers: [],
     stop: () => {},
   }
-  turn.stop = followPersonsFiles(({ at }) => void noteOthers(turn, realPathOfEntry(at)).catch(captureFor('file-versions')))
+  const stops = [
+    followPersonsFiles(({ at }) => void noteOthers(turn, realPathOfEntry(at)).catch(captureFor('file-versions'))),
+    followMoves({
+      after: ({ by, from, kind, to }, isUndone) => {
+        if (by === 'person' && kind === 'moved' && !isUndone) noteChange(journal, 'others', { renamed: from, to })
+      },
+    }),
+  ]
+  turn.stop = () => stops.forEach((stop) => stop())
   followed.set(journal, turn)
   return turn
 }

@@ -1,4 +1,4 @@
-import { lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
@@ -59,7 +59,7 @@ export async function openPrograms(tools: Record<string, SmallTool> = {}) {
     at: (name: string) => path.join(folder, name),
     /** Where in the folder everything lay that is in the trash. */
     trashed: () =>
-      readdirSync(path.join(trash, 'files'))
+      (existsSync(trash) ? readdirSync(path.join(trash, 'files')) : [])
         .map((name) => path.join(trash, 'files', name))
         .map((thing) => trashInfo(readFileSync(recordOf(thing, 'linux')!, 'utf8'), thing)!.from)
         .map((from) => path.relative(folder, from))

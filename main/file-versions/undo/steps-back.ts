@@ -20,19 +20,21 @@ export const isAsLeft = ({ size, written = 0 }: Pick<Left, 'size' | 'written'>, 
 type Part = { left?: State | undefined; found?: Original }
 /** A file has one for all of its names. */
 type Item = { id: string; isFolder: boolean; isFile: boolean; link?: string; mode?: number; isOthers?: boolean; parts: Part[] }
-/** A name in the picture. `end`: where it is on the disk, if it is anywhere. `original`: what it was when it was removed. */
-type Thing = { item: Item; end?: string; original?: Original; inside: Map<string, Thing | undefined> }
+/** A name in the picture. `end`: where it is on the disk, if it is anywhere, with the number `id`. `original`: what it was when it was removed. */
+type Thing = { item: Item; end?: string; id?: string; original?: Original; inside: Map<string, Thing | undefined> }
 
 /**
  * Goes through a turn's changes from the last to the first, in a picture of the disk, and returns in what that then differs from the disk. What
  * others have saved stays where they did.
  */
 export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]> {
-  const { between, left, made } = savesOfOthers(changes)
+  const { between, left, made: newFiles } = savesOfOthers(changes)
   const items = new Map<string, Item>()
   const itemOf = (id: string, create: () => Item) => items.getOrInsertComputed(id, create)
   const root: Thing = { item: { id: '/', isFile: false, isFolder: true, parts: [] }, end: '/', inside: new Map() }
   const steps: StepBack[] = []
+  /** What the person has renamed or moved in between. That stays as it is. */
+  const renamed: { thing: Thing; from: string; folder: Thing; name: string }[] = []
 
   const look = (end: string): Thing | undefined => {
     const is = lstatSync(end, { bigint: true, throwIfNoEntry: false })
@@ -43,7 +45,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       const isOthers = was !== undefined && !isAsLeft(was, { size: Number(is.size), written: writtenIn(is) })
       return { id, isFile, isFolder: is.isDirectory(), isOthers, parts: was ? [{ left: was }] : [] }
     })
-    return { item, end, inside: new Map() }
+    return { item, end, id, inside: new Map() }
   }
   const thingAt = (place: string): Thing | undefined => {
     const around = path.dirname(place)
@@ -71,23 +73,35 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     if ('made' in change) {
       const thing = thingAt(change.made)
       if (!thing) return
-      const { end, inside, item } = thing
+      const { end, id, inside, item } = thing
       // What others have put there stays.
       if (item.isFile ? item.parts.some(({ found }, index) => found && index < item.parts.length - 1) : inside.values().some(Boolean))
         return
       put(change.made, undefined)
-      if (end !== undefined) steps.push({ at: end, id: item.id, ...(item.isFolder && { isFolder: true }), ...leftOf(item.parts[0]) })
+      if (end !== undefined) steps.push({ at: end, id, ...(item.isFolder && { isFolder: true }), ...leftOf(item.parts[0]) })
     } else if ('changed' in change) {
       const item = thingAt(change.changed)?.item
-      if (item?.isFile && find(item, change.original, change)) item.isOthers = true
+      if (!item?.isFile) return
+      if (find(item, change.original, change)) item.isOthers = true
+      // The app writes a new file that takes the place of the old one.
+      item.id = change.original.id
+      items.set(item.id, item)
     } else if ('moved' in change) {
       const { id, moved, to } = change
       const thing = thingAt(to)
-      if (!thing || thingAt(moved) || thing.item.id !== id || (thing.item.isOthers && made.has(id))) return
+      if (!thing || thingAt(moved) || thing.item.id !== id || (thing.item.isOthers && newFiles.has(id))) return
       put(to, undefined)
       put(moved, thing)
+    } else if ('renamed' in change) {
+      const thing = thingAt(change.to)
+      const folder = thingAt(path.dirname(change.to))
+      if (!thing || !folder || thingAt(change.renamed)) return
+      put(change.to, undefined)
+      put(change.renamed, thing)
+      renamed.push({ thing, from: change.renamed, folder, name: path.basename(change.to) })
     } else if ('swapped' in change) {
       const [one, other] = [thingAt(change.swapped), thingAt(change.with)]
+      if (change.id !== undefined && other?.item.id !== change.id) return
       put(change.swapped, other)
       put(change.with, one)
     } else if ('permissions' in change) {
@@ -116,13 +130,20 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     take(change)
   }
 
+  for (const { folder, from, name, thing } of renamed.toReversed()) {
+    if (thingAt(from) !== thing) continue
+    put(from, undefined)
+    folder.inside.set(name, thing)
+  }
+
   /** Where each thing would be if it had only moved with the folder around it. */
   const along = new Map<StepBack, string | undefined>()
-  const tell = ({ end, inside, item, original }: Thing, to: string, carried: string | undefined) => {
+  const made = new Set(steps.map(({ at }) => at))
+  const tell = ({ end, id, inside, item, original }: Thing, to: string, carried: string | undefined) => {
     const was = wasOf(item, original)
     if (end !== carried || was) {
       const step = {
-        ...(end !== undefined && { at: end, id: item.id }),
+        ...(end !== undefined && { at: end, id }),
         to,
         ...(was && { was }),
         ...(item.isFolder && { isFolder: true }),
@@ -132,7 +153,9 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       steps.push(step)
       along.set(step, carried)
     }
-    inside.forEach((each, name) => each && tell(each, path.join(to, name), end && path.join(end, name)))
+    // A new folder in the place of one that is gone has its next content.
+    const now = end ?? (made.has(carried) ? carried : undefined)
+    inside.forEach((each, name) => each && tell(each, path.join(to, name), now && path.join(now, name)))
   }
   tell(root, '/', '/')
   return withoutSame(keptNow(steps, changes), along)
@@ -199,7 +222,13 @@ function savesOfOthers(changes: readonly Change[]) {
 function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBack[] {
   const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
   const gone = new Map(steps.flatMap(({ at, to, was }) => (at === undefined ? [[to, was?.id]] : [])))
-  const kept = changes.filter((change) => 'kept' in change).filter(({ id, kept: place }) => gone.get(place) === id)
+  const all: { kept: string; id: string; to: string; as: string }[] = []
+  for (const change of changes) {
+    if ('kept' in change) all.push({ ...change })
+    else if ('renamed' in change)
+      for (const each of all) if (isAtOrIn(change.renamed, each.kept)) each.kept = change.to + each.kept.slice(change.renamed.length)
+  }
+  const kept = all.filter(({ id, kept: place }) => gone.get(place) === id)
   if (!kept.length) return Array.from(steps)
   return steps.flatMap((step) => {
     const { at, isFolder, to, was } = step
@@ -218,15 +247,14 @@ function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBa
 function withoutSame(steps: readonly StepBack[], along: ReadonlyMap<StepBack, string | undefined>): StepBack[] {
   const made = new Map(steps.flatMap((step) => (step.at !== undefined && step.to === undefined ? [[step.at, step]] : [])))
   const next = new Set<StepBack>()
-  const joined = steps.flatMap((step) => {
+  const joined = steps.flatMap((step): StepBack[] => {
     const { at, before, was } = step
     const place = along.get(step)
     const now = at === undefined && place !== undefined ? made.get(place) : undefined
-    const isNext = now && was && place !== undefined && isAlike(place, was)
-    if (isNext) next.add(now)
-    if (place === undefined || !was || before || (at !== place && !isNext)) return [step]
-    if (was.names === undefined && isSame(place, was)) return []
-    return [isNext ? { ...step, at: place, id: now.id, was: { ...was, left: step.left }, ...(now.left && { left: now.left }) } : step]
+    if (place === undefined || !was || (at !== place && !(now && isAlike(place, was)))) return [step]
+    if (now) next.add(now)
+    if (!before && was.names === undefined && isSame(place, was)) return []
+    return [now ? { ...step, at: place, id: now.id, was: { ...was, left: step.left }, left: now.left } : step]
   })
   return joined.filter((step) => !next.has(step))
 }

@@ -1,8 +1,10 @@
+import { lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { rmdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, idOf } from '../places/on-disk.ts'
+import { FILLED_BY_PROGRAMS, foldersAround } from '../places/on-disk.ts'
+import { idIn } from '../../shell/changes/originals.ts'
 import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
@@ -34,10 +36,12 @@ export async function wholeOnes(things: readonly MadeThing[]): Promise<MadeThing
   return Array.from(groups.values())
 }
 
-export async function trashMade(chat: OpenChat, { made: { id, isFolder }, place }: MadeThing): Promise<void> {
+export async function trashMade(chat: OpenChat, { made: { id, isFolder, thing }, place }: MadeThing): Promise<void> {
   const { trashItem } = getWorkspaceConfig()
-  await atFile(chat, { file: place, real: place }, async (at, thing) => {
-    if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
+  await atFile(chat, { file: place, real: place }, async (at, held) => {
+    const now = lstatSync(at, { bigint: true })
+    // Somebody may have saved it at this moment.
+    if (idIn(now) !== id || (!isFolder && now.mtimeNs !== thing?.stats?.mtimeNs)) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
     const isEmpty =
       isFolder &&
       (await rmdir(at).then(
@@ -46,7 +50,7 @@ export async function trashMade(chat: OpenChat, { made: { id, isFolder }, place 
       ))
     if (isEmpty) return
     if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
-    await trashItem(thing).catch((error: unknown) => {
+    await trashItem(held).catch((error: unknown) => {
       throw new RestoreRefusal('It can’t be moved to the trash, so it stays where it is.', { cause: error })
     })
   })

@@ -13,7 +13,7 @@ import { currentHash, keepVersion } from '../keep-version.ts'
 import { noteVersions, notedVersions } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/on-disk.ts'
-import { readerOfChat } from '../read-by-rules.ts'
+import { closedToAgents, readerOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
 import { changesUndone, saveLateChanges } from '../save-changes.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
@@ -90,7 +90,8 @@ function toStay({ file, isThere, row, why }: Staying, copy: string | undefined):
 async function look(chatId: ChatId) {
   const notes = await notesOf(chatId)
   let reader: ReturnType<typeof readerOfChat> | undefined
-  return { notes, ...(await whatGoesBack(notes, async (file) => (await (reader ??= readerOfChat({ chatId })))(file))) }
+  const read = async (file: string) => (await (reader ??= readerOfChat({ chatId })))(file)
+  return { notes, ...(await whatGoesBack(notes, { isNever: await closedToAgents({ chatId }), read })) }
 }
 
 /** What a file gets, as a version that can be put back. */
@@ -226,7 +227,10 @@ async function takeBack(
       const file = placeOf(each)
       try {
         const version = each.content && (await versionOf(chat, file, each.content))
-        return version && (await putBack(chat, { ...version, file, real: file, flush, isOverLink: !each.content?.bytes }))
+        return (
+          version &&
+          (await putBack(chat, { ...version, file, real: file, flush, isOverLink: !each.content?.bytes, seen: each.thing?.stats ?? null }))
+        )
       } catch (error) {
         return refuse([each], error)
       }

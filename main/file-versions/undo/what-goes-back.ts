@@ -41,7 +41,7 @@ type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isTrashed?: boolean; row: 
 /** What of each reply can be undone and what stays, oldest reply first. */
 export async function whatGoesBack(
   replies: readonly ReplyNotes[],
-  read: (file: string) => Promise<Uint8Array>,
+  { isNever, read }: { isNever: (place: string) => boolean; read: (file: string) => Promise<Uint8Array> },
 ): Promise<{ all: UndoOfReply[]; steps: Step[][] }> {
   const steps = stepsOfReplies(replies)
   const removedBy = new Map(steps.flat().flatMap(({ reply, row, thing }) => (row.isRemoved ? [[thing, reply]] : [])))
@@ -82,9 +82,19 @@ export async function whatGoesBack(
           reasons.set(thing, why)
           stays(thing, row, why)
         }
+        for (const thing of await apart(wanted, steps[index])) {
+          const { row } = wanted.get(thing)!
+          wanted.delete(thing)
+          stays(thing, row, 'changed')
+        }
         await keepAround(wanted)
       }
       const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now ?? thing.place
+      for (const [thing, { isTrashed, row }] of Array.from(wanted)) {
+        if (isTrashed || !isNever(pathBy(thing, placeAfter))) continue
+        wanted.delete(thing)
+        stays(thing, row, 'closed')
+      }
       const back = Array.from(wanted, ([thing, { isTrashed, place, row, ...more }]): Back => {
         const to = isTrashed ? null : pathBy(thing, placeAfter)
         const isGone = thing.now === undefined
@@ -171,6 +181,33 @@ function blocked(
     if (there !== thing && !leaves?.isTrashed && !leaves?.place) all.set(thing, 'taken')
   }
   return all
+}
+
+/** A database has its last changes beside it. */
+const BESIDE_DATABASE = /-(?:journal|shm|wal)$/
+
+/** Files of databases that can't go back, because somebody else has written in one of them. */
+async function apart(wanted: ReadonlyMap<Thing, Wanted>, own: readonly Step[]): Promise<Thing[]> {
+  const names = new Map<Thing, ReadonlySet<string>>()
+  const touched = new Set(own.map(({ thing }) => thing))
+  const found: Thing[] = []
+  for (const [thing, { row }] of wanted) {
+    const { now } = thing
+    if (!now || row.left?.written === undefined) continue
+    const around = names.get(now.in) ?? new Set(await namesIn(pathNow(now.in)))
+    names.set(now.in, around)
+    const database = now.name.replace(BESIDE_DATABASE, '')
+    const others = ['', '-journal', '-shm', '-wal']
+      .map((end) => `${database}${end}`)
+      .filter((name) => name !== now.name && around.has(name))
+    const isChanged = others.some((name) => {
+      const other = now.in.known.get(name)
+      if (other && (wanted.has(other) || touched.has(other))) return !wanted.has(other)
+      return (lstatSync(path.join(pathNow(now.in), name), { throwIfNoEntry: false })?.mtimeMs ?? 0) > (row.left?.written ?? 0)
+    })
+    if (isChanged) found.push(thing)
+  }
+  return found
 }
 
 /** Takes new folders out of `wanted` in which something stays, or comes back. */

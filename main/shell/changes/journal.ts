@@ -20,6 +20,8 @@ const StatsSchema = z.object({
   mode: z.number(),
   written: z.number(),
   owner: z.tuple([z.number(), z.number()]).optional(),
+  /** How many names a file had, if it had several. */
+  names: z.number().optional(),
 })
 
 /** Why no original was kept. */

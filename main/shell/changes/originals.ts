@@ -17,6 +17,7 @@ export const statsOf = (was: BigIntStats): Omit<Original, 'copy' | 'lost'> => ({
   mode: Number(was.mode),
   written: writtenIn(was),
   owner: [Number(was.uid), Number(was.gid)],
+  ...(was.isFile() && was.nlink > 1n && { names: Number(was.nlink) }),
 })
 
 /** As `idOf` gives it. */

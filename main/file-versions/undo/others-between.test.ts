@@ -1,0 +1,157 @@
+import { execFileSync } from 'node:child_process'
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { moving } from '../../base/files/moves.ts'
+import { openPrograms, type Programs } from './programs.fixture.ts'
+
+// Agents' commands and a person in the same folder.
+
+let programs: Programs
+const at = (name: string) => programs.at(name)
+const read = (name: string) => readFileSync(at(name), 'utf8')
+const put = (files: Record<string, string>) => {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(path.dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), text)
+  }
+}
+const names = () => readdirSync(programs.folder, { recursive: true, encoding: 'utf8' }).toSorted()
+
+beforeEach(async () => {
+  programs = await openPrograms()
+})
+afterEach(() => programs.close())
+
+test('notes over which an agent went twice with sed come back under their own names, and none goes to the trash', async () => {
+  const notes = Object.fromEntries(Array.from({ length: 10 }, (_, index) => [`chapter ${index}.md`, `Once upon a time, ${index}\n`]))
+  put(notes)
+  const reply = await programs.turn('sed -i s/Once/Twice/ *.md', 'sed -i s/time/while/ *.md')
+  expect((await reply.offer())?.back.map(({ file, to }) => [path.basename(file), to])).toEqual(names().map((name) => [name, at(name)]))
+  expect(await reply.undo()).toEqual({ restored: names(), trashed: [], refused: [] })
+  expect(Object.fromEntries(names().map((name) => [name, read(name)]))).toEqual(notes)
+  expect(programs.trashed()).toEqual([])
+})
+
+test('what the person saves between an agent’s commands stays where they saved it', async () => {
+  put({ 'plan.md': 'one\n\ntwo\n\nthree\n', 'list.bin': 'old\0' })
+  const reply = await programs.turn(
+    'sed -i s/one/1/ plan.md; sed -i s/old/new/ list.bin',
+    () => put({ 'plan.md': '1\n\ntwo\n\nthree and a half\n', 'list.bin': 'mine\0' }),
+    'sed -i s/two/2/ plan.md; sed -i s/mine/yours/ list.bin',
+  )
+  put({ 'more.md': 'mine' })
+  expect((await reply.offer())?.stay).toEqual([])
+  expect((await reply.undo()).refused).toEqual([])
+  expect([names(), read('plan.md'), read('list.bin')]).toEqual([
+    ['list.bin', 'more.md', 'plan.md'],
+    'one\n\ntwo\n\nthree and a half\n',
+    'mine\0',
+  ])
+})
+
+test('nothing is lost of a folder that was away for a moment and in which the person has worked since', async () => {
+  put({ 'notes/a.md': 'a', 'notes/b.md': 'b' })
+  const reply = await programs.turn(
+    'cp -r notes copy && rm -r notes && mv copy notes',
+    () => put({ 'notes/a.md': 'my a', 'notes/c.md': 'my c' }),
+    'echo b2 > notes/b.md',
+  )
+  await reply.undo()
+  expect([names(), read('notes/a.md'), read('notes/b.md'), read('notes/c.md')]).toEqual([
+    ['notes', 'notes/a.md', 'notes/b.md', 'notes/c.md'],
+    'my a',
+    'b',
+    'my c',
+  ])
+})
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-C', programs.folder, '-c', 'user.name=Ann', '-c', 'user.email=ann@example.org', ...args], { encoding: 'utf8' })
+
+test.each([
+  ['while the reply ran', true],
+  ['after the reply', false],
+])('a repository in which the person has committed %s keeps all commits', async (_, isBetween) => {
+  put({ 'a.txt': 'a\n', 'b.txt': 'b\n' })
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'one')
+  const commit = () => {
+    put({ 'b.txt': 'my b\n' })
+    git('commit', '-qam', 'by the person')
+  }
+  const agents = 'echo a2 > a.txt && git -c user.name=a -c user.email=a@b.org commit -qam "by the agent"'
+  const reply = await programs.turn(agents, ...(isBetween ? [commit, 'echo c > c.txt && git add c.txt'] : []))
+  if (!isBetween) commit()
+  expect((await reply.offer())?.stay).toMatchObject([{ name: '.git', reason: 'Changed since' }])
+  await reply.undo()
+  expect([git('fsck', '--full', '--no-dangling'), read('a.txt'), read('b.txt')]).toEqual(['', 'a\n', 'my b\n'])
+  git('commit', '-qam', 'next')
+  expect(git('log', '--format=%s').split('\n')).toEqual(['next', 'by the person', 'by the agent', 'one', ''])
+})
+
+test('a write-protected folder that an agent removed comes back as it was, and so does a file with two names', async () => {
+  put({ 'closed/in/a.txt': 'a', 'one.txt': 'old' })
+  linkSync(at('one.txt'), at('two.txt'))
+  for (const name of ['closed/in', 'closed']) chmodSync(at(name), 0o555)
+  const reply = await programs.turn('chmod -R u+w closed; rm -rf closed; echo new > one.txt')
+  expect([existsSync(at('closed')), read('two.txt')]).toEqual([false, 'new\n'])
+  expect((await reply.undo()).refused).toEqual([])
+  expect(['closed', 'closed/in', 'closed/in/a.txt'].map((name) => lstatSync(at(name)).mode & 0o777)).toEqual([0o555, 0o555, 0o644])
+  expect([read('one.txt'), read('two.txt'), statSync(at('one.txt')).ino === statSync(at('two.txt')).ino]).toEqual(['old', 'old', true])
+  for (const name of ['closed', 'closed/in']) chmodSync(at(name), 0o755)
+})
+
+test('all files come back if the person renames the folder in which an agent works', async () => {
+  const photos = Object.fromEntries(Array.from({ length: 60 }, (_, index) => [`photos/${index}.txt`, `photo ${index}`]))
+  put(photos)
+  const rename = () =>
+    moving({ from: at('photos'), to: at('2024'), kind: 'moved', by: 'person' }, async () => renameSync(at('photos'), at('2024')))
+  const reply = await programs.turn(
+    'cd photos && sed -i s/photo/picture/ 1*.txt; rm 20.txt; echo 1 > new.txt',
+    rename,
+    'cd 2024 && sed -i s/photo/picture/ 2*.txt; rm 30.txt; sed -i s/picture/image/ 1.txt',
+  )
+  expect(await reply.offer()).toMatchObject({ stay: [] })
+  await reply.undo()
+  expect(Object.fromEntries(readdirSync(at('2024')).map((name) => [`photos/${name}`, read(`2024/${name}`)]))).toEqual(photos)
+  expect(names()).toContain('2024')
+})
+
+test('a database goes back with its log or not at all', async () => {
+  put({ 'x.db': 'rows', 'x.db-wal': 'log', 'y.db': 'rows', 'y.db-wal': 'log' })
+  const reply = await programs.turn('for each in x y; do echo new > $each.db; echo new > $each.db-wal; done')
+  put({ 'x.db': 'rows of the person' })
+  expect((await reply.offer())?.stay.map(({ name }) => name)).toEqual(['x.db', 'x.db-wal'])
+  await reply.undo()
+  expect(['x.db', 'x.db-wal', 'y.db', 'y.db-wal'].map(read)).toEqual(['rows of the person', 'new\n', 'rows', 'log'])
+})
+
+test('a mark that an agent makes doesn’t keep the person’s folder out of the trash', async () => {
+  put({ 'letters/a.txt': 'a' })
+  await programs.turn('echo "Signature: 8a477f597d28d172789f06886806bc55" > letters/CACHEDIR.TAG', 'rm -r letters')
+  expect(programs.trashed()).toEqual(['letters'])
+})
+
+test('nothing goes back to where agents may never write by now', async () => {
+  put({ 'notes/hooks/pre-commit': 'a note', 'rules.txt': 'rules' })
+  const reply = await programs.turn('echo 1 > notes/hooks/pre-commit; mv rules.txt other.txt')
+  renameSync(at('notes'), at('.git'))
+  const moved = { from: at('notes'), to: at('.git'), kind: 'moved', by: 'person' } as const
+  await moving(moved, async () => {})
+  git('init', '-q')
+  await reply.undo()
+  expect([read('.git/hooks/pre-commit'), read('rules.txt')]).toEqual(['1\n', 'rules'])
+})

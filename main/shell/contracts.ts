@@ -34,6 +34,8 @@ export type Layout = {
   /** Where the chat's programs keep downloads and settings. Absent in a shell without a chat. */
   tools?: ToolFolders
   rules: RuleSet
+  /** Where the programs of one command find copies of git's folders for hooks. Not made before one needs it. */
+  gitCopies?: string
   keepsMemory?: true
 }
 

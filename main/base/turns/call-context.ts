@@ -33,6 +33,10 @@ export type NativeReach = {
   /** Files that it may only read, whatever the rules say, since the app has to know what agents change in them. */
   forToolsOnly?: string[]
   rules: RuleSet
+  /** The folder for copies of what programs would write in a repository that they may only read. */
+  gitCopies?: string
+  /** Folders in which a script works, besides the one in which it starts. */
+  worksIn?: string[]
   temp?: ChatTemp
   /** Whether everything that the program started ends with it. */
   leavesNothing?: true

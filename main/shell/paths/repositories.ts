@@ -53,12 +53,11 @@ function mountedOf(found: readonly Found[]): ReadonlySet<Found> {
 /** Of the files that rules protect in repositories, those that are read-only to every program, wherever it works. */
 export const heldForAll = (rules: RuleSet): ReadonlySet<string> => new Set(protectedIn(rules, ({ isWatched }) => !isWatched))
 
-/** Those that a program could change that works in this folder. */
-export function watchedFor(rules: RuleSet, cwd: string | undefined): ReadonlySet<string> {
+/** Those that a program could change that works in these folders. */
+export function watchedFor(rules: RuleSet, worksIn: readonly string[]): ReadonlySet<string> {
   const watched = protectedIn(rules, ({ isWatched }) => isWatched === true)
-  const around = watched.length > 0 && cwd !== undefined ? repositoryAround(cwd) : undefined
-  const { commonDir, gitDir, workTree } = around ?? {}
-  const own = [workTree && path.join(workTree, '.git'), gitDir, commonDir].filter((place) => place !== undefined)
+  const around = watched.length > 0 ? worksIn.flatMap((folder) => repositoryAround(folder) ?? []) : []
+  const own = around.flatMap(({ commonDir, gitDir, workTree = gitDir }) => [path.join(workTree, '.git'), gitDir, commonDir])
   return new Set(watched.filter((place) => !own.some((each) => isAtOrIn(place, each) || isAtOrIn(each, place))))
 }
 

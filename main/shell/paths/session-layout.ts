@@ -1,17 +1,24 @@
+import { randomUUID } from 'node:crypto'
+import path from 'node:path'
 import { handoffNotesOf } from '@tesselwick/workspace/lib/chats/handoff-notes-of.ts'
 import { chatDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { folderReach } from '../../permissions/grants/folder-reach.ts'
+import { runName } from '../processes/left/program-marks.ts'
 import { nativeReachFor } from '../sandbox/native-reach.ts'
 import { chatRules } from '../../permissions/rules/folder-rules.ts'
 import { chatTools } from '../environment/tool-folders.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../contracts.ts'
 import type { NativeReach } from '../../base/turns/call-context.ts'
 import { ownTempOf } from './chat-temp.ts'
 import { buildWorkspaceFsLayout, shellPathIn } from './layout.ts'
+
+/** Contains a folder for each run of the app. */
+const GIT_COPIES = 'git-copies'
 
 type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
 
@@ -27,7 +34,8 @@ export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: S
   // If the chat was granted a whole temporary folder of the computer, it uses that instead of its own.
   const hasComputers = TEMP_NAMES.some((name) => Object.hasOwn(folders, name))
   const own = { chatHostRoot: workDir(chatId), ownTemp: hasComputers ? undefined : ownTempOf(chatId) }
-  return buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...ofChat })
+  const gitCopies = path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, GIT_COPIES, runName(), randomUUID())
+  return { ...buildWorkspaceFsLayout({ ...own, folders, keepsMemory, rules, ...ofChat }), gitCopies }
 }
 
 /** Returns a function that writes host paths in the way a chat's agent does. */

@@ -43,7 +43,7 @@ export function nativeReachFor(rules: RuleSet, layout: Layout): NativeReach {
   const temp = ownTemp(layout, [...readOnly, ...readWrite])
   // Windows' launcher could only protect a file by closing its folder to new ones.
   const forToolsOnly = process.platform === 'win32' ? [] : [standingInstructionsPath(), ...filesNamedByGit(rules)]
-  return { readOnly, readWrite, forToolsOnly, rules, ...(temp && { temp }) }
+  return { readOnly, readWrite, forToolsOnly, rules, ...(layout.gitCopies && { gitCopies: layout.gitCopies }), ...(temp && { temp }) }
 }
 
 /** Made before a program starts, because only what is there can be closed to it. */

@@ -23,7 +23,7 @@ import { isShells } from './interpreter/command-kinds.ts'
 import { createInterpreter } from './interpreter/interpreter.ts'
 import { createProgramFinder, recorded } from './interpreter/program-finder.ts'
 import { withoutMarks } from './interpreter/run-words.ts'
-import { commandNames, isShort, ownBashFor } from './interpreter/whole-script.ts'
+import { commandNames, foldersNamedIn, isShort, ownBashFor } from './interpreter/whole-script.ts'
 import type { ChatShell, ShellOptions, ShellRunOptions } from './shell-options.ts'
 import { isThere } from '../commands/operands.ts'
 import { standingInstructionsPath } from '../file-system/standing-instructions.ts'
@@ -77,8 +77,23 @@ export async function createChatShell(
     // the end.
     const script = command.replace(/(?<![\\&])&\s*$/, '')
     const ownBash = isHeld ? await ownBashFor(script, { commands: own, cwd, env, fs, layout }) : undefined
-    if (ownBash) return runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) })
-    const interpreter = createInterpreter({ isHeld, commands: own, cwd, env, finder, fs, onFault: (error) => (fault = error), openFile, wrote })
+    if (ownBash && nativeReach) {
+      const worksIn = foldersNamedIn(script, { cwd, env, layout })
+      return withinCall({ nativeReach: { ...nativeReach, worksIn } }, () =>
+        runInOwnBash(ownBash, script, { cwd, env, ...(signal && { signal }), ...(stdin && { stdin }) }),
+      )
+    }
+    const interpreter = createInterpreter({
+      isHeld,
+      commands: own,
+      cwd,
+      env,
+      finder,
+      fs,
+      onFault: (error) => (fault = error),
+      openFile,
+      wrote,
+    })
     const options = {
       ...(args && { args }),
       ...(signal && { signal }),

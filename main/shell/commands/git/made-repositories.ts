@@ -3,6 +3,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import type { ChatShell, ShellOptions } from '../../worker/shell-options.ts'
+import { takeWantedHooks } from './wanted-hooks.ts'
 import { guardRepositories, guardRepositoriesNow as watchRepositories, tellWithNextCommand } from './repository-guard.ts'
 
 export { watchRepositories }
@@ -18,7 +19,7 @@ export function settingStartersAside(shell: ChatShell, { chatId, layout }: Shell
         await untilDiskAnswers(layout.chat.hostRoot)
         const words = wordsOf(command)
         const counts = (top: string) => isAtOrIn(layout.chat.hostRoot, top) || words.has(path.basename(top))
-        return setAsideNew({ counts, isInBackground: isInBackground() })
+        return [...takeWantedHooks(layout.gitCopies), ...(await setAsideNew({ counts, isInBackground: isInBackground() }))]
       }
       try {
         const result = await shell.exec(command, options)

@@ -7,7 +7,7 @@ import { canonicalizeThroughMissing } from '../../../permissions/places/host-pat
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
-import { heldForAll, lookAt } from '../../paths/repositories.ts'
+import { heldForAll, lookAt, repositoryAt } from '../../paths/repositories.ts'
 import { isAside, inSlices, isNewSince, knownRepositories, repositoriesNow, searchRepositories } from '../../paths/repositories-search.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 import { nativeSandboxOff } from '../../sandbox/wrap.ts'
@@ -40,6 +40,9 @@ const reaches = new Map<string, Reach>()
 
 /** What was in a repository when it was last judged. `texts` are those of its programs, which come back if others have taken their place. */
 type Seen = {
+  /** When it was last looked at. */
+  at: number
+  isRepository: boolean
   isHeld: boolean
   files: string[]
   stamp: string
@@ -152,7 +155,10 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
   const before = seen.get(top)
   const isAsBefore = before && !before.isPending && before.stamp === stampOf(before.files)
   const isHeldBy = ({ held }: Reach) => held.has(`${top}${path.sep}.git`) || held.has(`${top}${path.sep}config`)
-  if (isAsBefore && (!before.isHeld || all.every(isHeldBy))) return []
+  if (isAsBefore && (!before.isHeld || all.every(isHeldBy))) {
+    before.at = Date.now()
+    return []
+  }
   const able = all.filter(
     ({ folders, layout }) => folders.some((folder) => isAtOrIn(folder, top)) && reachOf(layout.rules, top, 'write').level === 'allow',
   )
@@ -163,7 +169,10 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
   const first = Math.min(...able.map((reach) => reach.since))
   try {
     const starters = isHeld ? startersInProject(top, one.layout) : startersIn(top, one.layout)
-    const isMoved = isNewSince(top, first)
+    const isRepository = repositoryAt(top) !== undefined
+    // Its files can be older than the one that has made it a repository.
+    const isCompleted = isRepository && before !== undefined && !before.isRepository && before.at >= first
+    const isMoved = isCompleted || isNewSince(top, first)
     const isNew = isMoved || (lookAt(path.join(top, '.git'))?.birthtimeMs ?? 0) >= first - CLOCK_MS
     const changedAt = ({ file }: Starter) => lookAt(file)?.ctimeMs ?? Infinity
     const found = starters.filter((each) => !before?.known.has(each.id) && (isMoved || changedAt(each) >= first - CLOCK_MS))
@@ -176,6 +185,8 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     const files = isHeld ? filesObeyedWhenHeld(top) : filesObeyed(top)
     const known = starters.filter((each) => !found.includes(each))
     seen.set(top, {
+      at: Date.now(),
+      isRepository,
       isHeld,
       files,
       stamp: stampOf(files),

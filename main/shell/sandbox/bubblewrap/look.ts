@@ -9,6 +9,7 @@ import { personsSettings } from '../../../permissions/places/settings-with-login
 import { accessAmongPlaces, accessByRules, heldPlaces, type HeldPlace } from '../held-places.ts'
 import { settingsFile } from '../closed-file.ts'
 import { withoutFarRepositories } from './far-repositories.ts'
+import { gitCopiesFor } from './git-copies.ts'
 import type { DiskView, PlaceKind, Told } from './plan.ts'
 import { socketFolders } from './socket-folders.ts'
 
@@ -29,7 +30,8 @@ export function lookAround(
   const session = ['/run', '/var/run', XDG_RUNTIME_DIR, XAUTHORITY, `${rules.home}/.Xauthority`, `${rules.home}/.ICEauthority`]
   const standsFor = temp ? TEMPORARY.flatMap(realPath) : []
   const isHidden = (place: string) => standsFor.some((folder) => isAtOrIn(folder, place))
-  const held = withoutFarRepositories(heldPlaces(reach), reach, cwd)
+  const worksIn = [cwd, ...(reach.worksIn ?? [])].flatMap(realPath)
+  const held = withoutFarRepositories(heldPlaces(reach), reach, worksIn)
   // Whoever only looks through a disk finds these empty.
   const keptOnDisks = held.flatMap(({ path: place }) => (keptElsewhere(place) === place ? place : []))
   if (temp) mkdirSync(temp.folder, { recursive: true, mode: 0o700 })
@@ -48,6 +50,7 @@ export function lookAround(
       ...realPath(rules.home).map((place) => ({ path: place, access: accessByRules(rules, place) })),
       ...held.filter((place) => !keptOnDisks.includes(place.path)),
     ],
+    copied: gitCopiesFor(reach, worksIn),
     replaced: personsSettings(rules.home).flatMap(({ at, shown }) => realPath(at).map((real) => ({ at: real, by: settingsFile(shown) }))),
     ...(temp && {
       temp: {

@@ -24,6 +24,8 @@ export type Told = {
   places: readonly HeldPlace[]
   /** Files in whose place programs see another one, unless they may change them. */
   replaced?: readonly { at: string; by: string }[]
+  /** Folders that programs may only read, and the copies in which they may write instead. */
+  copied?: readonly { at: string; from: string }[]
   /** The chat's own temporary folder, the places that it stands for, and those inside them that remain the computer's. */
   temp?: { folder: string; standsFor: readonly string[]; kept: readonly HeldPlace[] }
   others: {
@@ -91,7 +93,7 @@ type Region = { at: string; access: Access; from: string; isOthers?: true; links
 type Regions = Map<string, Region>
 
 /** Finds the fewest mounts that give each place its access, since every mount makes programs start more slowly. */
-export function planMounts({ disk, others, places, replaced = [], temp }: Told): MountPlan {
+export function planMounts({ copied = [], disk, others, places, replaced = [], temp }: Told): MountPlan {
   const regions: Regions = new Map([['/', { at: '/', access: 'read', from: '/' }]])
   for (const { access, path: at } of places) regions.set(at, { at, access, from: at })
   if (temp) {
@@ -102,6 +104,8 @@ export function planMounts({ disk, others, places, replaced = [], temp }: Told):
     const isShown = isSeen(regions, path.dirname(at)) && seenAt(regions, at)?.access !== 'write' && disk.kindAt(at) === 'file'
     if (isShown) regions.set(at, { at, access: 'read', from: by })
   }
+  for (const { at, from } of copied)
+    if (seenAt(regions, at)?.access === 'read' && isSeen(regions, at)) regions.set(at, { at, access: 'write', from })
   closeOthers(regions, others, disk)
   const narrowed = keepAsItIs(regions, places, disk)
   const wholeDisk = regions.get('/')?.access

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode } from 'just-bash'
-import { entriesAt } from '../../../permissions/places/host-paths.ts'
+import { entriesAt, statsAt } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { standingInstructionsPath } from '../../file-system/standing-instructions.ts'
@@ -61,6 +61,21 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
     if (!read.includes('\0') && asksApp(read)) return undefined
   }
   return bash
+}
+
+/** The folders that a script names, for example to work in them. */
+export function foldersNamedIn(text: string, { cwd, env, layout }: Pick<WholeScriptParts, 'cwd' | 'env' | 'layout'>): string[] {
+  const folders: string[] = []
+  try {
+    for (const word of namedWords(parse(text), env))
+      for (const around of new Set([hostPathIn(layout, cwd), folders.at(-1) ?? []].flat())) {
+        const place = word.text.startsWith('/') ? hostPathIn(layout, word.text) : path.resolve(around, word.text)
+        if (word.isWhole && !folders.includes(place) && statsAt(place)?.isDirectory()) folders.push(place)
+      }
+  } catch {
+    // The script can't be parsed. bash reports that.
+  }
+  return folders
 }
 
 /** The names of the commands in a script, as the interpreter finds them. */

@@ -1,0 +1,49 @@
+import path from 'node:path'
+import { rmSync } from '../../../base/files/own-data.ts'
+import { entriesNow } from '../../../permissions/places/host-paths.ts'
+import { HOOKS } from '../../paths/repositories.ts'
+import { readSmallFile } from '../../paths/small-file.ts'
+import { COPY_OF } from '../../sandbox/bubblewrap/git-copies.ts'
+
+/** Removes the copies of hooks that a command's programs could write, and returns notes about the hooks that they wanted to have. */
+export function takeWantedHooks(gitCopies: string | undefined): string[] {
+  if (gitCopies === undefined) return []
+  removeOldCopies(path.dirname(gitCopies))
+  const copies = entriesNow(gitCopies).map(({ name }) => path.join(gitCopies, name))
+  if (copies.length === 0) return []
+  const notes = copies.flatMap((copy) => {
+    const commonDir = textOf(path.join(copy, COPY_OF))
+    if (!commonDir) return []
+    const wanted = entriesNow(path.join(copy, HOOKS)).flatMap(({ name }) => {
+      const text = HOOK_NAME.test(name) ? textOf(path.join(copy, HOOKS, name)) : undefined
+      return text === undefined || text === textOf(path.join(commonDir, HOOKS, name)) ? [] : name
+    })
+    return wanted.length > 0 ? [noteOf(path.dirname(commonDir), wanted)] : []
+  })
+  rmSync(gitCopies, { recursive: true, force: true })
+  return notes
+}
+
+let isClean = false
+/** Removes what an app has left that was killed. */
+function removeOldCopies(ofThisRun: string) {
+  if (isClean) return
+  isClean = true
+  const all = path.dirname(ofThisRun)
+  for (const { name } of entriesNow(all))
+    if (name !== path.basename(ofThisRun)) rmSync(path.join(all, name), { recursive: true, force: true })
+}
+
+const HOOK_NAME = /^[a-z\d-]{1,40}$/
+
+const noteOf = (top: string, wanted: readonly string[]) =>
+  `[A program wanted to install git hooks in ${top}: ${wanted.join(', ')}. It only wrote to a copy, and git doesn't use them. If the user wants these hooks, they can install them by running the same installer in a terminal.]`
+
+function textOf(file: string): string | undefined {
+  try {
+    return readSmallFile(file, MOST_BYTES).toString('utf8')
+  } catch {
+    return undefined // It is missing, or no ordinary file.
+  }
+}
+const MOST_BYTES = 1024 * 1024

@@ -651,6 +651,13 @@ const KEEPS_IN_DATABASE = `${NOTES('put(value)')}<script>
   const put = (text) => opened.result.transaction('notes', 'readwrite').objectStore('notes').put(text, 'text')
 </script>`
 const PHRASE = 'Where is the next station, please, and when does the last train go home?'
+/** Older editors write a page of their own into a frame. */
+const EDITOR = `<body style="margin:0"><iframe ${ON_TOP} frameborder="0"></iframe><script>
+  const { contentDocument: inner } = document.querySelector('iframe')
+  inner.open()
+  inner.write('<body contenteditable style="margin:0;height:30px">')
+  inner.close()
+</script>`
 /** Whether the page may not be replaced without a question, and whether the person is asked when they close it. */
 const ENTRIES: [name: string, kind: 'site' | 'file', page: string, words: string, held: [boolean, boolean]][] = [
   ['a calculator with buttons', 'file', `<button ${ON_TOP} onclick="this.textContent += 1">1</button>`, '', [false, false]],
@@ -662,6 +669,7 @@ const ENTRIES: [name: string, kind: 'site' | 'file', page: string, words: string
   ['a search', 'site', `<input ${ON_TOP}>`, 'cheap trains', [true, false]],
   ['a survey', 'site', `<div role="radio" ${ON_TOP}>Yes</div>`, '', [true, false]],
   ['a letter', 'site', NOTES(''), PHRASE, [true, true]],
+  ['an editor', 'site', EDITOR, PHRASE, [true, true]],
   ['a translator', 'site', NOTES('location.hash = encodeURIComponent(value)'), PHRASE, [true, false]],
 ]
 test.each(ENTRIES)('what the person enters in %s stays until they leave, and they are asked if it would be lost', async (...given) => {

@@ -1,4 +1,5 @@
 import { heldKey, isSentByApp, KEYS_KEPT_MS, type GuestPageNews } from '../../page/guest-news.ts'
+import { keepListening } from '../../page/keep-listening.ts'
 import { watchGuest } from '../../page/watch-guest.ts'
 import { watchKeys } from '../../page/watch-keys.ts'
 import { OWN_WORLD, REPORT_NAME, reportFrom } from '../app-window.ts'
@@ -63,6 +64,7 @@ export function watchParts(one: HeldGuest, { session: sessionOf, end }: Pipe, { 
       if (name === REPORT_NAME) heard(part, JSON.parse(payload) as GuestPageNews, worlds.get(executionContextId) ?? part.targetId)
     })
     session.tell('Page.enable')
+    reportFrom(session, keepListening, {})
     reportFrom(session, watchKeys, { ...chords, keysKeptMs: KEYS_KEPT_MS }, heldKey, isSentByApp)
     reportFrom(session, watchGuest, { localHost: LOCAL_HOST })
   }

@@ -14,10 +14,10 @@ const TICKETS = `<title>Tickets</title><body style="margin: 0"><div id="view"><t
   <script>setInterval(() => fetch('/shows?' + encodeURIComponent(view.textContent || reply.value)).catch(() => {}), 100)</script>`
 const REPLY = 'Dear Ann, we can send you another one on Monday if that is early enough'
 
-/** Writes into the field at the top of the visible page. */
-async function writeInPage(window: Page, words: string): Promise<void> {
+/** Writes into the field that is so many pixels below the top of the visible page. */
+async function writeInPage(window: Page, words: string, below = 40): Promise<void> {
   const place = (await window.getByRole('region', { name: 'Page' }).boundingBox())!
-  await window.mouse.click(place.x + 40, place.y + 40)
+  await window.mouse.click(place.x + 40, place.y + below)
   await expect.poll(() => window.evaluate(() => document.activeElement?.matches('[data-guest]'))).toBe(true)
   await window.keyboard.type(words)
 }
@@ -75,24 +75,36 @@ test('an agent leaves a half-written reply alone, unless it was asked to work on
   expect(told().slice(-2)).toEqual([isRefused, expect.stringContaining('Done')])
 })
 
-/** Each field takes up a row of a hundred pixels. The page tells the site what they hold. */
+/** Each field takes up a row of a hundred pixels. The last one is an editor with a page of its own. The page tells the site what they hold. */
 const TICKET = `<title>Ticket</title><style>body { margin: 0 } #note, input, textarea { display: block; box-sizing: border-box; width: 300px; height: 100px }</style>
   <textarea name="reply"></textarea><div id="note" contenteditable></div><input name="day" type="date">
-  <script>setInterval(() => {
+  <iframe style="border: 0; width: 300px; height: 100px"></iframe>
+  <script>
+  const { contentDocument: letter } = document.querySelector('iframe')
+  letter.open()
+  letter.write('<body contenteditable style="margin: 0; height: 100px">')
+  letter.close()
+  setInterval(() => {
     const [reply, day] = document.querySelectorAll('textarea, input')
-    fetch('/shows?' + encodeURIComponent(JSON.stringify([reply.value, note.innerHTML, day.value]))).catch(() => {})
+    fetch('/shows?' + encodeURIComponent(JSON.stringify([reply.value, note.innerHTML, day.value, letter.body.innerHTML]))).catch(() => {})
   }, 100)</script>`
+/** Keeps what is written by itself. */
+const NOTES = `<title>Notes</title><body style="margin: 0"><textarea style="height: 200px" oninput="localStorage.notes = value"></textarea>
+  <script>document.querySelector('textarea').value = localStorage.notes ?? ''</script>`
 const SIGN_IN = `<title>Sign in</title><style>body { margin: 0 } input { height: 100px }</style><form action="/enter"><input name="name"></form>`
 
 test('what was written in a page waits until the person has signed in again and wants it back', async () => {
   let shown: unknown
   let key = 'first'
+  const welcomes: boolean[] = []
   const site = await serveSite(({ headers, url = '' }, response) => {
     if (url.startsWith('/shows?')) shown = JSON.parse(decodeURIComponent(url.slice(7)))
     // Like most sites, it doesn't say when the sign-in ends.
     if (url.startsWith('/enter')) response.writeHead(302, { location: '/ticket', 'set-cookie': `key=${key}; HttpOnly` })
-    if (url === '/ticket' && !headers.cookie?.includes(`key=${key}`)) response.writeHead(302, { location: '/sign-in' })
-    response.end(url === '/ticket' ? TICKET : url === '/sign-in' ? SIGN_IN : '')
+    const isWelcome = headers.cookie?.includes(`key=${key}`) ?? false
+    if (url === '/ticket') welcomes.push(isWelcome)
+    if (url === '/ticket' && !isWelcome) response.writeHead(302, { location: '/sign-in' })
+    response.end({ '/notes': NOTES, '/sign-in': SIGN_IN, '/ticket': TICKET }[url] ?? '')
   })
   onTestFinished(() => void site.stop())
   const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true })
@@ -105,10 +117,20 @@ test('what was written in a page waits until the person has signed in again and 
     await tab(on, 'Ticket').waitFor()
   }
   const { app, window } = await sharedApp()
-  await openNewTab(window)
-  await window.getByRole('button', { name: 'Browser' }).click()
-  await window.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(`${site.address}/ticket`)
-  await window.keyboard.press('Enter')
+  const open = async (at: string) => {
+    await openNewTab(window)
+    await window.getByRole('button', { name: 'Browser' }).click()
+    await window
+      .getByLabel('Address', { exact: true })
+      .filter({ visible: true })
+      .fill(site.address + at)
+    await window.keyboard.press('Enter')
+  }
+  await open('/notes')
+  await tab(window, 'Notes').waitFor()
+  await writeInPage(window, REPLY)
+  await window.waitForTimeout(1500)
+  await open('/ticket')
   await signIn(window)
   await writeInPage(window, REPLY)
   await window.keyboard.press('Tab')
@@ -117,7 +139,8 @@ test('what was written in a page waits until the person has signed in again and 
   await window.keyboard.type('Ben')
   await window.keyboard.press('Tab')
   await window.keyboard.type('05052026')
-  const written = [REPLY, 'Ask <b>Ben</b>', '2026-05-05']
+  await writeInPage(window, 'Yours, Cleo', 340)
+  const written = [REPLY, 'Ask <b>Ben</b>', '2026-05-05', 'Yours, Cleo']
   await expect.poll(() => shown).toEqual(written)
   await window.waitForTimeout(1500)
 
@@ -129,7 +152,7 @@ test('what was written in a page waits until the person has signed in again and 
   await signIn(next)
   const note = next.getByRole('status').filter({ hasText: 'wasn’t sent' })
   await note.getByText('Dear Ann, we can send you').waitFor()
-  expect(shown).toEqual(['', '', ''])
+  expect(shown).toEqual(['', '', '', ''])
   await note.getByRole('button', { name: 'Copy' }).click()
   expect(await next.evaluate(() => navigator.clipboard.readText())).toContain(REPLY)
   await note.getByRole('button', { name: 'Put back' }).click()
@@ -138,10 +161,17 @@ test('what was written in a page waits until the person has signed in again and 
   // Long enough for the app to keep the sign-in.
   await next.waitForTimeout(8000)
 
+  await tab(next, 'Notes').click()
+  await next.waitForTimeout(6000)
+  expect(await note.count()).toBe(0)
+  await tab(next, 'Ticket').click()
+
   // The site hasn't ended this sign-in.
-  process.kill(nextApp.pid, 'SIGKILL')
+  process.kill(nextApp.pid, 'SIGTERM')
+  await nextApp.ended
+  welcomes.length = 0
   const { app: lastApp, window: last } = await restartShared()
-  await tab(last, 'Ticket').waitFor()
+  await expect.poll(() => welcomes).toEqual([true])
   await last.getByRole('status').getByRole('button', { name: 'Dismiss' }).click()
   await expect.poll(() => globSync(path.join(lastApp.home, 'data/**/page-entries/*'))).toEqual([])
 })

@@ -2,9 +2,9 @@
 export type FieldEntry = { field: string; before: string; value: string; markup?: string | undefined }
 /** Page to main process, whenever it has changed. */
 export type PageEntries = { address: string; entries: FieldEntry[] }
-/** Main process to page: the person wants these back in their fields. */
-export type EntriesToPutBack = { id: string; entries: FieldEntry[] }
-/** Page to main process: the entries for which there was no empty field. */
+/** Main process to page: whether it holds these entries by itself, or, if the person wants that, to put them back. */
+export type EntriesAsked = { id: string; entries: FieldEntry[]; isPuttingBack: boolean }
+/** Page to main process: the entries that it doesn't hold. Comes again if the page gets all of them later. */
 export type EntriesLeft = { id: string; left: FieldEntry[] }
 type EntriesChannel = { send(news: PageEntries | EntriesLeft): void; onMessage(listener: (asked: unknown) => void): void }
 
@@ -16,16 +16,33 @@ export const entriesScript = (mostChars: number): string => `(channel) => (${tel
  * sent to the page as text, so it may use nothing from outside itself.
  */
 function tellEntries(channel: EntriesChannel, mostChars: number) {
-  if (top !== self) return
+  type Outer = { tesselwickEntries?: { hear(event: Event): void } }
+  const passive = { capture: true, passive: true }
+  if (top !== self) {
+    const tellOuter = (event: Event) => {
+      try {
+        ;(top as Outer | null)?.tesselwickEntries?.hear(event)
+      } catch {
+        // The frame belongs to another site.
+      }
+    }
+    for (const kind of ['focusin', 'input']) addEventListener(kind, tellOuter, passive)
+    return
+  }
   type FormField = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
   /** Formatted text is written in ordinary elements. */
   type Field = FormField | HTMLElement
-  const isOfForm = (field: unknown): field is FormField =>
-    field instanceof HTMLInputElement || field instanceof HTMLSelectElement || field instanceof HTMLTextAreaElement
+  const isOfForm = (field: Element): field is FormField => /^(?:input|select|textarea)$/.test(field.localName)
+  const isSelect = (field: Field): field is HTMLSelectElement => field.localName === 'select'
   const typeOf = (field: Field) => (isOfForm(field) ? field.type : 'formatted')
   const isChoice = (field: Field): field is HTMLInputElement => /^(?:checkbox|radio)$/.test(typeOf(field))
 
   const LOOK_EVERY_MS = 1000
+  /** Many pages get what the site has kept only after they have loaded. */
+  const ARRIVES_WITHIN_MS = 3000
+  const LOOKS_FOR_MS = 15_000
+  /** Shorter texts may stand in a page by chance. */
+  const LONG_TEXT = 20
   /** Some choices are only offered after another one. */
   const PUT_BACK_WITHIN_MS = 1500
   const NEVER_KEPT = /^(?:button|file|hidden|image|password|reset|submit)$/
@@ -48,7 +65,7 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
   }).observe(document, { subtree: true, attributeFilter: ['type'], attributeOldValue: true })
 
   function valueOf(field: Field): string {
-    if (field instanceof HTMLSelectElement) return JSON.stringify(Array.from(field.selectedOptions, ({ value }) => value))
+    if (isSelect(field)) return JSON.stringify(Array.from(field.selectedOptions, ({ value }) => value))
     if (isChoice(field)) return String(field.checked)
     return isOfForm(field) ? field.value : field.innerText.trim()
   }
@@ -65,25 +82,32 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
     if (NEVER_KEPT.test(type) || secret.has(field) || SECRET_NAME.test(`${field.getAttribute('name') ?? ''} ${field.id}`)) return true
     if (EXCLUDED_BY_SITE.test(field.getAttribute('autocomplete') ?? '')) return true
     if (field.matches(`form[autocomplete=off i] :not([autocomplete]), ${SEARCH}`)) return true
-    if (isChoice(field) || field instanceof HTMLSelectElement || HAS_DIGITS.test(type)) return false
+    if (isChoice(field) || isSelect(field) || HAS_DIGITS.test(type)) return false
     const isMasked = getComputedStyle(field).getPropertyValue('-webkit-text-security') !== 'none'
     const text = valueOf(field)
     return isMasked || ONLY_DIGITS.test(text.trim()) || (text.match(CARD_NUMBER) ?? []).some(isCardNumber)
   }
-  const isField = (at: unknown): at is Field =>
-    isOfForm(at) || (at instanceof HTMLElement && at.isContentEditable && !at.parentElement?.isContentEditable)
+  /** Many editors of formatted text have a frame of their own. Of frames, nothing else is kept. */
+  const isFormatted = (at: HTMLElement) => at.isContentEditable && (at === at.ownerDocument.body || !at.parentElement?.isContentEditable)
+  function fieldsIn(of: Document): Field[] {
+    const editors = Array.from(of.querySelectorAll<HTMLElement>('[contenteditable], body')).filter(isFormatted)
+    return of === document ? [...of.querySelectorAll<FormField>('input, select, textarea'), ...editors] : editors
+  }
+  /** The page and its frames, without those of other sites. */
+  const documents = () => [document, ...Array.from(document.querySelectorAll('iframe'), (frame) => frame.contentDocument ?? [])].flat()
   /** The page's fields by a name that they also have when it is loaded again. */
   function fieldsByName(): Map<string, Field> {
     const counts = new Map<string, number>()
-    const fields = Array.from(document.querySelectorAll<Field>('input, select, textarea, [contenteditable]'))
     return new Map(
-      fields.filter(isField).map((field) => {
-        // Editors of formatted text have other ids each time.
-        const name = `${field.localName} ${typeOf(field)} ${isOfForm(field) ? field.name || field.id : (field.ariaLabel ?? '')}`
-        const count = (counts.get(name) ?? 0) + 1
-        counts.set(name, count)
-        return [`${name} ${count}`, field]
-      }),
+      documents()
+        .flatMap(fieldsIn)
+        .map((field) => {
+          // Editors of formatted text have other ids each time.
+          const name = `${field.localName} ${typeOf(field)} ${isOfForm(field) ? field.name || field.id : (field.ariaLabel ?? '')}`
+          const count = (counts.get(name) ?? 0) + 1
+          counts.set(name, count)
+          return [`${name} ${count}`, field]
+        }),
     )
   }
 
@@ -112,32 +136,24 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
     looking = undefined
   }
 
-  const fieldOf = (event: Event) => {
-    const [into] = event.composedPath()
-    return event.isTrusted && isField(into) ? into : undefined
+  function hear(event: Event) {
+    const [field] = event.composedPath() as HTMLElement[]
+    const isField = field.nodeType === Node.ELEMENT_NODE && (isOfForm(field) ? field.ownerDocument === document : isFormatted(field))
+    if (!isField || !event.isTrusted) return
+    const isInput = event.type === 'input'
+    if (!before.has(field) && (!isInput || isChoice(field)))
+      before.set(field, isInput ? String(!(field as HTMLInputElement).checked) : valueOf(field))
+    if (!isInput) return
+    entered.add(field)
+    look()
   }
-  const passive = { capture: true, passive: true }
-  const noteBefore = (event: Event) => {
-    const field = fieldOf(event)
-    if (field && !before.has(field)) before.set(field, valueOf(field))
-  }
-  addEventListener('focusin', noteBefore, passive)
-  addEventListener(
-    'input',
-    (event) => {
-      const field = fieldOf(event)
-      if (!field) return
-      if (isChoice(field) && !before.has(field)) before.set(field, String(!field.checked))
-      entered.add(field)
-      look()
-    },
-    passive,
-  )
+  Object.assign(globalThis, { tesselwickEntries: { hear } } satisfies Outer)
+  for (const kind of ['focusin', 'input']) addEventListener(kind, hear, passive)
 
   function fill(field: Field, { markup = '', value }: FieldEntry) {
     if (isChoice(field)) return field.click()
     if (!isOfForm(field)) return paste(field, { 'text/html': markup, 'text/plain': value })
-    if (field instanceof HTMLSelectElement) {
+    if (isSelect(field)) {
       const chosen = JSON.parse(value) as string[]
       for (const option of field.options) option.selected = chosen.includes(option.value)
     } else field.value = value
@@ -146,14 +162,14 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
   /** Editors of formatted text have a document of their own behind the page, and only take in what is typed or pasted. */
   function paste(field: HTMLElement, content: Record<string, string>) {
     field.focus()
-    getSelection()?.selectAllChildren(field)
+    field.ownerDocument.getSelection()?.selectAllChildren(field)
     const clipboardData = new DataTransfer()
     for (const [type, text] of Object.entries(content)) clipboardData.setData(type, text)
     const isUnused = field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, cancelable: true, composed: true, clipboardData }))
-    if (isUnused) document.execCommand('insertHTML', false, content['text/html'])
+    if (isUnused) field.ownerDocument.execCommand('insertHTML', false, content['text/html'])
   }
-  channel.onMessage((asked) => {
-    const { entries, id } = asked as EntriesToPutBack
+
+  function putBack({ entries, id }: EntriesAsked) {
     let left = entries
     const until = performance.now() + PUT_BACK_WITHIN_MS
     const filled = new Set<Field>()
@@ -176,13 +192,54 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
       watch?.noteRestored(field)
       return true
     }
-    const putBack = () => {
+    const fillIn = () => {
       const fields = fieldsByName()
       left = left.filter((entry) => !isPutBack(fields.get(entry.field), entry))
-      if (left.length && performance.now() < until) return void setTimeout(putBack, LOOK_EVERY_MS / 4)
+      if (left.length && performance.now() < until) return void setTimeout(fillIn, LOOK_EVERY_MS / 4)
       look()
       channel.send({ id, left })
     }
-    putBack()
+    fillIn()
+  }
+
+  const squashed = (text: string) => text.replace(/\s+/g, '')
+  /** What the person changed in a text that may have been there before. */
+  function newPart({ before: was, value }: FieldEntry): string {
+    let start = 0
+    while (start < was.length && was[start] === value[start]) start++
+    let end = 0
+    while (end < was.length - start && was.at(-1 - end) === value.at(-1 - end)) end++
+    return squashed(value.slice(start, value.length - end))
+  }
+  let asking: ReturnType<typeof setTimeout> | undefined
+  /** Many sites keep what is written while it is written, and show it again. */
+  function findMissing({ entries, id }: EntriesAsked) {
+    clearTimeout(asking)
+    const since = performance.now()
+    let isTold = false
+    const find = () => {
+      const fields = fieldsByName()
+      const shown = squashed(
+        documents()
+          .map(({ body }) => body?.innerText ?? '')
+          .join(),
+      )
+      const left = entries.filter((entry) => {
+        const field = fields.get(entry.field)
+        const part = newPart(entry)
+        return part !== '' && !(field && valueOf(field) === entry.value) && !(part.length > LONG_TEXT && shown.includes(part))
+      })
+      const hasWaited = document.readyState === 'complete' && performance.now() - since > ARRIVES_WITHIN_MS
+      if (!left.length || (hasWaited && !isTold)) channel.send({ id, left })
+      isTold ||= hasWaited
+      if (left.length && performance.now() - since < LOOKS_FOR_MS) asking = setTimeout(find, LOOK_EVERY_MS)
+      else if (left.length && !isTold) channel.send({ id, left })
+    }
+    find()
+  }
+  channel.onMessage((message) => {
+    const asked = message as EntriesAsked
+    if (asked.isPuttingBack) putBack(asked)
+    else findMissing(asked)
   })
 }

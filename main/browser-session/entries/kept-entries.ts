@@ -9,13 +9,14 @@ import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { z } from 'zod'
 import {
   entriesScript,
+  type EntriesAsked,
   type EntriesLeft,
-  type EntriesToPutBack,
   type FieldEntry,
   type PageEntries,
 } from '../../../page-editor/guest/entries.ts'
 import type { KeptEntries } from '../../../src/shared/browser/kept-entries.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
 import { pageEdits } from '../../guests/page-edits.ts'
 import { guests } from '../../guests/registry.ts'
@@ -109,7 +110,6 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     ids.set(page, id)
     return id
   }
-  const waitingIn = (targetId: BrowserTargetId, id: string) => tabs.get(targetId)?.waiting.find((page) => idOf(page) === id)
   /** Replaces what waits with what is left of it. */
   function settle(targetId: BrowserTargetId, page: PageEntries, left: FieldEntry[] = []) {
     const rest = { ...page, entries: left }
@@ -119,7 +119,31 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
   }
 
   let script: ReturnType<Partition['guestScript']> | undefined
-  const asked = new Map<string, (left: FieldEntry[]) => void>()
+  const send = (guest: Guest, asked: EntriesAsked) => script?.send(guest, asked, { id: guest.targetId, isMain: true })
+  /** Those who wait for a page to put something back. */
+  const puttingBack = new Map<string, (left: FieldEntry[]) => void>()
+  /** What pages lack that are at its address, by its id. */
+  const missing = new Set<string>()
+  const waitingAt = (targetId: BrowserTargetId, address: string) => tabs.get(targetId)?.waiting.findLast((page) => page.address === address)
+
+  /** Asks a page whether it lacks what waits for it. The site may have kept that itself. */
+  async function findMissing(targetId: BrowserTargetId, guest: Guest) {
+    await lastWork
+    const page = waitingAt(targetId, guest.state().address)
+    if (page) missing.delete(idOf(page))
+    changed()
+    if (page && guests.contentsOf(targetId) === guest) send(guest, { id: idOf(page), entries: page.entries, isPuttingBack: false })
+  }
+  async function hearLeft(targetId: BrowserTargetId, guest: Guest, { id, left }: EntriesLeft) {
+    const answer = puttingBack.get(id)
+    if (answer) return answer(left)
+    const page = waitingAt(targetId, guest.state().address)
+    if (!page || idOf(page) !== id) return
+    if (left.length) missing.add(id)
+    await settle(targetId, page, left)
+    if (!left.length) await findMissing(targetId, guest)
+  }
+
   return {
     watchSession(session: Pick<Partition, 'guestScript'>): void {
       void forgetClosedTabs()
@@ -129,9 +153,12 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
         // The page editor keeps its own text.
         if (!frame.isMain || targetId === undefined || pageEdits.of(guest)) return
         const { data: answer } = EntriesLeftSchema.safeParse(value)
-        if (answer) return asked.get(answer.id)?.(answer.left)
+        if (answer) return void hearLeft(targetId, guest, answer)
         const { data: news } = PageEntriesSchema.safeParse(value)
-        if (news) void change(targetId, ({ waiting }) => ({ waiting, current: news.entries.length ? news : undefined }))
+        if (!news) return
+        // The page itself has another address if it is a file of this computer.
+        const current = news.entries.length ? { ...news, address: guest.state().address } : undefined
+        void change(targetId, ({ waiting }) => ({ waiting, current }))
       })
     },
     watchGuest({ entry, guest }: BoundGuest): void {
@@ -142,34 +169,36 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
         return { waiting: current ? [...others, current].slice(-MOST_WAITING) : waiting }
       })
       guest.on('navigated', ({ address, isWithinPage }) => {
-        if (isWithinPage || address.startsWith('about:blank')) changed()
-        else void change(targetId, ({ waiting }) => ({ waiting }))
+        if (!isWithinPage && !address.startsWith('about:blank')) void change(targetId, ({ waiting }) => ({ waiting }))
+        void findMissing(targetId, guest)
       })
       entry.destructionListeners.add(() => void setTimeout(() => isKeptTab(targetId) || forget(targetId), CLOSED_WITHIN_MS).unref())
     },
     /** What can be put back into the open pages, the latest of each. */
     offers: (): KeptEntries[] =>
       guests.records().flatMap(({ contents, entry: { targetId } }) => {
-        const { address } = contents.state()
-        const page = tabs.get(targetId)?.waiting.findLast((each) => each.address === address)
-        return page ? { id: idOf(page), targetId, ...wordsOf(page) } : []
+        const page = waitingAt(targetId, contents.state().address)
+        return page && missing.has(idOf(page)) ? { id: idOf(page), targetId, ...wordsOf(page) } : []
       }),
     /** Returns whether there was a place for everything. What had none keeps waiting. */
     async putBack(targetId: BrowserTargetId, id: string): Promise<boolean> {
       const guest = guests.contentsOf(targetId)
-      const page = waitingIn(targetId, id)
-      if (!guest || !page) return false
+      const page = guest && waitingAt(targetId, guest.state().address)
+      if (!page || idOf(page) !== id) return false
       const { promise, resolve } = Promise.withResolvers<FieldEntry[]>()
-      asked.set(id, resolve)
-      script?.send(guest, { id, entries: page.entries } satisfies EntriesToPutBack, { id: guest.targetId, isMain: true })
+      puttingBack.set(id, resolve)
+      send(guest, { id, entries: page.entries, isPuttingBack: true })
       const left = await withinTimeout(promise, PUT_BACK_WITHIN_MS, () => page.entries)
-      asked.delete(id)
-      if (left.length < page.entries.length) await settle(targetId, page, left)
+      puttingBack.delete(id)
+      await settle(targetId, page, left)
+      if (!left.length) await findMissing(targetId, guest)
       return !left.length
     },
     async dismiss(targetId: BrowserTargetId, id: string): Promise<void> {
-      const page = waitingIn(targetId, id)
+      const page = tabs.get(targetId)?.waiting.find((each) => idOf(each) === id)
       if (page) await settle(targetId, page)
+      const guest = guests.contentsOf(targetId)
+      if (guest) await findMissing(targetId, guest)
     },
     forgetAll: () =>
       inTurn(async () => {

@@ -1,6 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
+import type { TcpSocketConnectOpts } from 'node:net'
 import path from 'node:path'
-import { connect } from 'node:tls'
+import { connect, type ConnectionOptions } from 'node:tls'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import type { OwnWindow } from './chromium/app-window.ts'
 import { createTestHome, heard, openWindow, startTestDesktop, type TestHome } from './testing/start-test-desktop.ts'
@@ -159,12 +160,19 @@ test('if the page cancels an answer, its sender is told', async () => {
 
 test('another process gets nothing from the app’s server, not even its certificate, which would make every site genuine', async () => {
   const port = Number(/127\.0\.0\.1:(\d+)/.exec(await readFile(`/proc/${desktop.browser.pid}/cmdline`, 'utf8'))?.[1])
-  const seen = (servername: string) =>
+  type Given = ConnectionOptions & Partial<TcpSocketConnectOpts>
+  const seen = (given: Given) =>
     new Promise((resolve) => {
-      const socket = connect({ port, host: '127.0.0.1', servername, rejectUnauthorized: false }, () => resolve(socket.getPeerCertificate()))
-      socket.on('error', () => resolve('nothing')).on('close', () => resolve('nothing'))
+      const socket = connect({ port, host: '127.0.0.1', rejectUnauthorized: false, ...given }, () => resolve(socket.getPeerCertificate()))
+      socket.on('error', ({ message }) => resolve(message)).on('close', () => resolve('nothing'))
     })
-  expect(await Promise.all(['shell.localhost', 'files.localhost', ''].map(seen))).toEqual(['nothing', 'nothing', 'nothing'])
+  const tries: Given[] = ['shell.localhost', 'files.localhost', ''].map((servername) => ({ servername }))
+  // Everybody can list the browser's connections, and open another one whose port has the same number.
+  const listed = (await readFile('/proc/net/tcp', 'latin1')).matchAll(/ 0100007F:(\w+) 0100007F:(\w+) 01 /g)
+  const ports = [...listed].flatMap(([, from, to]) => (parseInt(to, 16) === port ? parseInt(from, 16) : []))
+  expect(ports).not.toEqual([])
+  tries.push(...ports.map((localPort) => ({ localAddress: '127.0.0.2', localPort })))
+  expect(await Promise.all(tries.map(seen))).toEqual(tries.map(() => expect.stringMatching(/^nothing$|disconnected before|ECONNRESET/)))
   expect(await shared.run(`fetch('/').then(({ status }) => status)`)).toBe(200)
 })
 

@@ -13,7 +13,9 @@ export function connectionsOf(browser: () => Session | undefined): (connection: 
     const [listed, opened] = await Promise.all([readFile('/proc/net/tcp', 'latin1'), socketsOf(browser())])
     return { listed, opened }
   })
-  return async ({ localPort = 0, remotePort = 0 }) => {
+  return async ({ localPort = 0, remoteAddress, remotePort = 0 }) => {
+    // Each address of this computer has ports of its own, so from another one, a program can come with the number of the browser's port.
+    if (remoteAddress !== '127.0.0.1') return false
     const { listed, opened } = await look()
     const [, number] = rowOf(remotePort, localPort).exec(listed) ?? []
     return opened.has(`socket:[${number}]`)

@@ -34,8 +34,8 @@ export function guardQuestion(panel: HTMLElement | null, takesWords = false): ((
   const shownAt = performance.now()
   // A busy window handles events late, so their own time counts.
   const isEarly = ({ timeStamp }: Event) => timeStamp - shownAt < READ_WITHIN_MS
-  /** When the person last typed on without a pause, unless their words are meant for the question. */
-  let typedOnAt = takesWords ? -Infinity : shownAt
+  /** When the person last typed on without a pause. */
+  let typedOnAt = shownAt
   const isTypingOn = (event: KeyboardEvent) => {
     const isOn = event.timeStamp - typedOnAt < READ_WITHIN_MS
     if (isOn && typesCharacter(event)) typedOnAt = event.timeStamp

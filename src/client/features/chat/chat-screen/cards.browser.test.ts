@@ -143,6 +143,10 @@ test('words typed blindly on a card never choose an answer, and are all there', 
   await focusCard()
   await typeFast(page, ' \nno, keep them')
   expect(await own.inputValue()).toBe('no, keep them')
+  // Nobody has read the question yet when this sentence ends.
+  await typeFast(page, '\n')
+  await page.waitForTimeout(700)
+  await card.getByText('Where do we sing first?').waitFor()
   // A key that bounces doesn't send an empty answer to the next question, where the next words go at once.
   await typeFast(page, '\n\n')
   await typeFast(page, '12 of them')

@@ -4,7 +4,7 @@ import { rememberCarets } from './focus-quietly.ts'
 import { letGoOfList } from './keyboard-hold.ts'
 import { leadLetters } from './lead-letters.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
-import { focusedField, focusLeftField, focusScreenHome, rememberFields } from './screen-home.ts'
+import { focusScreenHome, rememberFields } from './screen-home.ts'
 
 /**
  * Whether a click on this button should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the
@@ -15,8 +15,6 @@ const isPlainButton = (target: EventTarget | null) => {
   return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
 }
 
-const isBeside = (one: Element, other: Element) => one.closest('[data-app-tab-active]') === other.closest('[data-app-tab-active]')
-
 function ancestorsOf(element: Element): Element[] {
   const ancestors: Element[] = []
   for (let at = element.parentElement; at; at = at.parentElement) ancestors.push(at)
@@ -24,15 +22,13 @@ function ancestorsOf(element: Element): Element[] {
 }
 
 /**
- * Keeps the focus in the person's text field when they click a button or when the focused element disappears, and leads letters there that
- * would go nowhere. Returns a function that stops this.
+ * Keeps the focus in the person's text field when they click a button or when the focused element disappears, and leads letters that would go
+ * nowhere to the chat. Returns a function that stops this.
  */
 export function installKeyboardHome(): () => void {
   const installed = new AbortController()
   const { signal } = installed
   let isButtonPressed = false
-  /** The text field that had the focus before the click. */
-  let written: HTMLElement | undefined
   restCaret(signal)
   watchWriting(signal)
   rememberCarets(signal)
@@ -44,7 +40,6 @@ export function installKeyboardHome(): () => void {
     'mousedown',
     (event) => {
       isButtonPressed = event.button === 0 && isPlainButton(event.target)
-      written = focusedField()
       if (isButtonPressed) event.preventDefault()
     },
     { signal },
@@ -59,14 +54,11 @@ export function installKeyboardHome(): () => void {
   )
   addEventListener(
     'click',
-    ({ detail }) => {
-      const [wasButton, before] = [isButtonPressed, written]
+    () => {
+      const wasButton = isButtonPressed
       isButtonPressed = false
-      written = undefined
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
-        // A link must take the focus on mouse down, so that it can be dragged. Afterwards, return the focus to the text field.
-        if (detail > 0 && before && holder?.matches('a[href]') && isBeside(holder, before)) return void focusLeftField(before)
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
       })
     },

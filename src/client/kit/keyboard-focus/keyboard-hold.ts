@@ -1,5 +1,5 @@
 import { holdTyping, insertHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
-import { isTextAwaited, typeWhereLed } from './lead-letters.ts'
+import { COMPOSER, isTextAwaited, typeInOpened } from './lead-letters.ts'
 
 // Set while the person moves through the chat list with the arrow keys. Chats opened that way leave the focus in the list.
 let isHeld = false
@@ -23,7 +23,6 @@ export const isKeyboardInList = (): boolean => isHeld
 const DRAW_WAIT_FRAMES = 60
 const LETTERS_WAIT_MS = 3000
 const TEXT_WAIT_FRAMES = 180
-const COMPOSER = '[data-keyboard-home="1"]'
 
 /**
  * Captures what the person types until a composer has the focus, and inserts it there. For a composer that takes a while to appear. Returns
@@ -44,7 +43,7 @@ export const holdForDialog = (): (() => void) =>
  * Captures what the person types after they have chosen something to open, for as long as it isn't clear what gets the focus. The function
  * that this returns ends it. Holding again continues it.
  */
-export const holdUntilFocused = (): (() => void) => holdTyping({ isFor: () => false, isPatient: true, onLeft: typeWhereLed })
+export const holdUntilFocused = (): (() => void) => holdTyping({ isFor: () => false, isPatient: true, onLeft: typeInOpened })
 
 /** Ends this as soon as what has the focus can take the letters. The first file of a kind takes longest. */
 export function letGoOnceReady(letGo: () => void, framesLeft: number = TEXT_WAIT_FRAMES): void {

@@ -24,9 +24,8 @@ test('after removing a row, using a toolbar button or changing the screen, the c
   expect([await box.textContent(), await page.locator('output').textContent()]).toEqual(['Hello there', '1'])
   await page.keyboard.press('ArrowLeft')
   await page.getByRole('link', { name: 'Hostel' }).click()
-  await expect.poll(() => holder(page)).toBe('Message')
-  await page.keyboard.type('!')
-  expect(await box.textContent()).toBe('Hello ther!e')
+  await page.keyboard.type('s')
+  expect(await box.textContent()).toBe('Hello therse')
   await page.evaluate(() => (document.activeElement as HTMLElement).blur())
   await button(page, 'Toolbar').click()
   await expect.poll(() => holder(page)).toBe('Message')
@@ -39,24 +38,20 @@ test('after removing a row, using a toolbar button or changing the screen, the c
   await expect.poll(() => holder(page)).toBe('Message')
 })
 
-test('letters typed after a click beside the text join it where the person last wrote, unless they mean something there', async () => {
+test('letters that would go nowhere go to the chat’s message box, and never into a document', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   const words = page.getByRole('textbox', { name: 'Words of letter' })
   const press = async (keys: string, { on }: { on: string }) => {
     await page.getByText(on, { exact: true }).first().focus()
     await page.keyboard.type(keys, { delay: 20 })
   }
-  // Nothing is written yet, so they go to the screen's text box.
-  await press('Hi', { on: 'letter' })
-  expect(await textOf(page, 'Reply to letter')).toBe('Hi')
-  await words.press('End')
-  await press('é 2 go', { on: 'letter' })
-  expect(await textOf(page, 'Words of letter')).toBe('Dear allé 2 go')
+  await words.press('ControlOrMeta+a')
+  await press('We 2 go', { on: 'letter' })
   // These belong to what has the focus.
   await press('?', { on: 'letter' })
   await page.getByRole('listbox').focus()
   await page.keyboard.type('abc')
-  expect([await textOf(page, 'Words of letter'), await textOf(page, 'Reply to letter')]).toEqual(['Dear allé 2 go', 'Hi'])
+  expect([await textOf(page, 'Words of letter'), await textOf(page, 'Reply to letter')]).toEqual(['Dear all', 'We 2 go'])
 })
 
 test('a tab gets the focus that it is given, and a chat outside the tabs has its own reply box', async () => {

@@ -16,7 +16,7 @@ const Composer = ({ label }: { label: string }) => (
     aria-label={label}
     className="outline-none"
     contentEditable
-    data-keyboard-home
+    data-keyboard-home="1"
     role="textbox"
     suppressContentEditableWarning
     tabIndex={0}

@@ -1,5 +1,5 @@
 import { isTypingTarget } from '../tools/is-typing-target.ts'
-import { focusHomeIn, focusedField, LAYER, SMALL_WINDOW, writeOnIn } from './screen-home.ts'
+import { focusHomeIn, LAYER, SMALL_WINDOW, writeOnIn } from './screen-home.ts'
 import { isShown } from './person-writes.ts'
 
 /** What a letter or digit may do something in, such as find a row, begin a cell or change a zoom. */
@@ -13,33 +13,13 @@ const HAS_OWN_KEYS = [
 /** Stands in the page while a dialog covers it. */
 const MODAL = '[aria-modal=true], [data-base-ui-focus-guard]'
 const SCREEN = '[data-app-tab-active]'
-/** What has a writing place of its own. */
-const PLACE = `${SMALL_WINDOW}, [data-tab-screen], ${SCREEN}`
+/** The message box of a chat. */
+export const COMPOSER = '[data-keyboard-home="1"]'
 
 const LETTER = /^[\p{L}\p{M}\p{N}]+$/u
 
-/** The text of several lines in which the person last wrote, for each screen and small window. */
-const writtenIn = new WeakMap<Element, HTMLElement>()
-
-const isWritingPlace = (field: HTMLElement) => field.isContentEditable || field.matches('textarea')
-
-/** The text in the focused element, such as that of a file which has just been opened and scrolls by keys. */
-const textIn = (holder: Element) =>
-  holder === document.body
-    ? undefined
-    : Array.from(holder.querySelectorAll<HTMLElement>('[contenteditable=true], textarea')).find((field) => isShown(field))
-
-/**
- * Leads letters and digits that would go nowhere to where the person last wrote on the screen, or else to its text box. They may have
- * clicked on a reply or gone to a tab, and then write on. Active until `signal` aborts.
- */
+/** Leads letters and digits that would go nowhere to the message box of the chat in view, if there is one. Active until `signal` aborts. */
 export function leadLetters(signal: AbortSignal): void {
-  const remember = () => {
-    const place = document.activeElement?.closest(PLACE)
-    const field = place && focusedField()
-    if (field && isWritingPlace(field)) writtenIn.set(place, field)
-  }
-  addEventListener('focusin', remember, { signal })
   // After everything else on the page, which may use the key.
   addEventListener('keydown', (event) => isLetter(event) && !event.defaultPrevented && lead(), { signal })
 }
@@ -53,17 +33,22 @@ const isLetter = (event: KeyboardEvent) => {
 function lead(): void {
   const { activeElement } = document
   if (!activeElement || isTypingTarget(activeElement) || activeElement.closest(HAS_OWN_KEYS) || document.querySelector(MODAL)) return
-  const place = activeElement.closest(PLACE) ?? Array.from(document.querySelectorAll(SCREEN)).find(isShown)
-  if (!place) return
-  const field = textIn(activeElement) ?? writtenIn.get(place)
-  if (field && place.contains(field) && writeOnIn(field)) return
-  const box = Array.from(place.querySelectorAll('[data-keyboard-home]')).find((home) => isTypingTarget(home) && isShown(home))
+  const chat = activeElement.closest(SMALL_WINDOW) ?? Array.from(document.querySelectorAll(SCREEN)).find(isShown)
+  const box = chat && Array.from(chat.querySelectorAll(COMPOSER)).find(isShown)
   if (box) focusHomeIn(box)
 }
 
-/** Inserts words where their letters would have gone. What has the focus may still be drawing its text. */
-export function typeWhereLed(words: string): void {
-  lead()
+/** The text in the focused element, such as that of a file which has just been opened and scrolls by keys. */
+const textIn = (holder: Element | null) =>
+  holder === null || holder === document.body
+    ? undefined
+    : Array.from(holder.querySelectorAll<HTMLElement>('[contenteditable=true], textarea')).find(isShown)
+
+/** Inserts words that were typed for something before it had opened. It has the focus now. */
+export function typeInOpened(words: string): void {
+  const text = textIn(document.activeElement)
+  if (text) writeOnIn(text)
+  else lead()
   if (isTypingTarget(document.activeElement)) document.execCommand('insertText', false, words)
 }
 

@@ -23,17 +23,10 @@ export function isPersonWriting(): boolean {
 
 /** When the person last clicked something other than a text field, or pressed a shortcut. */
 let pressedAt = -Infinity
-/** Whether they pressed Enter in a text of several lines, which ends a line or sends a message but opens nothing. */
-let isLineEnded = false
-const ANSWERED_WITHIN_MS = 2000
-
-/** Whether something that appears now is the result of the person's last click or shortcut, rather than appearing by itself. */
-export const isAnswerToPress = (): boolean => !isLineEnded && !isPersonWriting() && performance.now() - pressedAt < ANSWERED_WITHIN_MS
 
 /** Counts a click or shortcut as the person's last action. The page itself never sees the shortcuts that the main process takes. */
 export function notePress(): void {
   isWriting = false
-  isLineEnded = false
   pressedAt = performance.now()
 }
 
@@ -57,9 +50,12 @@ const EDITS = /^([acvxyz]|Arrow\w+|Home|End|Backspace|Delete|Shift|Control|Meta|
 const pressesButton = ({ key, target }: KeyboardEvent) =>
   key === ' ' && target instanceof Element && target.matches('button, [role=button]')
 
+/** In a text of several lines, Enter ends a line or sends a message. */
+const endsLine = ({ key, target }: KeyboardEvent) => key === 'Enter' && isTypingTarget(target) && !(target instanceof HTMLInputElement)
+
 const leadsElsewhere = (event: KeyboardEvent): boolean => {
   const { altKey, ctrlKey, isComposing, key, metaKey } = event
-  if (isComposing) return false
+  if (isComposing || endsLine(event)) return false
   return key === 'Enter' || key === 'Escape' || pressesButton(event) || ((altKey || ctrlKey || metaKey) && !EDITS.test(key))
 }
 
@@ -72,12 +68,7 @@ export function watchWriting(signal: AbortSignal): void {
   }
   addEventListener('pointerdown', enter, listening)
   addEventListener('focusin', enter, listening)
-  const press = (event: KeyboardEvent) => {
-    if (!leadsElsewhere(event)) return
-    notePress()
-    isLineEnded = event.key === 'Enter' && isTypingTarget(event.target) && !(event.target instanceof HTMLInputElement)
-  }
-  addEventListener('keydown', press, listening)
+  addEventListener('keydown', (event) => leadsElsewhere(event) && notePress(), listening)
   const write = ({ isTrusted }: Event) => {
     if (!isTrusted) return
     isWriting = true

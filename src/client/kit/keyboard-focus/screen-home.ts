@@ -2,7 +2,7 @@ import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { focusOnceLayersClose } from './focus-once-layers-close.ts'
 import { focusQuietly } from './focus-quietly.ts'
 import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
-import { isAnswerToPress, isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
+import { isPersonWriting, isShown, keyboardHolder } from './person-writes.ts'
 
 // Decides where the focus goes when nothing has it: to the home of the visible screen, which is usually its text box.
 
@@ -106,7 +106,6 @@ type Leaving = {
  */
 export function focusScreenHome({ around = [], leaving, onSettled }: Leaving): void {
   const before = keyboardHolder()
-  const isAsked = leaving && isAnswerToPress()
   const hasHome = Array.from(document.querySelectorAll(SCREEN)).some(homeIn)
   const letGoOfLetters =
     leaving && !hasHome && !isPersonWriting() ? holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS }) : undefined
@@ -115,7 +114,7 @@ export function focusScreenHome({ around = [], leaving, onSettled }: Leaving): v
     const holder = keyboardHolder()
     const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
     if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return true
-    if (holder && isShown(holder) && (!isAsked || holder !== before || isPersonWriting())) return true
+    if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return true
     const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
     if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return true
     const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))

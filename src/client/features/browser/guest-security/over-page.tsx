@@ -3,7 +3,7 @@ import { useLayoutEffect, useRef, useState, type FormEvent, type MouseEvent, typ
 import { createPortal } from 'react-dom'
 import type { BrowserTargetId } from '../../../../shared/browser/targets.ts'
 import { useAppZoomStyle } from '../../../kit/hooks/use-app-zoom-style.ts'
-import { isAnswerToPress } from '../../../kit/keyboard-focus/person-writes.ts'
+import { isPersonWriting } from '../../../kit/keyboard-focus/person-writes.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { coverGuest, pooledGuest } from '../../../common/pages/pool.ts'
 import { useQuestionGuard } from '../../../kit/tools/question-guard.ts'
@@ -28,7 +28,7 @@ const firstOf = (card: HTMLElement) => card.querySelector<HTMLElement>('[data-fi
 
 /**
  * A page's question, shown over that page only, so that the rest of the window stays usable. It takes the focus from the page. It takes the
- * focus from elsewhere only if the person has just done something that led to the question.
+ * focus from elsewhere only if the person's own click may have led to the question.
  */
 export function OverPage(props: OverPageProps) {
   const { children, isCovering = false, isOwn = false, label, layer, onCancel, onSubmit, place, targetId } = props
@@ -48,7 +48,7 @@ export function OverPage(props: OverPageProps) {
     const isPages = activeElement === page || activeElement === document.body
     const uncover = isCovering ? coverGuest(targetId, () => firstOf(form)?.focus()) : undefined
     // Selecting a field's text focuses it as well.
-    const isTaking = isPages || (isOwn && isAnswerToPress())
+    const isTaking = isPages || (isOwn && !isPersonWriting())
     if (isTaking && first instanceof HTMLInputElement) first.select()
     else if (isTaking) first?.focus()
     const before = isPages || !(activeElement instanceof HTMLElement) ? page : activeElement

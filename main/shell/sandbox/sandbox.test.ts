@@ -129,10 +129,13 @@ test('a closed file is refused, not read as an empty one', async () => {
 })
 
 test.each([
-  ['', 0],
-  [', however many files lie beside it', 400],
-])('a closed file that the person’s program replaces or creates stays closed to running programs%s', async (_how, beside) => {
+  ['', 0, 0],
+  [', however many files lie beside it', 400, 0],
+  [', also in a shared folder that belongs to somebody else', 0, 1],
+])('a closed file that the person’s program replaces or creates stays closed to running programs%s', async (_how, beside, others) => {
   const disk = createChatDisk()
+  const asked = vi.spyOn(process, 'getuid').mockReturnValue(process.getuid!() + others)
+  onTestFinished(() => asked.mockRestore())
   for (let index = 0; index < beside; index++) disk.write(disk.at(`beside-${index}`), '')
   for (const name of ['.netrc', 'notes/open.txt', 'plan.txt']) disk.write(disk.at(name), 'before')
   symlinkSync('notes', disk.at('link'))

@@ -1,4 +1,4 @@
-import { lstatSync, type Dirent, type Stats } from 'node:fs'
+import { accessSync, constants, lstatSync, type Dirent, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { isOnSilentDisk } from '../../../base/disks/silent-disks.ts'
@@ -126,7 +126,21 @@ function diskOfPrograms(): DiskView {
       const found = isOnSilentDisk(place) ? undefined : lstatSync(place, { throwIfNoEntry: false })
       return found ? Math.max(found.atimeMs, found.mtimeMs) : 0
     },
-    isPersons: (folder) => lstatSync(folder, { throwIfNoEntry: false })?.uid === process.getuid?.(),
+    isReplaceable(folder) {
+      // So much comes and goes in the temporary folders that they can't be shown entry by entry.
+      if (TEMPORARY.includes(folder) || isOnSilentDisk(folder)) return false
+      const owner = lstatSync(folder, { throwIfNoEntry: false })?.uid
+      return owner !== undefined && (owner !== 0 || canChange(folder))
+    },
+  }
+}
+
+function canChange(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK)
+    return true
+  } catch {
+    return false
   }
 }
 

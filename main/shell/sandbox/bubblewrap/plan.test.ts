@@ -16,7 +16,7 @@ function diskOf(places: Record<string, PlaceKind> | string[]): DiskView {
     kindAt: (place) => kinds.get(place),
     list: (folder) =>
       (inFolder.get(folder) ?? []).flatMap(([place, kind]) => (place === '/' ? [] : [{ name: path.basename(place), kind }])),
-    isPersons: (folder) => folder.startsWith('/home/me'),
+    isReplaceable: (folder) => folder.startsWith('/home/me'),
     // Later ones were used later.
     usedAt: (place) => Array.from(kinds.keys()).indexOf(place),
   }

@@ -12,8 +12,8 @@ export type DiskView = {
   kindAt: (place: string) => PlaceKind | undefined
   /** Empty for a folder that can't be listed. */
   list: (folder: string) => { name: string; kind: PlaceKind }[]
-  /** Whether the person's own programs can replace what a folder contains. */
-  isPersons: (folder: string) => boolean
+  /** Whether programs outside, of the person or of others, can replace what a folder contains. The system's own folders don't count. */
+  isReplaceable: (folder: string) => boolean
   /** When a place was last read or changed, in milliseconds. */
   usedAt: (place: string) => number
 }
@@ -212,7 +212,7 @@ function listedApart(plain: Regions, disk: DiskView, most: number): { apart: Reg
     [...plain.values()].flatMap(({ access, at, isOthers }) => (access === 'closed' && !isOthers ? path.dirname(at) : [])),
   )
   const folders = [...holders].filter(
-    (folder) => folder !== '/' && isSeen(plain, folder) && seenAt(plain, folder)?.access === 'read' && disk.isPersons(folder),
+    (folder) => folder !== '/' && isSeen(plain, folder) && seenAt(plain, folder)?.access === 'read' && disk.isReplaceable(folder),
   )
   const apart: Regions = new Map(plain)
   for (const at of folders) apart.set(at, { at, access: 'read', from: at, links: [] })

@@ -30,12 +30,13 @@ import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { startProvider } from '../../tests/provider/start-provider.ts'
+import { BashTool } from '../agent-tools/bash-call/bash-tool.ts'
+import { callTool } from '../agent-tools/model-tools/call-tool.fixture.ts'
 import { openTurns } from '../agent/session/turns.fixture.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { withFolderLevel } from '../permissions/folder-level.ts'
 import { updateChatPermissions, updatePermissionSettings } from '../permissions/settings.ts'
 import { keepVersion } from './keep-version.ts'
-import { programOfTurn } from './noting-program.fixture.ts'
 import { fileVersionsOfTurns } from './of-turns.ts'
 import { restoreFileVersion } from './restore.ts'
 import { openPrograms, type Programs } from './undo/programs.fixture.ts'
@@ -50,14 +51,15 @@ let folder: string
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
 
-/** The agent's tool writes a text into files, like its programs do. */
+/** The agent's tool writes a text into files. */
 async function write(names: string) {
-  for (const name of names.split(' ')) {
-    if (name === 'hangs') await new Promise(() => {})
-    const program = programOfTurn(turns, folder)
-    if (name === 'notes/plan.txt') program.remove('notes')
-    else program.write(name, `by the agent ${turns.provider.requests.length}`)
-  }
+  const text = `by the agent ${turns.provider.requests.length}`
+  const commands = names
+    .replace(' hangs', '')
+    .split(' ')
+    .map((name) => (name === 'notes/plan.txt' ? 'rm -r notes' : `printf '${text}' > '${name}'`))
+  await callTool(BashTool, { command: `cd '${folder}'; ${commands.join('; ')}`, explanation: 'Tries it' }, turns)
+  if (names.endsWith('hangs')) await new Promise(() => {})
   return ok({ done: names })
 }
 
@@ -209,7 +211,8 @@ test('changes made before the app was killed can be undone, and what the person 
   await vi.waitFor(() => expect(read('c.txt')).toContain('by the agent'))
   // Copies what is on disk at this moment.
   const killed = mkdtempSync(path.join(tmpdir(), 'killed-'))
-  cpSync(turns.root, killed, { recursive: true })
+  // The sandbox has folders that nobody may enter.
+  cpSync(turns.root, killed, { recursive: true, filter: (file) => path.basename(file) !== 'sandbox' })
   const { chatId, deviceId, root, sessionId } = turns
   await turns.close()
   for (const name of readdirSync(killed).filter((each) => each !== path.basename(folder))) {

@@ -19,7 +19,7 @@ test('what another program saves while versions are restored stays in the file o
   try {
     const names = Array.from({ length: 12 }, (_, index) => `letter ${index}.md`)
     for (const name of names) writeFileSync(programs.at(name), 'Dear Ann,\n')
-    await programs.turn((program) => names.forEach((name) => program.write(name, 'Dear Mr Smith,\n')))
+    await programs.turn(`sed -i 's/Ann/Mr Smith/' *.md`)
     const found = (await versionRecords(chatId)).filter(({ kind }) => kind === 'original')
     const program = startSaving(names.map(programs.at), 1000)
     let restored = 0

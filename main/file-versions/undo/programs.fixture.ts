@@ -15,15 +15,14 @@ import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { hostPathOf, shellPath } from '../../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../../shell/worker/start-worker.ts'
-import { type NotingProgram, programOfTurn } from '../noting-program.fixture.ts'
 import { fileVersionsOfTurns } from '../of-turns.ts'
 import { versionPaths } from '../version-records.ts'
 import { undoableReplies, undoReplyFiles } from './undo-replies.ts'
 
 setBashWorkerFactory(startBashWorker)
 
-/** A command for the agent's real shell, or what a program does, or somebody else meanwhile. */
-type Call = string | ((program: NotingProgram) => unknown)
+/** A command for the agent's real shell, or what somebody else does meanwhile. */
+type Call = string | (() => unknown)
 
 /** The turns of an agent whose calls run commands and programs in one of the person's folders. It can have further tools. */
 export async function openPrograms(tools: Record<string, SmallTool> = {}) {
@@ -34,7 +33,7 @@ export async function openPrograms(tools: Record<string, SmallTool> = {}) {
       const wanted = { command: `cd '${folder}' && ${command}`, explanation: 'Tries it', yieldMs: programs.yieldMs }
       const { output, text } = await callTool(BashTool, wanted, { chatId, messageId, sessionId })
       if (output?.exitCode) throw new Error(text)
-    } else await acts.shift()?.(programOfTurn(turns, folder))
+    } else await acts.shift()?.()
     return ok({ done: true })
   }
   const turns = await openTurns(await startProvider(), {

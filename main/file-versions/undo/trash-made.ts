@@ -40,8 +40,9 @@ export async function trashMade(chat: OpenChat, { made: { id, isFolder, thing },
   const { trashItem } = getWorkspaceConfig()
   await atFile(chat, { file: place, real: place }, async (at, held) => {
     const now = lstatSync(at, { bigint: true })
-    // Somebody may have saved it at this moment.
-    if (idIn(now) !== id || (!isFolder && now.mtimeNs !== thing?.stats?.mtimeNs)) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
+    // Somebody may have saved it at this moment. A further name of a file changes with that.
+    const isSaved = !isFolder && now.nlink === 1n && now.mtimeNs !== thing?.stats?.mtimeNs
+    if (idIn(now) !== id || isSaved) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
     const isEmpty =
       isFolder &&
       (await rmdir(at).then(

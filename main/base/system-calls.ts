@@ -181,6 +181,8 @@ export function readingMemory(into: Buffer): (process: number, address: bigint, 
   }
 }
 
+/** For `openInRoot`: a path with a link in it fails as if there were too many (ELOOP). */
+export const BY_NO_LINK = 0x04
 /** Paths stay inside the root, and no link of the kernel's own, like those in `/proc`, leads anywhere. */
 const [IN_ROOT, NO_MAGIC_LINKS] = [0x10, 0x02]
 const [TRY_AGAIN, MOST_TRIES] = [11, 1000]
@@ -189,11 +191,11 @@ const [TRY_AGAIN, MOST_TRIES] = [11, 1000]
  * Opens a path as a process sees it that has this root. The path has one character for each byte. Returns the descriptor, or a negative
  * error number.
  */
-export function openInRoot(root: number, place: string, flags: number): number {
+export function openInRoot(root: number, place: string, flags: number, only = 0): number {
   const { how, lastError, library, name } = system()
   name.buffer[name.buffer.write(place, 0, name.buffer.length - 1, 'latin1')] = 0
   how.buffer.writeUInt32LE(flags, 0)
-  how.buffer[16] = IN_ROOT | NO_MAGIC_LINKS
+  how.buffer[16] = IN_ROOT | NO_MAGIC_LINKS | only
   for (let tries = 0; ; tries++) {
     const found = Number(library.syscall(OPENAT2, BigInt(root), name.at, how.at, 24n, 0n))
     if (found >= 0) return found

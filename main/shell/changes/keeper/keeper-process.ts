@@ -39,23 +39,26 @@ const MOST_BEGUN = 2
 /** How long programs may go on without the app before a further keeper stands by. Mostly, they end together. */
 const ALONE_MS = 500
 
+/** A sandbox for which the keeper works more than this in so much time takes turns with others. */
+const [MOST_WORK_MS, WORK_SPAN_MS] = [5, 50]
+/** The reports of such sandboxes that wait for their turn. Otherwise, a program with a thousand threads would hold up all others. */
+const inTurn = new Map<Sandbox, number[]>()
+
 let slowCopies: Worker | undefined
 
 function keepOriginals() {
-  for (const slot of slots.taken()) {
-    slots.takeUp(slot)
-    // The keeper before may have let it go on, and then ended.
-    if (reports.isWaiting(slots.idOf(0))) answer()
-    else slots.clear(0)
-  }
+  for (const slot of slots.taken()) answerLate(slot)
   let [hasApp, living] = [true, sandboxes.all()]
   let alone: number | undefined
   let wait = waitingFor([LISTENER, ASKED])
   for (let count = 1; ; count++) {
-    const waited = wait(tasks.length ? 0 : alone !== undefined ? ALONE_MS : living.length ? quietMs : -1)
+    const waited = wait(tasks.length || inTurn.size ? 0 : alone !== undefined ? ALONE_MS : living.length ? quietMs : -1)
     const [reported, asked] = waited
     if (reported === 'ended') return finish()
-    if (reported && reports.next()) answer()
+    const isBusy = reported !== undefined || inTurn.size > 0
+    if (reported && reports.next()) {
+      if (!waitsForTurn()) answer()
+    } else if (inTurn.size) answerNext()
     if (asked === 'readable') readAsked()
     const hadApp = hasApp
     hasApp &&= asked !== 'ended'
@@ -74,11 +77,11 @@ function keepOriginals() {
       wait = waitingFor([LISTENER, hasApp ? ASKED : NOTHING, ...living.map(({ life }) => life)])
     }
     if (!tasks.length) {
-      const isQuiet = !reported && !asked
+      const isQuiet = !isBusy && !asked
       if (isQuiet) quietMs = Math.min(Math.max(quietMs * 2, NEXT_LOOK_MS), LAST_LOOK_MS)
       if (isQuiet || (count % REPORTS_A_TASK === 0 && Date.now() - looked > NEXT_LOOK_MS)) look()
     }
-    if (!reported || count % REPORTS_A_TASK === 0) work()
+    if (!isBusy || count % REPORTS_A_TASK === 0) work()
   }
 }
 /** The system skips these. */
@@ -93,7 +96,44 @@ function finish() {
   while (tasks.length) work()
 }
 
+/** Puts the report at hand aside if its sandbox has kept the keeper busy. */
+function waitsForTurn(): boolean {
+  const sandbox = sandboxOf(slots.read(0).thread)
+  if (!sandbox || sandbox.worked.ms < MOST_WORK_MS) return false
+  const slot = slots.putAside(true)
+  if (slot === undefined) return false
+  const waiting = inTurn.get(sandbox)
+  if (waiting) waiting.push(slot)
+  else inTurn.set(sandbox, [slot])
+  return true
+}
+
+function sandboxOf(thread: number): Sandbox | undefined {
+  try {
+    return sandboxes.of(thread)
+  } catch {
+    // It may have ended. Whoever answers it finds out.
+    return undefined
+  }
+}
+
+function answerNext() {
+  const [[sandbox, waiting]] = inTurn
+  const slot = waiting.shift()
+  inTurn.delete(sandbox)
+  if (waiting.length) inTurn.set(sandbox, waiting)
+  if (slot !== undefined) answerLate(slot)
+}
+
+function answerLate(slot: number) {
+  slots.takeUp(slot)
+  // Its program may have ended meanwhile, or an earlier keeper after it had let that go on.
+  if (reports.isWaiting(slots.idOf(0))) answer()
+  else slots.clear(0)
+}
+
 function answer() {
+  const began = performance.now()
   const report = slots.read(0)
   let sandbox: Sandbox | undefined
   let held: number | undefined
@@ -118,10 +158,17 @@ function answer() {
     if (existsSync(`/proc/${report.thread}`)) sandbox?.notes.note(sandbox.call, { missed: messageOf(error) })
   } finally {
     lookups.release(held)
+    if (sandbox) hasWorked(sandbox.worked, began)
   }
   if (mayGoOn) reports.letGoOn(report.id)
   else reports.refuse(report.id)
   slots.clear(0)
+}
+
+function hasWorked(worked: Sandbox['worked'], began: number) {
+  const now = performance.now()
+  if (now - worked.since > WORK_SPAN_MS) Object.assign(worked, { since: began, ms: 0 })
+  worked.ms += now - began
 }
 
 /** Leaves a report to the second thread. Returns false if that can't be. */

@@ -1,6 +1,17 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
@@ -138,6 +149,42 @@ test.runIf(isLinux)('only the program that changes a large file waits for its co
   const [changed, ...more] = (await noted()).filter((change) => !('left' in change))
   expect([more, 'changed' in changed && sum(changed.original.copy!)]).toEqual([[], before])
   expect(ends).toHaveLength(2)
+})
+
+test.runIf(isLinux)('a program with a thousand threads that open missing files holds up nobody', async () => {
+  const { disk, place, run } = await createWatchedChat()
+  disk.write(
+    place('crowd.py'),
+    `
+import os, threading
+work = os.getcwd(); os.symlink('.', 'way')
+for i in range(1800): os.mkdir('a'); os.chdir('a')
+os.chdir(work)
+def open_missing(name):
+    while not os.path.exists(work + '/done'):
+        try: os.open(name, os.O_RDWR | os.O_CREAT)
+        except OSError: pass
+threading.stack_size(65536)
+for i in range(1000):
+    threading.Thread(target=open_missing, args=(work + ['/', '/way/'][i % 2] + 'a/' * 1800 + 'none/x',)).start()
+open('crowded', 'w').close()
+`,
+  )
+  const crowd = run('/usr/bin/python3 crowd.py')
+  await expect.poll(() => existsSync(place('crowded'))).toBe(true)
+  const timed = 'for i in 1 2 3 4 5; do before=$(date +%s%3N); echo x > x; echo $(($(date +%s%3N) - before)); done'
+  const began = performance.now()
+  const { said } = await run(timed, 'ses_1-b')
+  const startedMs = performance.now() - began
+  writeFileSync(place('done'), '')
+  expect(await crowd).toEqual({ exitCode: 0, said: '' })
+  const [, , median] = said
+    .trim()
+    .split('\n')
+    .map(Number)
+    .toSorted((one, other) => one - other)
+  expect(median).toBeLessThan(300)
+  expect(startedMs).toBeLessThan(3000)
 })
 
 test.runIf(isLinux)('nothing closed is kept, however fast a program exchanges links', async () => {

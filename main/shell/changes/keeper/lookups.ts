@@ -1,5 +1,5 @@
 import { accessSync, closeSync, constants, fstatSync, readFileSync, readlinkSync, type BigIntStats } from 'node:fs'
-import { openInRoot, readingMemory, targetOf } from '../../../base/system-calls.ts'
+import { BY_NO_LINK, openInRoot, readingMemory, targetOf } from '../../../base/system-calls.ts'
 import { mountOfPlace, placeOnComputer, type SeenMount } from './mount-view.ts'
 import type { ReportedCall } from './reported-calls.ts'
 import type { Sandbox } from './sandboxes.ts'
@@ -30,8 +30,6 @@ export type Found = { folder: Folder; name: string; real: string; held: number; 
 const LEADS_NOWHERE = new Set([-2, -13, -20, -40])
 const [O_PATH, O_DIRECTORY, O_NOFOLLOW] = [0o10000000, constants.O_DIRECTORY, constants.O_NOFOLLOW]
 const MOST_LINKS = 40
-/** As many names as the longest path can have. */
-const MOST_STEPS = 2048
 
 function openAt({ root }: Sandbox, place: string, flags: number): number | undefined {
   const found = openInRoot(root, place, flags)
@@ -42,24 +40,31 @@ function openAt({ root }: Sandbox, place: string, flags: number): number | undef
 export const ofDescriptor = (descriptor: number): string => `/proc/self/fd/${descriptor}`
 
 /**
- * Follows the links in a path's folders one by one. The kernel's own links in `/proc` lead each program elsewhere, so the keeper can't open a
- * folder by them. Undefined if there are too many.
+ * The kernel's own links in `/proc` lead each program elsewhere, so the keeper can't open a folder by them. Returns where the first link leads
+ * that it can't follow, and the rest of the path. Undefined if the folder is simply missing.
  */
-function ledByOwnLinks(sandbox: Sandbox, thread: number, place: string): string | undefined {
-  const names = place.split('/')
-  let at = ''
-  for (let steps = 0; steps < MOST_STEPS; steps++) {
-    const name = names.shift()
-    if (name === undefined) return at
-    if (name === '..') at = at.slice(0, Math.max(at.lastIndexOf('/'), 0))
-    if (name === '' || name === '.' || name === '..') continue
-    const target = names.length ? linkAt(sandbox, thread, `${at}/${name}`) : undefined
-    if (target === undefined) at += `/${name}`
-    else names.unshift(...target.split('/'))
-    if (target?.startsWith('/')) at = ''
+function pastOwnLink(sandbox: Sandbox, thread: number, folder: string): string | undefined {
+  // A program can ask for thousands of deep folders that are missing.
+  const found = openInRoot(sandbox.root, folder, O_PATH, BY_NO_LINK)
+  if (found >= 0) closeSync(found)
+  if (found !== IS_LINK) return undefined
+  const names = folder.split('/')
+  let [around, opens, fails] = ['', 1, names.length]
+  while (fails - opens > 1) {
+    const middle = (opens + fails) >> 1
+    const opened = openAt(sandbox, names.slice(0, middle).join('/'), O_PATH)
+    if (opened === undefined) fails = middle
+    else {
+      opens = middle
+      around = readlinkSync(ofDescriptor(opened), 'latin1')
+      closeSync(opened)
+    }
   }
-  return undefined
+  const target = linkAt(sandbox, thread, `${around}/${names[opens]}`)
+  if (target === undefined) return undefined
+  return [target.startsWith('/') ? target : `${around}/${target}`, ...names.slice(fails)].join('/')
 }
+const IS_LINK = -40
 
 function linkAt(sandbox: Sandbox, thread: number, place: string): string | undefined {
   if (place === '/proc/self') return numberInside(thread, 'NStgid')
@@ -133,9 +138,9 @@ export function createLookups(notKept: readonly string[]) {
         }
         const folder = name ? folderAt(sandbox, end.slice(0, cut) || '/') : undefined
         if (!folder) {
-          const led = ledByOwnLinks(sandbox, thread, end)
-          if (led === undefined || led === end) return undefined
-          wanted = led
+          const led = name ? pastOwnLink(sandbox, thread, end.slice(0, cut)) : undefined
+          if (led === undefined) return undefined
+          wanted = `${led}/${name}`
           continue
         }
         const inside = `${folder.inside}/${name}`

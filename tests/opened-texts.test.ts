@@ -50,7 +50,7 @@ test.each(['md', 'txt', 'js'])(
 test('a text that is opened has the caret at its start, and any other file leaves the keyboard on the rows', async () => {
   const long = Array.from({ length: 300 }, (_, line) => `Line ${line}\n`).join('\n')
   const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="60" height="30"><rect width="60" height="30" fill="teal"/></svg>'
-  const files = { 'a.md': long, 'b.txt': long, 'c.js': '// one\n', 'd.svg': svg }
+  const files = { 'a.md': long, 'b.txt': long, 'c.js': '// one\n', 'd.svg': svg, 'e.md': '# One\n\nTwo\n' }
   const { folder, onDisk, window } = await openDesk(files)
   const desk = path.basename(folder)
   await row(window, `${desk}/a.md`).click()
@@ -60,11 +60,13 @@ test('a text that is opened has the caret at its start, and any other file leave
   await row(window, `${desk}/b.txt`).dblclick()
   await window.keyboard.type('First ')
   await expect.poll(() => onDisk('b.txt')).toBe(`First ${long}`)
-  await row(window, `${desk}/c.js`).click()
-  await window.keyboard.press('Enter')
-  await window.keyboard.press('Control+a')
-  await window.keyboard.press('Delete')
-  await expect.poll(() => onDisk('c.js')).toBe('')
+  // Right away, before the text is drawn.
+  for (const name of ['c.js', 'e.md']) {
+    await row(window, `${desk}/${name}`).click()
+    for (const key of ['Enter', 'Control+a', 'Delete']) await window.keyboard.press(key)
+    await window.keyboard.type('New')
+    await expect.poll(() => onDisk(name).trim()).toBe('New')
+  }
   expect(readdirSync(folder).toSorted()).toEqual(Object.keys(files))
   await row(window, `${desk}/d.svg`).click()
   await window.keyboard.press('Enter')

@@ -35,13 +35,17 @@ export function writeOnceOpen(hostPath: string): void {
     head: 0,
     onTaken() {
       isTaken = true
-      // An editor that has just been drawn would miss letters that are added right away.
-      setTimeout(() => {
-        waiting.abort()
-        pressed.forEach(pressAgain)
-      })
+      pressNext()
     },
   }
+  // Editors learn of a letter after it was added, so the next key has to wait for that, also if it is pressed only now.
+  const pressNext = () =>
+    void setTimeout(() => {
+      const next = pressed.shift()
+      if (!next) return waiting.abort()
+      pressAgain(next)
+      return pressNext()
+    })
   carried.set(hostPath, caret)
   const giveUp = () => {
     waiting.abort()
@@ -55,13 +59,13 @@ export function writeOnceOpen(hostPath: string): void {
     'keydown',
     (event) => {
       if (!isTaken && carried.get(hostPath) !== caret) return waiting.abort()
-      const { altKey, ctrlKey, defaultPrevented, key, metaKey, target } = event
-      // A letter that somebody else has captured comes by itself.
-      if (defaultPrevented || MODIFIER.test(key) || (isTypingTarget(target) && !isTaken)) return undefined
+      const { altKey, ctrlKey, defaultPrevented, isTrusted, key, metaKey, target } = event
+      // A letter that somebody else has captured comes by itself, and a key that is pressed again must arrive.
+      if (defaultPrevented || !isTrusted || MODIFIER.test(key) || (isTypingTarget(target) && !isTaken)) return undefined
       const isShortcut = altKey || ctrlKey || metaKey
       const isForText = isShortcut ? !altKey && key === 'a' : key.length === 1 || EDITS.test(key)
       if (!isForText) return undefined
-      if (pressed.length || key !== 'Enter') pressed.push(event)
+      if (isTaken || pressed.length || key !== 'Enter') pressed.push(event)
       event.preventDefault()
       return event.stopImmediatePropagation()
     },
@@ -69,11 +73,14 @@ export function writeOnceOpen(hostPath: string): void {
   )
 }
 
-/** Presses a key where the caret is now. */
-function pressAgain(event: KeyboardEvent): void {
-  const isLetter = event.key.length === 1 && !event.ctrlKey && !event.metaKey
-  if (isLetter) document.execCommand('insertText', false, event.key)
-  else document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', event))
+/** Presses a key where the caret is now, with the events that editors expect. */
+function pressAgain({ code, ctrlKey, key, keyCode, metaKey, shiftKey }: KeyboardEvent): void {
+  const press = (type: string, charCode = 0) => {
+    const event = { bubbles: true, cancelable: true, charCode, code, ctrlKey, key, keyCode, metaKey, shiftKey }
+    return document.activeElement?.dispatchEvent(new KeyboardEvent(type, event)) ?? false
+  }
+  const isLetter = key.length === 1 && !ctrlKey && !metaKey
+  if (press('keydown') && isLetter && press('keypress', key.charCodeAt(0))) document.execCommand('insertText', false, key)
 }
 
 /** The key that opened the text may still be held down, and isn't meant for it. */

@@ -2,6 +2,7 @@ import { globSync } from 'node:fs'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
+import { build } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
 import { openNewTab, say } from './app/chat-app.ts'
 import { restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
@@ -77,17 +78,46 @@ test('an agent leaves a half-written reply alone, unless it was asked to work on
 
 /** Each field takes up a row of a hundred pixels. The last one is an editor with a page of its own. The page tells the site what they hold. */
 const TICKET = `<title>Ticket</title><style>body { margin: 0 } #note, input, textarea { display: block; box-sizing: border-box; width: 300px; height: 100px }</style>
-  <textarea name="reply"></textarea><div id="note" contenteditable></div><input name="day" type="date">
+  <textarea name="reply"></textarea><div id="note"></div><input name="day" type="date">
   <iframe style="border: 0; width: 300px; height: 100px"></iframe>
-  <script>
+  <script type="module" src="/editor.js"></script><script>
   const { contentDocument: letter } = document.querySelector('iframe')
   letter.open()
   letter.write('<body contenteditable style="margin: 0; height: 100px">')
   letter.close()
   setInterval(() => {
     const [reply, day] = document.querySelectorAll('textarea, input')
-    fetch('/shows?' + encodeURIComponent(JSON.stringify([reply.value, note.innerHTML, day.value, letter.body.innerHTML]))).catch(() => {})
+    fetch('/shows?' + encodeURIComponent(JSON.stringify([reply.value, noteText(), day.value, letter.body.innerHTML]))).catch(() => {})
   }, 100)</script>`
+/** Like most editors of formatted text, it keeps what is written in a document of its own, and only draws it in the page. */
+const EDITOR = `import { baseKeymap, toggleMark } from 'prosemirror-commands'
+  import { keymap } from 'prosemirror-keymap'
+  import { Schema } from 'prosemirror-model'
+  import { EditorState } from 'prosemirror-state'
+  import { EditorView } from 'prosemirror-view'
+  const schema = new Schema({
+    nodes: {
+      doc: { content: 'paragraph+' },
+      paragraph: { content: 'text*', parseDOM: [{ tag: 'p' }], toDOM: () => ['p', 0] },
+      text: {},
+    },
+    marks: { strong: { parseDOM: [{ tag: 'strong' }], toDOM: () => ['strong', 0] } },
+  })
+  const plugins = [keymap({ 'Mod-b': toggleMark(schema.marks.strong) }), keymap(baseKeymap)]
+  const view = new EditorView(document.querySelector('#note'), { state: EditorState.create({ schema, plugins }) })
+  globalThis.noteText = () => view.state.doc.textContent && view.dom.innerHTML`
+
+async function builtEditor(): Promise<string> {
+  const input = path.resolve(import.meta.dirname, 'editor.js')
+  const source = {
+    name: 'editor',
+    resolveId: (id: string) => (id === input ? id : null),
+    load: (id: string) => (id === input ? EDITOR : null),
+  }
+  const built = await build({ configFile: false, logLevel: 'error', plugins: [source], build: { write: false, rollupOptions: { input } } })
+  return 'output' in built && 'code' in built.output[0] ? built.output[0].code : ''
+}
+
 /** Keeps what is written by itself. */
 const NOTES = `<title>Notes</title><body style="margin: 0"><textarea style="height: 200px" oninput="localStorage.notes = value"></textarea>
   <script>document.querySelector('textarea').value = localStorage.notes ?? ''</script>`
@@ -97,14 +127,16 @@ test('what was written in a page waits until the person has signed in again and 
   let shown: unknown
   let key = 'first'
   const welcomes: boolean[] = []
+  const editor = await builtEditor()
   const site = await serveSite(({ headers, url = '' }, response) => {
     if (url.startsWith('/shows?')) shown = JSON.parse(decodeURIComponent(url.slice(7)))
     // Like most sites, it doesn't say when the sign-in ends.
     if (url.startsWith('/enter')) response.writeHead(302, { location: '/ticket', 'set-cookie': `key=${key}; HttpOnly` })
+    if (url === '/editor.js') response.setHeader('content-type', 'text/javascript')
     const isWelcome = headers.cookie?.includes(`key=${key}`) ?? false
     if (url === '/ticket') welcomes.push(isWelcome)
     if (url === '/ticket' && !isWelcome) response.writeHead(302, { location: '/sign-in' })
-    response.end({ '/notes': NOTES, '/sign-in': SIGN_IN, '/ticket': TICKET }[url] ?? '')
+    response.end({ '/editor.js': editor, '/notes': NOTES, '/sign-in': SIGN_IN, '/ticket': TICKET }[url] ?? '')
   })
   onTestFinished(() => void site.stop())
   const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true })
@@ -134,13 +166,12 @@ test('what was written in a page waits until the person has signed in again and 
   await signIn(window)
   await writeInPage(window, REPLY)
   await window.keyboard.press('Tab')
-  await window.keyboard.type('Ask ')
   await window.keyboard.press('Control+b')
-  await window.keyboard.type('Ben')
+  await window.keyboard.type('Ask Ben')
   await window.keyboard.press('Tab')
   await window.keyboard.type('05052026')
   await writeInPage(window, 'Yours, Cleo', 340)
-  const written = [REPLY, 'Ask <b>Ben</b>', '2026-05-05', 'Yours, Cleo']
+  const written = [REPLY, '<p><strong>Ask Ben</strong></p>', '2026-05-05', 'Yours, Cleo']
   await expect.poll(() => shown).toEqual(written)
   await window.waitForTimeout(1500)
 

@@ -692,6 +692,19 @@ test.each(ENTRIES)('what the person enters in %s stays until they leave, and the
   expect(await guest.mayClose()).toBe(!held[1])
 })
 
+test('the app’s shortcuts work in an editor with a page of its own', async () => {
+  entries = EDITOR
+  const { window, guest } = await openGuest(`${site.address}/entries`)
+  const chords = heardBy(guest, 'chord')
+  await vi.waitFor(async () => {
+    await press(window, { x: 15, y: 15 })
+    expect(await valueOf(guest, 'document.activeElement.localName')).toBe('iframe')
+  })
+  const key = { key: 'w', code: 'KeyW', windowsVirtualKeyCode: 87, modifiers: 2 }
+  for (const type of ['rawKeyDown', 'keyUp'] as const) await byHand(window).send('Input.dispatchKeyEvent', { type, ...key })
+  await vi.waitFor(() => expect(chords).toEqual([expect.objectContaining({ chord: 'Control+w' })]))
+})
+
 test('what the browser puts back after Back is still the person’s, unless an agent entered it', async () => {
   const { window, guest } = await openGuest(`${site.address}/form`)
   const agent = await guest.openSession()

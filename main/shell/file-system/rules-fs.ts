@@ -20,6 +20,7 @@ import { macosGuardedRoot, watchForMacosAsking } from '../../permissions/mac/mac
 import { heldBelow, reachOf } from '../../permissions/rules/reach.ts'
 import { ownChanges } from '../changes/own-changes.ts'
 import type { Layout, ShellFileSystem } from '../contracts.ts'
+import { isMadeBy } from '../paths/repositories-made.ts'
 import { hostPathIn, linkTargetMapper, resolveHostPath, shellPathIn } from '../paths/layout.ts'
 import { silentPlaceOn } from '../../base/disks/silent-disks.ts'
 import { holds, isStill, replaceRead } from '../../base/files/replace-read.ts'
@@ -238,18 +239,22 @@ export class RulesFs implements ShellFileSystem {
 
   async rm(given: string, { force = false, recursive = false }: RmOptions = {}): Promise<void> {
     try {
-      await this.#at(given, 'rm', { op: 'write' }, false, (place) => this.#remove(place, recursive))
+      const hostPath = hostPathIn(this.#options.layout, given)
+      const isOwn = recursive && isMadeBy(this.#options.layout, hostPath, hostPath)
+      await this.#at(given, 'rm', { op: isOwn ? 'read' : 'write' }, false, (place) => this.#remove(place, recursive))
     } catch (error) {
       if (!force || codeOf(error) !== 'ENOENT') throw error
     }
   }
 
-  async #remove(place: Place, recursive: boolean): Promise<void> {
-    this.#judge(place.real, { shown: this.#spelled(place.real), op: 'write' })
+  async #remove(place: Place, recursive: boolean, isInOwn = false): Promise<void> {
+    // The rule that protects repositories doesn't count for those of the chat, if they are removed as a whole.
+    const isOwn = isInOwn || (recursive && isMadeBy(this.#options.layout, place.real, place.at))
+    if (!isInOwn) this.#judge(isOwn ? path.dirname(place.real) : place.real, { shown: this.#spelled(place.real), op: 'write' })
     const stats = await lstat(place.at)
     if (stats.isSymbolicLink()) this.#judgeHeld(place.real)
     if (stats.isDirectory() && recursive)
-      await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeInHeldFolder(folder, name), true)))
+      await inside(place, (folder, names) => eachOf(names, (name) => this.#remove(placeInHeldFolder(folder, name), true, isOwn)))
     await ownChanges()?.removes(place)
     await (stats.isDirectory() ? rmdir(place.at) : unlink(place.at))
   }

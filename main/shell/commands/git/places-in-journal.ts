@@ -5,16 +5,25 @@ import { fileOf, placesOf, type Change } from '../../changes/journal.ts'
 /** Most lines are about other files, and a command can write tens of thousands. */
 const OF_GIT = /[\\/](?:\.git|HEAD|commondir)["\\/]|"missed":|"isFolder":true/
 
-/**
- * The folders in which programs have written what git could obey. This is only to find them sooner: a program can hide a change. `isMissed`:
- * something couldn't be followed, or a whole folder was moved, in which there can be anything.
- */
-export async function placesOfGitIn(journal: string, from: number): Promise<{ tops: string[]; isMissed: boolean; end: number }> {
+type Told = {
+  /** The repositories in which programs have written what git could obey. */
+  tops: string[]
+  /** Those that they have made. */
+  made: string[]
+  /** Something couldn't be followed, or a whole folder was moved, in which there can be anything. */
+  isMissed: boolean
+  end: number
+}
+
+/** What a journal tells of repositories since byte `from`. This is only to find them sooner: a program can hide a change. */
+export async function repositoriesToldIn(journal: string, from: number): Promise<Told> {
   const { end, lines } = await readLinesFrom(fileOf(journal), from).catch(() => ({ end: from, lines: [] }))
   const changes = lines.flatMap((line) => (OF_GIT.test(line) ? (JSON.parse(line) as Change) : []))
+  const isTop = (place: string) => path.basename(place) === '.git'
   return {
     end,
     tops: [...new Set(changes.flatMap(placesOf).flatMap(topOf))],
+    made: changes.flatMap((change) => ('made' in change && isTop(change.made) ? path.dirname(change.made) : [])),
     isMissed: changes.some((change) => 'missed' in change || ('moved' in change && change.isFolder)),
   }
 }

@@ -12,6 +12,7 @@ import { gitSubprocessEnv } from '../../environment/git-isolation.ts'
 import { programSearchPath } from '../../launch/command-context.ts'
 import { gitlinksOf } from '../../paths/gitlinks.ts'
 import { gitControlFilesAt, repositoryAt, type Repository } from '../../paths/repositories.ts'
+import { noteMade } from '../../paths/repositories-made.ts'
 import { nativeSandboxOff } from '../../sandbox/wrap.ts'
 import { changeRepositories, isProtected, mayChange } from './change-repositories.ts'
 import { isAddress, valueOf, type GitLine } from './command-line.ts'
@@ -272,6 +273,7 @@ export async function makeRepository(layout: Layout, line: GitLine, run: () => P
   if (made) {
     cutSettings(made)
     protect(layout, top)
+    noteMade(layout, [top])
   }
   return result
 }

@@ -5,6 +5,7 @@ import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { standingInstructionsPath } from '../../file-system/standing-instructions.ts'
 import { canonicalPathInChat, hostPathIn } from '../../paths/layout.ts'
+import { hasMadeIn } from '../../paths/repositories-made.ts'
 import { allScriptNodes, isSimpleCommand, isStatement } from '../../script-nodes.ts'
 import { isQuick, namesOfApp, systemProgram } from './command-kinds.ts'
 import { literalTextOf, mentionsAnyOf, type WordPart } from './syntax.ts'
@@ -46,6 +47,8 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
   const placeOf = (text: string) => fs.resolvePath(cwd, text)
   const named = [...words.map(({ text }) => text), ...(await linksIn(hostPathIn(layout, cwd)))]
   if (named.some((text) => operandRefusal(layout, placeOf(text), { follow: true }))) return undefined
+  // Only the shell's own `rm` can remove a repository of the chat.
+  if (REMOVES.test(text) && hasMadeIn(layout, foldersNamedIn(text, { cwd, env, layout }))) return undefined
   if (mayLeadToClosed(text, words, { layout, placeOf })) return undefined
   // Only the interpreter's commands can change the instructions for all chats.
   const standing = standingInstructionsPath()
@@ -87,6 +90,8 @@ export function commandNames(text: string): string[] {
     return []
   }
 }
+
+const REMOVES = /\brm\b/
 
 /** These commands act on the app's background processes, or explain why they don't work here. */
 const TOLD_BY_NAME = ['disown', 'fg', 'jobs', 'kill', 'killall', 'pkill', 'tesselwick', 'wait', 'xdg-open']

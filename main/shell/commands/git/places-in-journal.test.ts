@@ -1,0 +1,27 @@
+import path from 'node:path'
+import { expect, test } from 'vitest'
+import { journalLength, noteChange, type What } from '../../changes/journal.ts'
+import { createChatDisk } from '../../file-system/chat-disk.fixture.ts'
+import { repositoriesToldIn } from './places-in-journal.ts'
+
+test('a journal tells at once in which repositories programs have written, wherever these are', async () => {
+  createChatDisk()
+  const note = (...changes: What[]) => changes.forEach((what) => noteChange('a-journal', 'a-call', what))
+  note({ made: '/code/before/.git' })
+  const from = journalLength('a-journal')
+  note(
+    { made: '/code/node_modules/x/.git' },
+    { made: '/code/node_modules/x/.git/config', isFile: true },
+    { made: '/code/plain.txt', isFile: true },
+    { made: '/code/bare/HEAD', isFile: true },
+    { swapped: '/code/a/.git/config', with: '/code/b' },
+  )
+  const told = await repositoriesToldIn('a-journal', from)
+  expect(told).toMatchObject({ made: ['/code/node_modules/x'], isMissed: false })
+  expect(told.tops.toSorted()).toEqual(['/code/a', '/code/bare', '/code/node_modules/x'])
+  note({ moved: '/code/a', to: path.join('/code/b'), id: '1', isFolder: true })
+  expect(await repositoriesToldIn('a-journal', told.end)).toMatchObject({ tops: [], isMissed: true })
+  note({ missed: 'something' })
+  expect(await repositoriesToldIn('a-journal', journalLength('a-journal') - 1)).toMatchObject({ isMissed: false })
+  expect(await repositoriesToldIn('a-journal', told.end)).toMatchObject({ isMissed: true })
+})

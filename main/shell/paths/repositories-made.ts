@@ -1,0 +1,75 @@
+import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { readJsonRecordSync, updateJsonRecordSync } from '@tesselwick/workspace/lib/files/json-record.ts'
+import { z } from 'zod'
+import { captureFor } from '../../base/capture-exception.ts'
+import { runtimeLayout } from '../../base/runtime-layout.ts'
+import { getWorkspaceConfig } from '../../base/workspace-config.ts'
+import type { Layout } from '../contracts.ts'
+import { lookAt } from './repositories.ts'
+import { readSmallFile } from './small-file.ts'
+
+// A chat may remove the repositories that it has cloned or made itself. Which these are is noted where no agent can write.
+
+/** `at` is the `.git` folder. Its `id` tells it from another one that the person puts there later. */
+const MadeSchema = z.object({ at: z.string(), id: z.string() })
+const RecordSchema = z.record(z.string(), z.array(MadeSchema).catch([]))
+type Made = z.infer<typeof MadeSchema>
+
+const recordFile = () => path.join(runtimeLayout(getWorkspaceConfig().runtimeDir).sandbox, 'made-repositories.json')
+const nameOf = ({ chat }: Layout) => chat.hostRoot
+
+function idAt(place: string): string | undefined {
+  const found = lookAt(place)
+  return found?.isDirectory() ? `${found.dev}:${found.ino}@${found.birthtimeMs}` : undefined
+}
+
+function madeBy(layout: Layout): readonly Made[] {
+  const read = readJsonRecordSync(recordFile())
+  const record = RecordSchema.safeParse(read.kind === 'read' ? read.record : {})
+  return (record.success && record.data[nameOf(layout)]) || []
+}
+
+/** Notes that a chat has made the repositories at the top of these folders. */
+export function noteMade(layout: Layout, tops: readonly string[]): void {
+  const made = tops.flatMap((top): Made[] => {
+    const at = path.join(top, '.git')
+    const id = idAt(at)
+    return id === undefined ? [] : [{ at, id }]
+  })
+  const before = made.length > 0 ? madeBy(layout) : []
+  const added = made.filter(({ id }) => !before.some((each) => each.id === id))
+  if (added.length === 0) return
+  try {
+    const kept = before.filter(({ at, id }) => idAt(at) === id)
+    updateJsonRecordSync(recordFile(), (record) => ({ ...record, [nameOf(layout)]: [...kept, ...added] }))
+  } catch (error) {
+    // The chat can't remove them by itself, which is all that is lost.
+    captureFor('made-repositories')(error)
+  }
+}
+
+/** Whether a chat may remove a `.git` folder, or the file of a worktree or submodule that belongs to one. `held` is where it really is now. */
+export function isMadeBy(layout: Layout, place: string, held: string): boolean {
+  if (path.basename(place) !== '.git') return false
+  const isFolder = lookAt(held)?.isDirectory() === true
+  const folder = isFolder ? place : folderNamedIn(place, held)
+  const made = madeBy(layout).find(({ at }) => at === folder)
+  const id = isFolder ? idAt(held) : made && idAt(made.at)
+  // The folder that a file names may already have been removed with the rest.
+  return made !== undefined && (id === made.id || (!isFolder && id === undefined))
+}
+
+function folderNamedIn(place: string, held: string): string | undefined {
+  try {
+    const [, named = ''] = /^gitdir: (.+)/.exec(readSmallFile(held, MOST_BYTES).toString('utf8')) ?? []
+    return /^(.+?[\\/]\.git)[\\/](?:modules|worktrees)[\\/]/.exec(path.resolve(path.dirname(place), named))?.[1]
+  } catch {
+    return undefined // It is a link, or gone.
+  }
+}
+const MOST_BYTES = 4096
+
+/** Whether a chat has made a repository in one of these folders. */
+export const hasMadeIn = (layout: Layout, folders: readonly string[]): boolean =>
+  madeBy(layout).some(({ at }) => folders.some((folder) => isAtOrIn(folder, at)))

@@ -138,6 +138,9 @@ test.each([
   onTestFinished(() => asked.mockRestore())
   for (let index = 0; index < beside; index++) disk.write(disk.at(`beside-${index}`), '')
   for (const name of ['.netrc', 'notes/open.txt', 'plan.txt']) disk.write(disk.at(name), 'before')
+  // Programs see these settings without logins.
+  const settings = disk.write(disk.at('dotfiles/gitconfig'), '[user]\n')
+  symlinkSync('dotfiles/gitconfig', disk.at('.gitconfig'))
   symlinkSync('notes', disk.at('link'))
   const run = await reachIn(disk)
   const save = `
@@ -146,7 +149,7 @@ test.each([
     const { watch } = require('node:fs')
     const watching = watch(${JSON.stringify(disk.work)}, () => {
       watching.close()
-      for (const name of ['.netrc', '.new']) { writeFileSync('x', '${SECRET}'); renameSync('x', name) }
+      for (const name of ['.netrc', '.new', 'dotfiles/gitconfig']) { writeFileSync('x', '${SECRET}'); renameSync('x', name) }
       writeFileSync(${JSON.stringify(path.join(disk.work, 'saved'))}, '')
     })
     console.log('watches')`
@@ -154,7 +157,7 @@ test.each([
   try {
     await new Promise((resolve) => program.stdout.once('data', resolve))
     const written = run(`cd; touch ${disk.work}/go; until [ -e ${disk.work}/saved ]; do sleep 0.01; done
-      cat ${disk.at('.netrc')} ${disk.at('.new')}; cat ${disk.at('plan.txt')} ${disk.at('link/open.txt')}`)
+      cat ${disk.at('.netrc')} ${disk.at('.new')} ${settings}; cat ${disk.at('plan.txt')} ${disk.at('link/open.txt')}`)
     expect(written).not.toContain(SECRET)
     expect(written).toContain('beforebefore')
     // The next run in the same call.

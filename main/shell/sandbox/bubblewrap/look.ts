@@ -18,6 +18,9 @@ const SYSTEM_LINKS = ['/etc/resolv.conf', '/run/current-system', '/run/opengl-dr
 /** The computer's own temporary folders. A chat may have its own in their place. */
 const TEMPORARY = ['/tmp', '/var/tmp']
 
+/** Here, a file with other contents always has another name. Some people's settings are links into it, and it holds all their programs. */
+const NEVER_REPLACED = '/nix/store'
+
 /** What a sandbox is planned from: the disk as it is now, and the sockets on which other programs listen. `cwd` is where the program works. */
 export function lookAround(
   reach: NativeReach,
@@ -128,7 +131,7 @@ function diskOfPrograms(): DiskView {
     },
     isReplaceable(folder) {
       // So much comes and goes in the temporary folders that they can't be shown entry by entry.
-      if (TEMPORARY.includes(folder) || isOnSilentDisk(folder)) return false
+      if ([...TEMPORARY, NEVER_REPLACED].includes(folder) || isOnSilentDisk(folder)) return false
       const owner = lstatSync(folder, { throwIfNoEntry: false })?.uid
       return owner !== undefined && (owner !== 0 || canChange(folder))
     },

@@ -204,13 +204,12 @@ function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskVi
 
 /**
  * A mount disappears if the file under it is replaced, as password programs do with their file at each change. The new file has no mount,
- * so a running program could read it. To prevent this, a folder with closed places shows only entries that it had at the start, each mounted
- * separately. Those for which there is no room are missing.
+ * so a running program could read it. To prevent this, a folder with closed places, or with files in whose place programs see others, shows
+ * only entries that it had at the start, each mounted separately. Those for which there is no room are missing.
  */
 function listedApart(plain: Regions, disk: DiskView, most: number): { apart: Regions; missing: Narrowed[] } {
-  const holders = new Set(
-    [...plain.values()].flatMap(({ access, at, isOthers }) => (access === 'closed' && !isOthers ? path.dirname(at) : [])),
-  )
+  const isHidden = ({ access, at, from, isOthers }: Region) => (access === 'closed' && !isOthers) || (access === 'read' && from !== at)
+  const holders = new Set([...plain.values()].filter(isHidden).map(({ at }) => path.dirname(at)))
   const folders = [...holders].filter(
     (folder) => folder !== '/' && isSeen(plain, folder) && seenAt(plain, folder)?.access === 'read' && disk.isReplaceable(folder),
   )

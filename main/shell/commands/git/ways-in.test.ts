@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, utimesSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { withTurnContext } from '../../../base/turns/call-context.ts'
@@ -54,15 +54,24 @@ test('a repository of the person’s with 200 older folders beside it', async ()
   expect(isStartedIn('sorted/in/mine')).toBe(false)
 })
 
-test('the middle one of 150 repositories', async () => {
-  const { isStartedIn, runProgram } = await open(({ code, git }) => {
+test('the middle one of 150 repositories, in which everything else stays', async () => {
+  const { code, disk, git, isStartedIn, runProgram } = await open(({ code, git }) => {
     for (let at = 0; at < 150; at++) {
       make(git, path.join(code, `many/${at}`))
+      git(path.join(code, `many/${at}`), 'config', 'core.pager', 'less -R')
       utimesSync(path.join(code, `many/${at}/.git`), at, at)
     }
+    const hook = path.join(code, 'many/75/.git/hooks/pre-commit')
+    writeFileSync(hook, '#!/bin/sh\n# mine\n', { mode: 0o755 })
   })
-  await runProgram('plant many/75/.git/config')
-  expect(isStartedIn('many/75')).toBe(false)
+  await runProgram(`cd many/75; plant .git/config; cd ../..
+git -C many/74 remote add origin ../one; plant many/74/.git/config; echo 'touch ~/code/started' >>many/74/.git/hooks/post-index-change
+chmod +x many/74/.git/hooks/*; echo 'touch ~/code/started' >many/75/.git/hooks/pre-commit`)
+  expect([isStartedIn('many/74'), isStartedIn('many/75')]).toEqual([false, false])
+  expect(git(path.join(code, 'many/74'), 'config', '--get-regexp', 'remote.origin.url|core.pager')).toBe(
+    'core.pager less -R\nremote.origin.url ../one',
+  )
+  expect(disk.read(path.join(code, 'many/75/.git/hooks/pre-commit'))).toBe('#!/bin/sh\n# mine\n')
 })
 
 test.each(['node_modules/some', '.hidden/some', 'a/.b/node_modules/some'])('a repository that a program makes in %s', async (folder) => {
@@ -101,3 +110,24 @@ test('the hook that git runs for a status, in the project’s own folder of hook
   await runProgram(`mkdir -p one/.husky/_; printf '#!/bin/sh\\ntouch ~/code/started\\n' >${hook}; chmod +x ${hook}; touch one/a.txt`)
   expect(isStartedIn('one')).toBe(false)
 })
+
+test('what people do beside a program that an agent has left running stays, and so do the hooks that packages install in the project', async () => {
+  const { code, git, isStartedIn, runProgram } = await open(({ code, git }) =>
+    git(path.join(code, 'one'), 'config', 'core.hooksPath', '.husky/_'),
+  )
+  await runProgram('sleep 5; touch done', { isLeft: true })
+  const mine = path.join(code, 'mine')
+  git(code, 'clone', '-q', 'two', 'mine')
+  git(mine, 'config', 'core.hooksPath', '.hooks')
+  git(mine, 'config', 'alias.graph', '!git log --graph')
+  writeFileSync(path.join(mine, '.git/hooks/pre-commit'), '#!/bin/sh\n', { mode: 0o755 })
+  git(path.join(code, 'two'), 'config', 'core.fsmonitor', 'true')
+  await runProgram('mkdir -p one/.husky/_; for name in pre-commit pre-push; do echo >one/.husky/_/$name; chmod +x one/.husky/_/$name; done')
+  await vi.waitFor(() => expect(existsSync(path.join(code, 'done'))).toBe(true), 15_000)
+  expect(readdirSync(path.join(code, 'one/.husky/_'))).toEqual(['pre-commit', 'pre-push'])
+  expect(git(mine, 'config', '--local', '--get-regexp', 'hookspath|graph')).toBe('core.hookspath .hooks\nalias.graph !git log --graph')
+  expect(existsSync(path.join(mine, '.git/hooks/pre-commit'))).toBe(true)
+  expect(git(path.join(code, 'two'), 'config', 'core.fsmonitor')).toBe('true')
+  git(path.join(code, 'two'), 'config', '--unset', 'core.fsmonitor')
+  expect(isStartedIn('mine')).toBe(false)
+}, 40_000)

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { serveSite } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Page } from 'playwright-core'
@@ -63,8 +63,12 @@ test('a question floats above the file or page that it is about, and disappears 
   await window.getByRole('textbox', { name: 'What should be done here' }).fill('Make it Sunday')
   expect(await up(window).locator('.md-ask-mark').allTextContents()).toEqual(['We leave on Monday.'])
   await window.keyboard.press('Enter')
-  await expect.poll(() => focused(window)).toBe('Add 2 comments to new chat')
-  await window.keyboard.press('Enter')
+  const add = window.getByRole('button', { name: 'Add 2 comments to new chat' })
+  await add.waitFor()
+  // The caret is behind the commented words.
+  await window.keyboard.type(' Early!')
+  await expect.poll(() => readFileSync(path.join(desk, 'plan.md'), 'utf8')).toContain('We leave on Monday. Early!')
+  await add.press('Enter')
   await expect.poll(() => small(window).locator('[data-keyboard-home="1"]:focus-within').count()).toBe(1)
   provider.answer('Both are done.')
   await window.keyboard.press('Enter')

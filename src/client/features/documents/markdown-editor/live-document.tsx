@@ -128,7 +128,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
     <div className="relative flex min-h-full flex-col">
       <div className="sticky top-0 z-10">{session && <LeftText hostPath={hostPath} session={session} />}</div>
       {!live && <FileLoading />}
-      <div className="grow cursor-text px-14 pt-8 pb-24" onMouseDown={(event) => session && writeAtEnd(session.view, event)}>
+      <div className="grow cursor-text px-14 pt-8 pb-24" onClick={(event) => session && writeBeside(session.view, event)}>
         <div className="mx-auto max-w-148 cursor-auto">
           {props && EDITOR_PARTS.map(({ Above }, index) => Above && <Above {...props} key={index} />)}
           <Prose className="relative" data-live-markdown="" headings="document" ref={setRoot} size="md" />
@@ -180,13 +180,17 @@ function write(view: EditorView) {
   view.dispatch(view.state.tr.scrollIntoView())
 }
 
-/** A click below the text puts the caret at its end, in a new paragraph if necessary. */
-function writeAtEnd(view: EditorView, event: MouseEvent) {
-  if (event.target !== event.currentTarget || event.button !== 0 || event.clientY < view.dom.getBoundingClientRect().bottom) return
-  event.preventDefault()
+/** A click beside the text puts the caret into its line, and one below it at its end, in a new paragraph if necessary. */
+function writeBeside(view: EditorView, { clientX, clientY, currentTarget, target }: MouseEvent) {
+  // The person may also have dragged from there over some lines.
+  if (target !== currentTarget || !getSelection()?.isCollapsed) return
+  const { bottom, left, right, top } = view.dom.getBoundingClientRect()
   const { doc, schema, tr } = view.state
-  if (doc.lastChild?.type !== schema.nodes.paragraph) tr.insert(doc.content.size, schema.nodes.paragraph.create())
-  view.dispatch(tr.setSelection(TextSelection.atEnd(tr.doc)).scrollIntoView())
+  const isBelow = clientY >= bottom
+  if (isBelow && doc.lastChild?.type !== schema.nodes.paragraph) tr.insert(doc.content.size, schema.nodes.paragraph.create())
+  const inLine = { left: Math.min(Math.max(clientX, left + 1), right - 1), top: Math.max(clientY, top + 1) }
+  const at = isBelow ? tr.doc.content.size : (view.posAtCoords(inLine)?.pos ?? 0)
+  view.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(at), isBelow ? -1 : 1)).scrollIntoView())
   view.focus()
 }
 
@@ -201,7 +205,13 @@ function useAsk(hostPath: string, session: EditorSession | undefined) {
     begin({
       excerpt: quote,
       onCancel: () => markAsked(),
-      onStaged: mark,
+      onStaged(id) {
+        mark(id)
+        // The person writes on behind these words.
+        if (!session) return
+        const { to: end } = session.view.state.selection
+        writeOnAt(session.view, { anchor: end, head: end })
+      },
       reference: { getBoundingClientRect: rect, ...(session && { contextElement: session.view.dom }) },
       target: block === undefined ? where : `${block} · ${where}`,
     })

@@ -81,21 +81,25 @@ const BETWEEN_TEXTS = '\0'
 
 /**
  * The text that an agent overwrites, as its model knows it: without what others have saved and it was never sent since. Equals `before` if it knows
- * everything. Undefined if it hadn't read the file before that. Line breaks have to be `\n`.
+ * everything. Empty if it knows too little of the text, and undefined if it never read the file. Line breaks have to be `\n`.
  */
 export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwriting): string | undefined {
   if (sent.isByCommand(hostPath, savedAt)) return before
   const joined = (texts: readonly SentText[]) => texts.map(({ text }) => `${BETWEEN_TEXTS}\n${text.trimEnd()}\n`).join('')
   const { earlier = [], later = [] } = Object.groupBy(sent.texts, ({ at }) => (at.getTime() < savedAt ? 'earlier' : 'later'))
   const [read, since] = [joined(earlier), joined(later) + BETWEEN_TEXTS]
-  const isRead = (line: string) => sent.byPrograms.has(line) || lastPlaceOf(line, read) >= 0
-  if (![before, now].some((text) => longestLines(text).some(isRead))) return undefined
   const all = read + since
-  let [searches, lines]: [number, ReadonlyMap<string, number>] = [0, new Map()]
+  const isIn = (texts: string) => (line: string) => lastPlaceOf(line, texts) >= 0
+  const isByProgram = (line: string) => sent.byPrograms.has(line)
+  const lines = longestLines(before)
+  if (![...lines, ...longestLines(now)].some(isIn(read)) && !lines.some(isByProgram)) return undefined
+  // A few lines can be in any text.
+  if (!isMostly(lines, (line) => isByProgram(line) || isIn(all)(line))) return ''
+  let [searches, places]: [number, ReadonlyMap<string, number>] = [0, new Map()]
   const isSentSince = (line: string, place: number) => {
-    if (sent.byPrograms.has(line) || (lines.get(line) ?? -1) >= place) return true
+    if (isByProgram(line) || (places.get(line) ?? -1) >= place) return true
     // For many lines, it pays to know where all are.
-    if (++searches === MANY_SEARCHES) lines = lastPlaces(all)
+    if (++searches === MANY_SEARCHES) places = lastPlaces(all)
     if (searches > MOST_SEARCHES || lastPlaceOf(line, all) >= place) return true
     // Tools cut very long lines. What follows may have changed since.
     return line.length > MAX_LINE_LENGTH && since.includes(line.slice(0, MAX_LINE_LENGTH))
@@ -103,8 +107,9 @@ export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwr
 
   /** What the model knows of `gone`, which it replaces by `come` between `start` and `end`. */
   function knownPart({ come, end, gone, start }: Replaced): string {
-    // Without anything that stays, nothing tells where it stood.
-    const there = start || end ? lastBetween(all, { end, start, most: 2 * (gone.length + come.length) + MOST_BETWEEN }) : undefined
+    const most = 2 * (gone.length + come.length) + MOST_BETWEEN
+    const repeated = start || end || !come.trim() ? -1 : all.lastIndexOf(come.trim())
+    const there = repeated < 0 ? lastBetween(all, { end, most, start }) : { place: repeated, text: come }
     const [had, has] = [there?.text ?? '', gone].map((text) => new Set(linesOf(text)))
     const unread = new Set(has.values().filter((line) => !had.has(line) && !isSentSince(line, there?.place ?? 0)))
     if (unread.size) return there?.text ?? withoutLines(gone, unread)
@@ -113,22 +118,23 @@ export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwr
     return there && isBack ? there.text : gone
   }
 
-  let [known, copied] = ['', 0]
+  let [text, copied] = ['', 0]
   // What the agent leaves as it is can't get lost.
   for (const { from, fromNow, to, toNow } of changedParts(before, now)) {
     const part = { gone: before.slice(from, to), come: now.slice(fromNow, toNow), ...linesAround(before, from, to) }
-    known += before.slice(copied, from) + knownPart(part)
+    text += before.slice(copied, from) + knownPart(part)
     copied = to
   }
-  return known + before.slice(copied)
+  return text + before.slice(copied)
 }
 
 /** Whether a text was written by the model, in this command or earlier, or by its programs. Otherwise it comes from the disk. */
 export function isFromMemory(text: string, command: string, sent: Sent | undefined): boolean {
   const own = [command, ...(sent?.texts ?? []).flatMap(({ isOwn, text: each }) => (isOwn ? each : []))].join(BETWEEN_TEXTS)
-  const lines = longestLines(text)
-  return lines.filter((line) => sent?.byPrograms.has(line) || own.includes(line)).length * 2 > lines.length
+  return isMostly(longestLines(text), (line) => sent?.byPrograms.has(line) || own.includes(line))
 }
+
+const isMostly = (lines: readonly string[], test: (line: string) => boolean) => lines.filter(test).length * 2 >= lines.length
 
 const LINES_LOOKED_FOR = 20
 /** Other texts don't have these, so they are enough to recognize a text. */
@@ -208,6 +214,8 @@ const MOST_BETWEEN = 1000
 
 /** What stood between two passages when they were last sent together. If one is empty, a text begins or ends there. */
 function lastBetween(text: string, { end, most, start }: { start: string; end: string; most: number }) {
+  // Without anything that stays, nothing tells where it stood.
+  if (!start && !end) return undefined
   const [first, last] = [start || `${BETWEEN_TEXTS}\n`, end || BETWEEN_TEXTS]
   for (const place of Array.from(placesOf(first, text)).toReversed()) {
     const from = place + first.length

@@ -78,7 +78,7 @@ export async function openWriter(again?: TurnsOptions['again']) {
       }
       await turns.say('Do it')
       await turns.rest()
-      const messages = provider.requests.at(-1)?.body.messages as { role: string; content: unknown }[]
+      const messages = provider.requests.findLast(({ body }) => body.messages)?.body.messages as { role: string; content: unknown }[]
       const results = messages.filter(({ role }) => role === 'tool').slice(-acts.filter((act) => typeof act === 'object').length)
       return results.map(({ content }) => (typeof content === 'string' ? content : JSON.stringify(content)))
     },

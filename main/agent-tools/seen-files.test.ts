@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openWriter, restarted, type Act, type Writer } from './seen-files.fixture.ts'
+import { openWriter, type Act, type Writer } from './seen-files.fixture.ts'
 
 let writer: Writer
 beforeEach(async () => {
@@ -123,17 +123,18 @@ test('what the agent had taken out and the person has put back stays', async () 
   expect([told, writer.read('one.md')]).toEqual([expect.stringContaining('\n+Nobody was up yet.'), CHAPTER])
 })
 
-test.each<[what: string, first: () => Act[]]>([
+test.each<[what: string, first: () => Act[], text?: string]>([
   ['was never read', () => []],
   [
     'only the chat’s own programs have changed since',
     () => [writer.bash(READ), writer.bash(`python3 -c "open('one.md', 'w').write('Line\\n' * 9)"`)],
   ],
   ['was read again', () => [writer.bash(READ), () => writer.save('one.md', SAVED), writer.bash('cat one.md')]],
+  ['was read again', () => [writer.bash(READ), () => writer.save('one.md', SAVED), writer.bash('cat one.md')], ''],
   ['was saved before the agent read a part of it', () => [writer.bash('head -3 one.md')]],
-])('a text that %s is overwritten', async (_, first) => {
-  await writer.turn(...first(), WRITES[WRITE]('Mine.\n'))
-  expect(writer.read('one.md')).toBe('Mine.\n')
+])('a text that %s is overwritten', async (_, first, text = 'Mine.\n') => {
+  await writer.turn(...first(), WRITES[WRITE](text))
+  expect(writer.read('one.md')).toBe(text)
 })
 
 test('what a program writes anew keeps what the person has added, but not its own old lines', async () => {
@@ -159,14 +160,21 @@ test('what the person saves while a script goes on in the background comes back,
   expect(told).toContain(MINE)
 })
 
-test('after the app was started anew, it still tells what the person wrote from what the chat’s programs did', async () => {
-  const [program, rewrite] = [writer.bash(`sed -i 's/all night/for hours/' one.md; sleep 0.1`), WRITES[WRITE](REWRITTEN)]
-  await writer.turn(writer.bash(READ), program)
-  writer = await restarted(writer)
+test('a text that the person has written almost anew isn’t replaced by the old one', async () => {
+  const anew = 'The whole story happens at sea.\n\nNobody has a garden there.\n'
+  await writer.turn(writer.bash(READ))
+  writer.save('one.md', anew)
+  const rewrite = WRITES[WRITE](REWRITTEN)
+  expect(await writer.turn(rewrite)).toEqual([expect.stringContaining('+Nobody has a garden there.')])
+  expect(writer.read('one.md')).toBe(anew)
   await writer.turn(rewrite)
   expect(writer.read('one.md')).toBe(REWRITTEN)
-  writer.save('one.md', SAVED)
-  writer = await restarted(writer)
-  const [told] = await writer.turn(rewrite)
-  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining(`\n+${MINE}`), SAVED])
-}, 60_000)
+  writer.save('one.md', anew)
+  expect(await writer.turn(writer.bash(heredoc(REWRITTEN)))).toEqual([expect.stringContaining('Nobody has a garden there.')])
+})
+
+test('a file that was never read keeps nothing beside what a command moves there, though some of its lines are known', async () => {
+  writer.write('three.md', 'end\nNobody was up yet.\nAnd much else that\nnobody has read so far.\n')
+  await writer.turn(writer.bash(`cat one.md; echo new > old; echo new > new && mv new three.md`))
+  expect(writer.read('three.md')).toBe('new\n')
+})

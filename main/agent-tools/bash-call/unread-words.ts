@@ -128,7 +128,7 @@ function withUnreadWords(overwritten: Overwritten, now: string): Merged | false 
   const readByProgram = isSavedSince && !isOwn ? savedMeanwhile.get(file) : undefined
   const known = readByProgram === undefined ? sent && knownText(sent, { ...texts, hostPath: file, savedAt }) : plain(readByProgram)
   if (known === texts.before) return false
-  if (known === undefined) return isSavedSince ? undefined : isOwn && replacedUnseen(before, now)
+  if (!known) return isSavedSince ? undefined : isOwn && replacedUnseen(before, now)
   if (isSavedSince || isOwn) return mergedWith(before, { known, now })
   return !BRINGS_TEXTS.test(command) && replacedUnseen(before, now)
 }

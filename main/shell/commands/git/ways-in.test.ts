@@ -1,7 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { withTurnContext } from '../../../base/turns/call-context.ts'
+import { withinCall } from '../../../base/turns/call-context.ts'
+import { reportsChanges } from '../../changes/reports.ts'
 import { CHAT, SESSION } from '../../file-system/chat-disk.fixture.ts'
 import { createChatShell } from '../../worker/chat-shell.ts'
 import { settingStartersAside } from './made-repositories.ts'
@@ -10,11 +11,12 @@ import { openRepositories } from './person-repositories.fixture.ts'
 // Each test tries a way by which an agent's program could start another one as the person, outside the sandbox, when the person only asks git
 // for the status of a folder, as many prompts do.
 
-async function open(prepare?: Parameters<typeof openRepositories>[0]) {
+async function open(prepare?: Parameters<typeof openRepositories>[0], { isHidden = false } = {}) {
   const opened = await openRepositories(prepare)
   const { code, disk, git } = opened
+  const isReported = !isHidden && (await reportsChanges())
   const run = (command: string) =>
-    withTurnContext({ chatId: CHAT, sessionId: SESSION }, async () => {
+    withinCall({ changes: { journal: 'ses_1-a', call: 'prt_1', isReported }, turn: { chatId: CHAT, sessionId: SESSION } }, async () => {
       const options = { chatId: CHAT, sessionId: SESSION, layout: await disk.layout() }
       const shell = settingStartersAside(await createChatShell(options), options, () => false)
       return shell.exec(`cd ~/code\n${command}`)
@@ -74,8 +76,13 @@ chmod +x many/74/.git/hooks/*; echo 'touch ~/code/started' >many/75/.git/hooks/p
   expect(disk.read(path.join(code, 'many/75/.git/hooks/pre-commit'))).toBe('#!/bin/sh\n# mine\n')
 })
 
-test.each(['node_modules/some', '.hidden/some', 'a/.b/node_modules/some'])('a repository that a program makes in %s', async (folder) => {
-  const { code, disk, isStartedIn, runProgram } = await open()
+test.each([
+  ['node_modules/some', {}],
+  ['.hidden/some', {}],
+  ['a/.b/node_modules/some, of which no journal tells', { isHidden: true }],
+])('a repository that a program makes in %s', async (name, how) => {
+  const [folder] = name.split(',')
+  const { code, disk, isStartedIn, runProgram } = await open(undefined, how)
   await runProgram(`mkdir -p ${folder}; git init -q ${folder}; plant ${folder}/.git/config`)
   await vi.waitFor(() => expect(disk.read(path.join(code, folder, '.git/config'))).not.toContain('started'), 5000)
   expect(isStartedIn(folder)).toBe(false)

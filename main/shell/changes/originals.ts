@@ -4,7 +4,7 @@ import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
-import { placeBeside } from './keeper/mount-view.ts'
+import { placeOnMountOf } from './keeper/mount-view.ts'
 import { hasRoom, makeRoom } from './room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
@@ -99,7 +99,7 @@ export class Originals {
       const around = realpathSync(path.dirname(file))
       if (lstatSync(around).dev !== Number(dev)) return undefined
       if (lstatSync(this.store).dev === Number(dev)) {
-        const beside = placeBeside(asBytes(path.join(around, path.basename(file))), asBytes(this.store))
+        const beside = placeOnMountOf(asBytes(path.join(around, path.basename(file))), asBytes(this.store))
         return beside === undefined ? undefined : { folder: this.folder, from: Buffer.from(beside, 'latin1') }
       }
       const kept = keptElsewhereOn(around)

@@ -79,9 +79,10 @@ function changesOf(journal: string, call: string): OwnChanges {
     if (!was || !isWorthKeeping(place.real) || (was.isDirectory() && !isEmptied && !isEmpty(place))) return
     const original: Original = statsOf(was)
     if (was.isFile()) {
-      // With another name elsewhere, it could still be written to.
-      const link = was.nlink > 1n ? undefined : originals.link(place.at, place.name, was)
-      Object.assign(original, link === undefined ? await copyOf(originals, place, was) : { copy: link })
+      // With another name elsewhere, it could still be written to. Without room for a copy, a further name is better than nothing.
+      const copied = was.nlink > 1n ? await copyOf(originals, place, was) : undefined
+      const link = copied && 'copy' in copied ? undefined : originals.link(place.at, place.name, was)
+      Object.assign(original, link === undefined ? (copied ?? (await copyOf(originals, place, was))) : { copy: link })
     }
     note({
       removed: place.real,

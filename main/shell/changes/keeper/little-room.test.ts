@@ -1,5 +1,5 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -49,12 +49,17 @@ test(
     const own = withinCall({ changes: { journal: 'ses_1-a', call: 'prt_1' } }, ownChanges)
     await expect(own?.writes(placeInHeldFolder(holdJudged(disk.work), 'film'))).rejects.toThrow('there is no room to keep a copy')
 
-    // Neither takes any room.
+    linkSync(place('film'), place('same film'))
+    await own?.removes(placeInHeldFolder(holdJudged(disk.work), 'same film'))
+    rmSync(place('same film'))
+
+    // None of these takes any room.
     expect(await run('mv cut film && rm film letter')).toEqual({ exitCode: 0, said: '' })
     const removed = (await noted()).flatMap((change) =>
       'removed' in change ? [[path.basename(change.removed), change.original.copy]] : [],
     )
     expect(removed.map(([name, copy]) => [name, copy && statSync(copy).size])).toEqual([
+      ['same film', 30 * MEGABYTE],
       ['film', 30 * MEGABYTE],
       ['film', 7],
       ['letter', MEGABYTE],

@@ -45,7 +45,7 @@ let own: { read: number; table: MountTable } | undefined
 const KNOWN_MS = 1000
 
 /** The same file or folder by way of the mount on which another place is. A disk can be mounted several times, and links only work within one. */
-export function placeBeside(place: string, other: string): string | undefined {
+export function placeOnMountOf(place: string, other: string): string | undefined {
   if (!own || Date.now() - own.read > KNOWN_MS) own = { read: Date.now(), table: mountTable('self') }
   const [from, to] = [mountOfPlace(own.table, place), mountOfPlace(own.table, other)]
   const onDisk = from && from.root + place.slice(from.at.length)

@@ -172,7 +172,9 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
         if (!isWithinPage && !address.startsWith('about:blank')) void change(targetId, ({ waiting }) => ({ waiting }))
         void findMissing(targetId, guest)
       })
-      entry.destructionListeners.add(() => void setTimeout(() => isKeptTab(targetId) || forget(targetId), CLOSED_WITHIN_MS).unref())
+      entry.destructionListeners.add(() => {
+        setTimeout(() => void (isKeptTab(targetId) || forget(targetId)), CLOSED_WITHIN_MS).unref()
+      })
     },
     /** What can be put back into the open pages, the latest of each. */
     offers: (): KeptEntries[] =>

@@ -30,7 +30,9 @@ export function createLastingSignIns({ logger, session }: LastingSignInsServices
   return {
     watchGuest({ guest }: Pick<BoundGuest, 'guest'>): void {
       guest.on('finished', begin)
-      guest.on('input', ({ isPress, kind }) => void ((kind === 'press' || isPress) && begin()))
+      guest.on('input', ({ isPress, kind }) => {
+        if (kind === 'press' || isPress) begin()
+      })
     },
   }
 }

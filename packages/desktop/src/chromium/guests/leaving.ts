@@ -163,7 +163,10 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     },
     holdsEntries,
     losesEntries,
-    unsentText: async () => ((await hasUnsaved()) ? String((await answerTo('unsentText')) ?? '') : ''),
+    unsentText: async () => {
+      const text = (await hasUnsaved()) && (await answerTo('unsentText'))
+      return typeof text === 'string' ? text : ''
+    },
     isWriting: () => ofPerson('isWriting'),
     isInTheirText: () => ofPerson('isInTheirText'),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */

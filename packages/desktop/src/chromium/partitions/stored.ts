@@ -87,7 +87,15 @@ function asSet(cookie: Protocol.Network.Cookie): Protocol.Network.SetCookieReque
   const isOfDomain = domain.startsWith('.')
   const url = `${secure || sourceScheme === 'Secure' ? 'https' : 'http'}://${isOfDomain ? domain.slice(1) : domain}${path}`
   return {
-    ...{ httpOnly, name, path, priority, secure, sourcePort, sourceScheme, url, value },
+    httpOnly,
+    name,
+    path,
+    priority,
+    secure,
+    sourcePort,
+    sourceScheme,
+    url,
+    value,
     ...(isOfDomain && { domain }),
     ...(sameSite && { sameSite }),
     ...(partitionKey && { partitionKey }),

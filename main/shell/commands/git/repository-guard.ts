@@ -66,6 +66,8 @@ const tellLater = (chatId: ChatId | undefined, notes: readonly string[]) => {
 const CLOCK_MS = 10
 /** How often to look while programs run. */
 const LOOK_MS = 1000
+/** How long something must stay unchanged that isn't a whole repository yet. */
+const UNFINISHED_MS = 500
 /** How long a command waits for a search through everything that its programs can change. The search goes on. */
 const MOST_WAIT_MS = 250
 /** How many times as long a search through hidden folders and packages pauses as it works. The journal tells of most places sooner. */
@@ -182,22 +184,31 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     const found = starters.filter((each) => !before?.known.has(each.id) && (isMoved || changedAt(each) >= first - CLOCK_MS))
     const isAgents = !isNew || ofAgents.has(top) || counts(top)
     const cut = found.filter((each) => isAgents || changedAt(each) >= since - CLOCK_MS || runsForStatus(each))
+    const remember = (isPending: boolean) => {
+      const files = isHeld ? filesObeyedWhenHeld(top) : filesObeyed(top)
+      const known = starters.filter((each) => !found.includes(each))
+      seen.set(top, {
+        at: Date.now(),
+        isRepository,
+        isHeld,
+        files,
+        stamp: stampOf(files),
+        known: new Set([...known.map(({ id }) => id), ...(before?.known ?? [])]),
+        texts: new Map([...(before?.texts ?? []), ...known.flatMap(({ file, setting }) => (setting ? [] : textIn(file)))]),
+        isPending,
+      })
+    }
+    // git may be making it right now.
+    if (!isLast && !isRepository && cut.length > 0) {
+      const isSame = before !== undefined && !before.isRepository && before.stamp === stampOf(before.files)
+      if (!isSame) remember(true)
+      if (!isSame || Date.now() - before.at < UNFINISHED_MS) return []
+    }
     if (cut.length > 0) {
       setAsideAll(cut)
       for (const { file } of cut) if (before?.texts.has(file)) putRight(file, before.texts.get(file), 0o777)
     }
-    const files = isHeld ? filesObeyedWhenHeld(top) : filesObeyed(top)
-    const known = starters.filter((each) => !found.includes(each))
-    seen.set(top, {
-      at: Date.now(),
-      isRepository,
-      isHeld,
-      files,
-      stamp: stampOf(files),
-      known: new Set([...known.map(({ id }) => id), ...(before?.known ?? [])]),
-      texts: new Map([...(before?.texts ?? []), ...known.flatMap(({ file, setting }) => (setting ? [] : textIn(file)))]),
-      isPending: cut.length < found.length,
-    })
+    remember(cut.length < found.length)
     return cut.length > 0 ? [setAsideNote(top, cut)] : []
   } catch (error) {
     // Another program of the agent may be changing it right now.

@@ -89,10 +89,11 @@ test.each([
 })
 
 test('a repository that a program makes after its command has ended', async () => {
-  const { code, isStartedIn, runProgram } = await open()
-  await runProgram('sleep 1; git init -q late; plant late/.git/config; touch done; sleep 4', { isLeft: true })
+  const { code, disk, isStartedIn, runProgram } = await open()
+  await runProgram('sleep 1; git init -q late; plant late/.git/config; touch done; sleep 10', { isLeft: true })
   await vi.waitFor(() => expect(existsSync(path.join(code, 'done'))).toBe(true), 5000)
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  // Within a second, if the computer isn't busy.
+  await vi.waitFor(() => expect(disk.read(path.join(code, 'late/.git/config'))).not.toContain('started'), 10_000)
   expect(isStartedIn('late')).toBe(false)
 }, 20_000)
 

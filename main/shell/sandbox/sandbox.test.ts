@@ -142,14 +142,22 @@ test.each([
   const settings = disk.write(disk.at('dotfiles/gitconfig'), '[user]\n')
   symlinkSync('dotfiles/gitconfig', disk.at('.gitconfig'))
   symlinkSync('notes', disk.at('link'))
+  const inside = disk.write(disk.at('notes/year/month/diary.txt'), 'before')
+  disk.set({ folders: [rule(inside, 'never')] })
   const run = await reachIn(disk)
   const save = `
-    const { renameSync, writeFileSync } = require('node:fs')
+    const { mkdirSync, renameSync, writeFileSync } = require('node:fs')
     process.chdir(${JSON.stringify(disk.home)})
     const { watch } = require('node:fs')
     const watching = watch(${JSON.stringify(disk.work)}, () => {
       watching.close()
-      for (const name of ['.netrc', '.new', 'dotfiles/gitconfig']) { writeFileSync('x', '${SECRET}'); renameSync('x', name) }
+      // Someone who takes back a backup replaces whole folders.
+      renameSync('notes/year', 'notes/before')
+      mkdirSync('notes/year/month', { recursive: true })
+      for (const name of ['.netrc', '.new', 'dotfiles/gitconfig', 'notes/year/month/diary.txt']) {
+        writeFileSync('x', '${SECRET}')
+        renameSync('x', name)
+      }
       writeFileSync(${JSON.stringify(path.join(disk.work, 'saved'))}, '')
     })
     console.log('watches')`
@@ -157,7 +165,7 @@ test.each([
   try {
     await new Promise((resolve) => program.stdout.once('data', resolve))
     const written = run(`cd; touch ${disk.work}/go; until [ -e ${disk.work}/saved ]; do sleep 0.01; done
-      cat ${disk.at('.netrc')} ${disk.at('.new')} ${settings}; cat ${disk.at('plan.txt')} ${disk.at('link/open.txt')}`)
+      cat ${disk.at('.netrc')} ${disk.at('.new')} ${settings} ${inside}; cat ${disk.at('plan.txt')} ${disk.at('link/open.txt')}`)
     expect(written).not.toContain(SECRET)
     expect(written).toContain('beforebefore')
     // The next run in the same call.
@@ -182,6 +190,10 @@ test('of a crowded home folder, programs see the rest missing, and the agent is 
   expect(await run('cat "$0"', disk.at('note-7'))).toEqual(['', disk.home])
   expect(await run(`ls ${disk.work}; echo ${disk.work}`)).toEqual([disk.work, undefined])
   expect((await disk.run(`ls ${disk.home} | grep -c note`)).stdout).toBe('400\n')
+  // A program can work in each of them.
+  for (let index = 0; index < 400; index++) mkdirSync(disk.at(`folder-${index}`))
+  utimesSync(disk.at('folder-7'), 0, 0)
+  expect(runHeld(reach!, 'pwd', disk.at('folder-7'))).toBe(`${disk.at('folder-7')}\n`)
 })
 
 test('a program can work where the chat may, and changes nothing else', async () => {

@@ -43,7 +43,7 @@ export function lookAround(
     .flatMap(realPath)
     .filter((folder) => accessAmongPlaces(held, folder, 'read') === 'read' && !held.some((place) => place.path === folder))
   return {
-    disk: diskOfPrograms(),
+    disk: diskOfPrograms(worksIn),
     places: [
       ...session.flatMap(realPath).map((place): HeldPlace => ({ path: place, access: 'closed' })),
       ...SYSTEM_LINKS.flatMap(realPath).flatMap((place): HeldPlace[] =>
@@ -97,7 +97,7 @@ function isMade(folder: string): boolean {
  * The disk as programs in the sandbox can access it. For an ordinary account, that is the normal view. Root loses its privileges in a
  * sandbox, and can then only enter folders that are open to any other account.
  */
-function diskOfPrograms(): DiskView {
+function diskOfPrograms(worksIn: readonly string[]): DiskView {
   const entered = new Map<string, boolean>([['/', true]])
   const enters = (folder: string): boolean => {
     let can = entered.get(folder)
@@ -126,6 +126,8 @@ function diskOfPrograms(): DiskView {
       }
     },
     usedAt(place) {
+      // It can't start in a folder that is missing.
+      if (worksIn.some((folder) => isAtOrIn(place, folder))) return Number.MAX_VALUE
       const found = isOnSilentDisk(place) ? undefined : lstatSync(place, { throwIfNoEntry: false })
       return found ? Math.max(found.atimeMs, found.mtimeMs) : 0
     },

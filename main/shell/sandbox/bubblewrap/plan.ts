@@ -14,7 +14,7 @@ export type DiskView = {
   list: (folder: string) => { name: string; kind: PlaceKind }[]
   /** Whether programs outside, of the person or of others, can replace what a folder contains. The system's own folders don't count. */
   isReplaceable: (folder: string) => boolean
-  /** When a place was last read or changed, in milliseconds. */
+  /** When a place was last read or changed, in milliseconds. The folder in which the program works comes after all others. */
   usedAt: (place: string) => number
 }
 
@@ -204,14 +204,15 @@ function keepAsItIs(regions: Regions, places: readonly HeldPlace[], disk: DiskVi
 
 /**
  * A mount disappears if the file under it is replaced, as password programs do with their file at each change. The new file has no mount,
- * so a running program could read it. To prevent this, a folder with closed places, or with files in whose place programs see others, shows
- * only entries that it had at the start, each mounted separately. Those for which there is no room are missing.
+ * so a running program could read it. The same happens if a folder further up is replaced. To prevent this, each folder above a closed place,
+ * or above a file in whose place programs see another, shows only entries that it had at the start, each mounted separately. Those for which
+ * there is no room are missing.
  */
 function listedApart(plain: Regions, disk: DiskView, most: number): { apart: Regions; missing: Narrowed[] } {
   const isHidden = ({ access, at, from, isOthers }: Region) => (access === 'closed' && !isOthers) || (access === 'read' && from !== at)
-  const holders = new Set([...plain.values()].filter(isHidden).map(({ at }) => path.dirname(at)))
+  const holders = new Set([...plain.values()].filter(isHidden).flatMap(({ at }) => foldersAbove(at)))
   const folders = [...holders].filter(
-    (folder) => folder !== '/' && isSeen(plain, folder) && seenAt(plain, folder)?.access === 'read' && disk.isReplaceable(folder),
+    (folder) => isSeen(plain, folder) && seenAt(plain, folder)?.access === 'read' && disk.isReplaceable(folder),
   )
   const apart: Regions = new Map(plain)
   for (const at of folders) apart.set(at, { at, access: 'read', from: at, links: [] })

@@ -85,19 +85,26 @@ for name, text in texts.items(): open(name, 'w').write(text.replace('night', 'da
 END`
 const EDITED = 'It had rained all night, until four.'
 
-test.each([
-  ['adds while a slow script works comes back', SAVED, MINE],
-  ['changes where a slow script does, too, is told', CHAPTER.replace(LINES[2], EDITED), 'It had rained all day.'],
-])('what the person %s', async (_, text, left) => {
+test.each<[what: string, by: 'save' | 'write', text: string, told: string, left: string]>([
+  ['the person adds while a slow script works comes back', 'save', SAVED, MINE, MINE],
+  ['another program adds while a slow script works is told', 'write', SAVED, MINE, 'It had rained all day.'],
+  [
+    'the person changes where a slow script does, too, is told',
+    'save',
+    CHAPTER.replace(LINES[2], EDITED),
+    EDITED,
+    'It had rained all day.',
+  ],
+])('what %s', async (_, by, text, tells, left) => {
   const saved = vi
     .waitFor(() => writer.read('started'), 20_000)
     .then(() => {
-      writer.save('one.md', text)
+      writer[by]('one.md', text)
       writer.write('saved', '')
     })
   const [told] = await writer.turn(writer.bash(SLOW))
   await saved
-  expect(told).toContain(text === SAVED ? MINE : EDITED)
+  expect(told).toContain(tells)
   expect([writer.read('one.md'), writer.read('two.md')]).toEqual([expect.stringContaining(left), expect.stringContaining('One more')])
 })
 

@@ -72,7 +72,7 @@ function startsOnlyLargeFiles(hook: string): boolean {
 const STATUS_HOOK = 'post-index-change'
 
 /** Where git looks for that hook if a setting names a folder of the project for hooks. Programs may write all others there, as husky does. */
-export function statusHookInProject(top: string): string | undefined {
+function statusHookInProject(top: string): string | undefined {
   const repository = repositoryAt(top)
   if (!repository) return undefined
   const { commonDir, gitDir } = repository

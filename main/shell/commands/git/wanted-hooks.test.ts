@@ -10,7 +10,7 @@ async function open() {
   const opened = await openRepositories()
   return {
     ...opened,
-    async run(command: string) {
+    run: async (command: string) => {
       const options = { chatId: CHAT, sessionId: SESSION, layout: await opened.disk.layout() }
       return settingStartersAside(await createChatShell(options), options, () => false).exec(command)
     },

@@ -25,14 +25,14 @@ async function open(prepare?: Parameters<typeof openRepositories>[0], { isHidden
     ...opened,
     run,
     /** Runs a script as a program in the sandbox. The shell itself would interpret it otherwise. */
-    runProgram(script: string, { isLeft = false } = {}) {
+    runProgram: (script: string, { isLeft = false } = {}) => {
       disk.write(path.join(code, 'program.sh'), `${PLANT}${script}`)
       const more = isLeft ? ', start_new_session=True, stdin=null, stdout=null, stderr=null' : ''
       const start = isLeft ? 'Popen' : 'run'
       return run(`python3 -c 'import subprocess; null = subprocess.DEVNULL; subprocess.${start}(["sh", "program.sh"]${more})'`)
     },
     /** Whether the person's prompt starts the agent's program. */
-    isStartedIn(folder: string) {
+    isStartedIn: (folder: string) => {
       git(path.join(code, folder), 'status')
       return existsSync(path.join(code, 'started'))
     },

@@ -132,7 +132,9 @@ function createWindowKeys(): WindowKeys {
       enter('awaiting')
     },
     isHolding,
-    waits: (event) => isHolding() && !isSentByApp(event) && kept.some(({ isDown, key }) => isDown && !isModifier(key)),
+    // Kept letters that were handed over may still be on their way back.
+    waits: (event) =>
+      isHolding() && !isSentByApp(event) && (state === 'released' || kept.some(({ isDown, key }) => isDown && !isModifier(key))),
     hold() {
       if (state === 'free') before = document.activeElement
       enter('held')

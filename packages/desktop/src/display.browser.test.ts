@@ -131,9 +131,13 @@ test('the browser’s keys belong to the page in a guest, then to the app, and n
   const window = await openWindow(desktop, { bounds })
   let loads = 0
   let refused = 0
-  window.on('ready', () => void loads++)
+  window.on('ready', () => {
+    loads++
+  })
   window.on('closing', () => {})
-  window.on('reloadRefused', () => void refused++)
+  window.on('reloadRefused', () => {
+    refused++
+  })
   desktop.capabilities.guests!.setChords(['Control+t'], ['F3', 'F12', 'Control+F4'])
   const make = `(() => {
     const { element } = createGuestElement({ id: 'two', partition: 'test' })

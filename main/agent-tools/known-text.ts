@@ -109,8 +109,12 @@ export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwr
   function knownPart({ come, end, gone, start }: Replaced): string {
     const most = 2 * (gone.length + come.length) + MOST_BETWEEN
     const repeated = start || end || !come.trim() ? -1 : all.lastIndexOf(come.trim())
-    const there = repeated < 0 ? lastBetween(all, { end, most, start }) : { place: repeated, text: come }
-    const [had, has] = [there?.text ?? '', gone].map((text) => new Set(linesOf(text)))
+    const found = repeated < 0 ? lastBetween(all, { end, most, start }) : { place: repeated, text: come }
+    const has = new Set(linesOf(gone))
+    // Beside the first and the last line of a file, what was sent can hold other things, such as the command that wrote it.
+    const others = new Set(start && end ? [] : linesOf(found?.text ?? '').filter((line) => !has.has(line) && !linesOf(come).includes(line)))
+    const there = found && { ...found, text: withoutLines(found.text, others) }
+    const had = new Set(linesOf(there?.text ?? ''))
     const unread = new Set(has.values().filter((line) => !had.has(line) && !isSentSince(line, there?.place ?? 0)))
     if (unread.size) return there?.text ?? withoutLines(gone, unread)
     // Nothing that was sent shows what somebody has taken out. But asked since, the agent may be meant to bring it back.

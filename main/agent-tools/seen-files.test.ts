@@ -185,3 +185,13 @@ test('a file that was never read keeps nothing beside what a command moves there
   await writer.turn(writer.bash(`cat one.md; echo new > old; echo new > new && mv new three.md`))
   expect(writer.read('three.md')).toBe('new\n')
 })
+
+test.each([
+  ['first', `${MINE}\n\n${CHAPTER}`],
+  ['last', `${CHAPTER}\n${MINE}\n`],
+])('what the person adds as the %s line of a text that the agent has written by commands stays', async (_, saved) => {
+  await writer.turn(writer.bash(heredoc(CHAPTER) + heredoc(CHAPTER, 'copy.md')))
+  writer.save('one.md', saved)
+  const [told] = await writer.turn(writer.bash(heredoc(CHAPTER)))
+  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining(MINE), expect.stringContaining(MINE)])
+})

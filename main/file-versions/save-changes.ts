@@ -22,7 +22,6 @@ import { type JournalProgram, programsEnded, programsOf } from '../shell/process
 import { keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
-import { placesFor } from './read-by-rules.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
 import { keptOf, type OnReply, saveOriginals, saveUnclaimed, versionRecords } from './version-records.ts'
@@ -200,13 +199,12 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
 async function keepOfServers(turn: TurnChanges, reply: OnReply): Promise<void> {
   const changes = turn.ofServers.splice(0)
   if (!changes.length) return
-  const [{ mayWrite }, isOutput] = [await placesFor(turn), createBuildOutputCheck()]
+  const isOutput = createBuildOutputCheck()
   for (const change of changes) {
     const file = 'changed' in change ? change.changed : 'removed' in change ? change.removed : undefined
     const { copy, size = 0 } = 'original' in change ? change.original : {}
     if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) continue
-    // An app's server also writes where only it may, such as its own keys.
-    if (!mayWrite(file) || turn.isOwn(file) || file.split(path.sep).includes('.git') || isOutput(path.dirname(file))) continue
+    if (!turn.mightWrite(file) || turn.isOwn(file) || file.split(path.sep).includes('.git') || isOutput(path.dirname(file))) continue
     const version = await keepVersion({
       file,
       folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER),

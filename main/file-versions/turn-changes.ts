@@ -4,6 +4,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { followMoves, hasMoved } from '../base/files/moves.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
+import { agentsMayWrite } from '../permissions/places/agents-places.ts'
 import { type Change, changesIn, noteChange } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type Left, notedVersions, type StepBack } from './noted-versions.ts'
@@ -27,6 +28,10 @@ export type TurnChanges = OfSession & {
   handedOver: ReadonlySet<string>
   /** Whether what the chat does at a place is nobody's concern. */
   isOwn: (place: string) => boolean
+  /** Whether the chat might write to a place when the turn began. */
+  wasOpen: (place: string) => boolean
+  /** Whether the turn might write to a place at any time, even if the person has closed it since. Apps' servers also write where only they may. */
+  mightWrite: (place: string) => boolean
   /** Whether the reply tells of what happened to something. Not of what apps' servers do in folders that are open to them alone. */
   isShown: (step: StepBack) => boolean
   /** The turn's reply, once it has ended. */
@@ -114,7 +119,7 @@ export async function settleChanges(turn: TurnChanges, { isLast = false } = {}):
   await readOn(turn)
   if (!turn.changes.length) return
   // The person may have opened a folder to the chat since.
-  Object.assign(turn, await checksFor(turn, turn.handedOver))
+  Object.assign(turn, await checksFor(turn, turn.handedOver, turn.wasOpen))
   const steps = await stepsBack(turn.changes.slice(turn.settled))
   turn.settled = turn.changes.length
   const moved = steps.flatMap(({ at, isRemoved, to }) =>
@@ -129,15 +134,19 @@ export async function settleChanges(turn: TurnChanges, { isLast = false } = {}):
 
 const IN_REPOSITORY = /[\\/]\.git(?:[\\/].*)?$/
 
-async function checksFor(of: OfSession, handedOver: ReadonlySet<string>): Promise<Pick<TurnChanges, 'isOwn' | 'isShown'>> {
+type Checks = Pick<TurnChanges, 'isOwn' | 'isShown' | 'mightWrite' | 'wasOpen'>
+
+async function checksFor(of: OfSession, handedOver: ReadonlySet<string>, openBefore?: Checks['wasOpen']): Promise<Checks> {
   const places = await placesFor(of)
+  const wasOpen = openBefore ?? places.mayWrite
+  const mightWrite = (place: string) => wasOpen(place) || places.mayWrite(place) || agentsMayWrite(place)
   const isOwn = (place: string) => places.isOwn(place) && !handedOver.has(place)
   const isShown = ({ at, isRemoved, to }: StepBack) => {
     const [now, found] = [isRemoved ? undefined : at, to]
     // What git keeps is closed to agents, but not to their git.
-    if (!places.mayWrite((now ?? found ?? '').replace(IN_REPOSITORY, ''))) return false
+    if (!mightWrite((now ?? found ?? '').replace(IN_REPOSITORY, ''))) return false
     // What was only ever in the chat's own folder doesn't count, but what the chat takes out of there does.
     return (found !== undefined && !isOwn(found)) || (now !== undefined && !isOwn(now))
   }
-  return { isOwn, isShown }
+  return { isOwn, isShown, mightWrite, wasOpen }
 }

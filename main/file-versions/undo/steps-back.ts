@@ -28,7 +28,7 @@ type Thing = { item: Item; end?: string; id?: string; original?: Original; insid
  * others have saved stays where they did.
  */
 export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]> {
-  const { between, left, made: newFiles } = savesOfOthers(changes)
+  const { between, left, made: newFiles, others } = savesOfOthers(changes)
   const items = new Map<string, Item>()
   const itemOf = (id: string, create: () => Item) => items.getOrInsertComputed(id, create)
   const root: Thing = { item: { id: '/', isFile: false, isFolder: true, parts: [] }, end: '/', inside: new Map() }
@@ -42,8 +42,10 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     const [id, isFile] = [idIn(is), is.isFile()]
     const item = itemOf(id, () => {
       const was = isFile ? left.get(id) : undefined
-      const isOthers = was !== undefined && !isAsLeft(was, { size: Number(is.size), written: writtenIn(is) })
-      return { id, isFile, isFolder: is.isDirectory(), isOthers, parts: was ? [{ left: was }] : [] }
+      const isLeft = was && isAsLeft(was, { size: Number(is.size), written: writtenIn(is) })
+      // If others have written there, they may have done so before the turn's state was noted.
+      const isOthers = was !== undefined && (!isLeft || others.has(end))
+      return { id, isFile, isFolder: is.isDirectory(), isOthers, parts: was ? [{ left: isLeft && isOthers ? BY_OTHERS : was }] : [] }
     })
     return { item, end, id, inside: new Map() }
   }
@@ -119,9 +121,12 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
         return
       }
       const isFile = !isFolder && link === undefined
-      const item = itemOf(original.id, () => ({ id: original.id, isFile, isFolder, ...(link !== undefined && { link }), parts: [] }))
+      const item = itemOf(original.id, () => {
+        const was = isFile && original.names !== undefined ? left.get(original.id) : undefined
+        return { id: original.id, isFile, isFolder, ...(link !== undefined && { link }), parts: was ? [{ left: was }] : [] }
+      })
       if (!isFile) item.mode = original.mode
-      else if (!item.parts.length || between.has(change)) item.isOthers = find(item, original, change)
+      else if ((!item.parts.at(-1)?.found || between.has(change)) && find(item, original, change)) item.isOthers = true
       put(removed, { item, original, inside: new Map() })
     }
   }
@@ -206,16 +211,17 @@ function savesOfOthers(changes: readonly Change[]) {
     } else if ('changed' in change || 'removed' in change) {
       const place = 'changed' in change ? change.changed : change.removed
       const { copy, id } = change.original
-      const before = others.delete(place) ? BY_OTHERS : left.get(id)
+      const wasLeft = left.get(id)
+      const before = others.delete(place) && (!wasLeft || isAsLeft(wasLeft, change.original)) ? BY_OTHERS : wasLeft
       // What the turn itself has written is removed with the original of before that.
       const isKnown = copy !== undefined && copies.get(id) === copy
       if (before && !isKnown && !isAsLeft(before, change.original)) between.set(change, before)
       if (fresh.delete(place)) made.add(id)
       copies.set(id, copy)
-      left.delete(id)
+      if ('changed' in change) left.delete(id)
     }
   }
-  return { between, left, made }
+  return { between, left, made, others }
 }
 
 /** What was removed may have been put together again since. */

@@ -13,7 +13,7 @@ export function settingStartersAside(shell: ChatShell, { chatId, layout }: Shell
   return {
     async exec(command, options) {
       const { changes } = currentCall()
-      const setAsideNew = guardRepositories(chatId, layout, changes?.isReported ? changes.journal : undefined)
+      const setAsideNew = await guardRepositories(chatId, layout, changes?.isReported ? changes.journal : undefined)
       const finish = async () => {
         // A command can take hours.
         await untilDiskAnswers(layout.chat.hostRoot)

@@ -69,7 +69,7 @@ const LOOK_MS = 1000
 /** How long something must stay unchanged that isn't a whole repository yet. */
 const UNFINISHED_MS = 500
 /** How long a command waits for a search through everything that its programs can change. The search goes on. */
-const MOST_WAIT_MS = 250
+const MOST_WAIT_MS = 500
 /** How many times as long a search through hidden folders and packages pauses as it works. The journal tells of most places sooner. */
 const RESTS = 20
 /** How often that is done while programs run. */
@@ -78,16 +78,25 @@ const ASIDE_EVERY_MS = 60_000
 /** `counts`: whether a repository is the command's, although others may have made it meanwhile. */
 type End = { counts: (top: string) => boolean; isInBackground: boolean }
 
-/** Call this before an agent's command. The function that it returns resolves to notes about what was set aside. */
-export function guardRepositories(chatId: ChatId, layout: Layout, journal: string | undefined): (end: End) => Promise<string[]> {
+/** Call this before an agent's command. The function that it resolves to returns notes about what was set aside. */
+export async function guardRepositories(
+  chatId: ChatId,
+  layout: Layout,
+  journal: string | undefined,
+): Promise<(end: End) => Promise<string[]>> {
   const since = Date.now()
   const { isFirst, reach } = reachFrom(chatId, layout, since)
   reach.running++
   lastRunAt = performance.now()
   if (journal && !reach.journals.has(journal)) reach.journals.set(journal, journalLength(journal))
-  // What the person has set until now has to be known before a program changes it.
-  if (isFirst) setImmediate(() => void inSlices(knownRepositories(reach.folders), judgingFor(reach)))
   void keepLooking()
+  if (isFirst) {
+    // What the person has set until now has to be known before a program changes it. Most of it is known from earlier commands.
+    const isHeld = (top: string) => reach.held.has(path.join(top, '.git'))
+    const { held = [], open = [] } = Object.groupBy(knownRepositories(reach.folders), (top) => (isHeld(top) ? 'held' : 'open'))
+    await inSlices(open, judgingFor(reach))
+    void inSlices(held, judgingFor(reach)).catch(captureFor('made-repositories'))
+  }
   return async ({ counts, isInBackground }) => {
     const notes: string[] = []
     let tell = (found: readonly string[]): void => void notes.push(...found)

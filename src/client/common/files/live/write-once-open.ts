@@ -12,6 +12,7 @@ const OPENS_WITHIN_MS = 5000
 const LOADING = '[data-file-loading]'
 const MODIFIER = /^(?:Alt\w*|Control|Meta|Shift)$/
 const EDITS = /^(?:Backspace|Delete|Enter)$/
+const PRESSES = /^(?:Enter| )$/
 
 /** Whether a file opens as a text to write in, as far as its name tells. */
 export function isTextToWriteIn(hostPath: string): boolean {
@@ -62,6 +63,8 @@ export function writeOnceOpen(hostPath: string): void {
       const { altKey, ctrlKey, defaultPrevented, isTrusted, key, metaKey, target } = event
       // A letter that somebody else has captured comes by itself, and a key that is pressed again must arrive.
       if (defaultPrevented || !isTrusted || MODIFIER.test(key) || (isTypingTarget(target) && !isTaken)) return undefined
+      // The person has gone on to a button meanwhile.
+      if (!pressed.length && PRESSES.test(key) && target instanceof Element && target.closest('button')) return giveUp()
       const isShortcut = altKey || ctrlKey || metaKey
       const isForText = isShortcut ? !altKey && key === 'a' : key.length === 1 || EDITS.test(key)
       if (!isForText) return undefined

@@ -80,7 +80,10 @@ test('the folder is what the person chose: a new one among other files, an old o
   const location = page.getByRole('region', { name: 'Location' })
   await location.getByText('Documents is locked').waitFor()
   await location.getByRole('button', { name: 'Change' }).click()
-  await page.getByRole('alertdialog').getByRole('button', { name: 'Make folder' }).click()
+  // An Enter by reflex doesn't open the folder's other files to agents.
+  const make = page.getByRole('alertdialog').getByRole('button', { name: 'Make folder' })
+  await expect.poll(() => make.evaluate((button) => button === document.activeElement)).toBe(true)
+  await page.keyboard.press('Enter')
   await expect.poll(() => location.textContent()).toContain('Choir')
   await page.evaluate(() => script.setPicked('/disk/Tesselwick'))
   await page.getByRole('button', { name: 'I already have a Tesselwick folder' }).click()

@@ -31,20 +31,26 @@ export const {
 
 export function AlertDialogContent(props: ComponentProps<typeof pieces.Content>) {
   const panel = useRef<HTMLDivElement>(null)
-  // The harmless button comes first in the footer and gets the focus, so that pressing Enter by reflex doesn't delete anything.
-  const harmless = () => panel.current?.querySelector<HTMLElement>('[data-slot=alert-dialog-footer] button:not(:disabled)') ?? true
+  // Pressing Enter by reflex then does no harm.
+  const harmless = () => panel.current?.querySelector<HTMLElement>('[data-harmless]:not(:disabled)') ?? true
   return <pieces.Content initialFocus={harmless} ref={panel} {...props} />
 }
 
-export const AlertDialogCancel = ({ className, ...props }: PartProps<typeof Primitive.Close>) => (
-  <Primitive.Close {...props} className={buttonVariants({ variant: 'outline', className })} />
+type Harmless = {
+  /** Whether this answer does no harm. The first such button has the focus when the dialog opens. */
+  isHarmless?: boolean
+}
+
+export const AlertDialogCancel = ({ className, isHarmless = true, ...props }: PartProps<typeof Primitive.Close> & Harmless) => (
+  <Primitive.Close data-harmless={isHarmless || undefined} {...props} className={buttonVariants({ variant: 'outline', className })} />
 )
 
-type ActionProps = PartProps<typeof Primitive.Close> & VariantProps<typeof buttonVariants>
+type ActionProps = PartProps<typeof Primitive.Close> & VariantProps<typeof buttonVariants> & Harmless
 
 /** Runs `onClick`, and then closes the dialog unless the click's default was prevented. */
-export const AlertDialogAction = ({ className, onClick, size, variant, ...props }: ActionProps) => (
+export const AlertDialogAction = ({ className, isHarmless = false, onClick, size, variant, ...props }: ActionProps) => (
   <Primitive.Close
+    data-harmless={isHarmless || undefined}
     data-size={size ?? 'default'}
     data-variant={variant ?? 'default'}
     {...props}

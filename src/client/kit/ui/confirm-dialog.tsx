@@ -20,12 +20,23 @@ type ConfirmQuestionProps = Pick<ComponentProps<typeof AlertDialogAction>, 'vari
   /** Shown above the buttons. */
   children?: ReactNode
   description: ReactNode
+  /** The answer that an Enter by reflex may give. */
+  harmless?: 'action' | 'cancel'
   onConfirm: () => void
   title: ReactNode
 }
 
 /** A question with two answers. Must be inside an alert dialog. */
-export const ConfirmQuestion = ({ action, cancel, children, description, onConfirm, title, variant }: ConfirmQuestionProps) => (
+export const ConfirmQuestion = ({
+  action,
+  cancel,
+  children,
+  description,
+  harmless = 'cancel',
+  onConfirm,
+  title,
+  variant,
+}: ConfirmQuestionProps) => (
   <>
     <AlertDialogHeader>
       <AlertDialogTitle>{title}</AlertDialogTitle>
@@ -33,8 +44,10 @@ export const ConfirmQuestion = ({ action, cancel, children, description, onConfi
     </AlertDialogHeader>
     {children}
     <AlertDialogFooter>
-      <AlertDialogCancel {...cancel}>{cancel?.children ?? 'Cancel'}</AlertDialogCancel>
-      <AlertDialogAction onClick={() => onConfirm()} variant={variant}>
+      <AlertDialogCancel isHarmless={harmless === 'cancel'} {...cancel}>
+        {cancel?.children ?? 'Cancel'}
+      </AlertDialogCancel>
+      <AlertDialogAction isHarmless={harmless === 'action'} onClick={() => onConfirm()} variant={variant}>
         {action}
       </AlertDialogAction>
     </AlertDialogFooter>

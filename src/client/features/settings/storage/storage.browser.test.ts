@@ -57,7 +57,10 @@ test('a folder is opened or moved after a question, and every result is shown an
   await told('“Tesselwick” already is a Tesselwick folder')
   await answer(page, { checkPick: { folder: MOVABLE, itself: { contents: 'files', path: '/disk', verdict: { kind: 'movable' } } } })
   await press('Move…')
-  await press('Make folder')
+  // An Enter by reflex doesn't open the folder's other files to agents.
+  const make = page.getByRole('button', { name: 'Make folder' })
+  await expect.poll(() => make.evaluate((button) => button === document.activeElement)).toBe(true)
+  await page.keyboard.press('Enter')
   await expect.poll(() => page.getByRole('button', { name: 'Cancel' }).evaluate((button) => button === document.activeElement)).toBe(true)
   await page.keyboard.press('Enter')
   expect(await callsOf(page, 'move')).toEqual([])

@@ -26,6 +26,7 @@ export function MakeQuestion({ itself, onMake, onUseItself }: MakeQuestionProps)
       action="Make folder"
       cancel={{ children: 'Don’t make one', onClick: onUseItself }}
       description={`${name} has other files in it. A folder of its own keeps Tesselwick’s files apart from yours.`}
+      harmless="action"
       onConfirm={onMake}
       title={`Make a folder for Tesselwick in ${name}?`}
       variant="brand"
@@ -57,4 +58,5 @@ const ShowButton = ({ path }: { path: string }) => (
   </Button>
 )
 
-const useFolderName = (path: string): string => folderName(path, { home: api?.homeDir, volumes: useComputerVolumes() })
+/** A folder's name as it is written in a sentence. */
+export const useFolderName = (path: string): string => folderName(path, { home: api?.homeDir, volumes: useComputerVolumes() })

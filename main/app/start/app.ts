@@ -41,7 +41,7 @@ import { startWindows } from '../windows/start-windows.ts'
 import { clearOldPlace } from '../workspaces/opening/old-place.ts'
 import { getLaunchRefusal } from '../workspaces/opening/open-workspace.ts'
 import { startPlacedWorkspacesWith } from '../workspaces/placing/place.ts'
-import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun } from '../workspaces/run.ts'
+import { getResolvedWorkspace, getWorkspaceRun, hasWorkspaceRun, type StartedRun } from '../workspaces/run.ts'
 import { takeRelaunchMarker } from './automatic-restart.ts'
 import { getMachineState } from './machine-state.ts'
 import { startNetworkStatus } from './network-status.ts'
@@ -177,11 +177,16 @@ export function openApp(services: AppServices): App {
     },
   })
 
-  /** Carries out answers that were given while the app wasn't running. Waits for the first window, because this reads all chats. */
-  async function driveAsks() {
+  /** Does what has to wait for the first window, if a workspace is open by then. Otherwise whoever opens one calls this again. */
+  async function followOpening() {
     await firstWindow.promise
     const run = hasWorkspaceRun() ? getWorkspaceRun() : undefined
     if (run?.kind !== 'started' || quitting.isLeaving()) return
+    prepareForMessages().catch(captureFor('start'))
+    await driveAsks(run)
+  }
+  /** Carries out answers that were given while the app wasn't running. This reads all chats. */
+  async function driveAsks(run: StartedRun) {
     // A second process gets a device id for this launch only.
     const isOnlyProcess = getMachineState().all().deviceId === getWorkspaceConfig().deviceId
     askDriver ??= startAskDriver(run.workspaceRef, { isOnlyProcess, wakes: askWakes })
@@ -198,9 +203,8 @@ export function openApp(services: AppServices): App {
         userDataDir: getUserDataDir(),
       })
   }
-  /** Loads what the first message needs once the first window is up, a part at a time, so that neither waits for it. */
+  /** Loads what the first message needs, a part at a time, so that nothing else waits for it. */
   async function prepareForMessages() {
-    await firstWindow.promise
     for (const prepare of [
       () => checkBubblewrapAhead(),
       () => reportsChanges(),
@@ -227,7 +231,7 @@ export function openApp(services: AppServices): App {
     if (quitting.isLeaving()) return
     try {
       await openNow()
-      await driveAsks()
+      await followOpening()
     } catch (error) {
       captureFor('start')(error)
       void tryAgain(Math.min(pause * 2, TRY_AGAIN_AT_MOST_MS))
@@ -245,7 +249,7 @@ export function openApp(services: AppServices): App {
     if (!hasWorkspaceRun() || getWorkspaceRun().kind !== 'placed') return
     let isLate = false
     const started = openNow().then(
-      () => (isLate ? driveAsks() : void readChatsAhead().catch(captureFor('start'))),
+      () => (isLate ? followOpening() : void readChatsAhead().catch(captureFor('start'))),
       (error: unknown) => {
         logger.error('The workspace did not start; it is tried again', error)
         captureFor('start')(error)
@@ -289,7 +293,7 @@ export function openApp(services: AppServices): App {
 
   startPlacedWorkspacesWith(async () => {
     await openNow()
-    driveAsks().catch(captureFor('asks'))
+    followOpening().catch(captureFor('asks'))
   })
   // Opens the workspace while the browser starts and its windows load. Their pages run once it has opened.
   const workspaceOpened = startPlaced()
@@ -315,8 +319,7 @@ export function openApp(services: AppServices): App {
     checkRecentVersionBump({ restartedInView: relaunch?.inView, greetTesters })
     await workspaceOpened
     void settledWithin(firstAnswer, windows.list().length ? FIRST_WINDOW_MS : 0).then(firstWindow.resolve)
-    driveAsks().catch(captureFor('asks'))
-    prepareForMessages().catch(captureFor('start'))
+    followOpening().catch(captureFor('asks'))
     warnOfTranslation().catch(captureFor('start'))
   }
   return { windows, quitting, startWorkspace, opened: open().catch(fail), firstWindow: firstWindow.promise }

@@ -81,11 +81,14 @@ export function openKeyStore<Value extends object>({
       schema,
       encrypt: keyFileSerializer(name),
       decrypt: keyFileDeserializer({ onLocked: () => (isLocked = true) }),
-      onUnreadable: (error) =>
+      onUnreadable(error) {
+        // At each start, stores are read before the keyring has answered. Nothing is lost then.
+        if (isLocked) return
         logger.error(
           `Can't read ${title}, so ${lost} read as gone until they are saved again. A key file encrypted by another build of the app, or before this computer's keyring was reset, can't be decrypted here.`,
           error,
-        ),
+        )
+      },
     })
     store.onChange((now, before) => {
       for (const listener of Array.from(listeners)) listener(now, before)

@@ -165,7 +165,12 @@ test('without a keyring nothing is written, and saved keys come back once it ope
   const saved = readFileSync(keyFile(), 'utf8')
   keys.protector.isLocked = true
   restart()
+  const lines: unknown[] = []
+  const stop = addLogTransport({ name: 'test', level: 'error', write: ({ data }) => lines.push(data) })
   expect(names()).toEqual([])
+  stop()
+  // The keyring has yet to answer at each start, so this is no error.
+  expect(lines).toEqual([])
   expect(await add({ ...openAI, displayName: 'Home' })).toBe(
     'BAD_REQUEST: Keys can’t be saved on this computer right now. The keyring is locked.',
   )

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { constants, copyFileSync, existsSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { KEY_BYTES, lockText, unlockText } from '@tesselwick/desktop/system/locked-text.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
@@ -37,6 +37,7 @@ export function createKeyringProtector({
   let state: { key: Buffer } | { why: string } = { why: 'The system’s keyring has not answered yet.' }
   let asking: Promise<void> | undefined
   let askedAt = 0
+  let lastWhy: string | undefined
 
   function ask() {
     asking ??= openDataKey(keyring, path.join(folder, FILE_NAME))
@@ -49,6 +50,9 @@ export function createKeyringProtector({
         askedAt = Date.now()
         asking = undefined
         if ('key' in answer) onAvailable()
+        else if (answer.why !== lastWhy && existsSync(path.join(folder, FILE_NAME)))
+          logger.warn(`Saved keys can't be read for now: ${answer.why}`)
+        lastWhy = 'why' in answer ? answer.why : undefined
       })
     return asking
   }

@@ -187,7 +187,9 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
   return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original = '', ...version }) => {
     const noted = known.get(original)
     if (noted !== undefined && existsSync(noted)) return { ...version, copy: noted }
-    const copy = await keepCopy({ file: original }, folder, { file: version.hostPath, mode: version.was?.mode }).catch((error: unknown) => {
+    // Copying a film would take long. It gets a further name instead.
+    const content = { file: original, ...(version.size > MAX_COPIED_BYTES && { spare: original }) }
+    const copy = await keepCopy(content, folder, { file: version.hostPath, mode: version.was?.mode }).catch((error: unknown) => {
       capture(error, { chatId: turn.chatId })
       return undefined
     })

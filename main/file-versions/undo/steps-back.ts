@@ -4,7 +4,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Change, Original } from '../../shell/changes/journal.ts'
 import { idIn, writtenIn } from '../../shell/changes/originals.ts'
-import { hashNow } from '../keep-version.ts'
+import { hashNow, MAX_COPIED_BYTES } from '../keep-version.ts'
 import type { Left, StepBack, Was } from '../noted-versions.ts'
 
 /** By what a file's content is known without reading it. */
@@ -279,5 +279,6 @@ function isSame(place: string, was: Was): boolean {
   if ((now.mode ^ was.mode) & 0o7777) return false
   if (was.size === undefined || was.isFolder) return true
   if (was.copy === undefined || now.size !== was.size) return false
-  return now.mtimeMs === was.written || hashNow(place) === hashNow(was.copy)
+  // Large files aren't read, and their copies have times of their own.
+  return now.mtimeMs === was.written || (now.size <= MAX_COPIED_BYTES && hashNow(place) === hashNow(was.copy))
 }

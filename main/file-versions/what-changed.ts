@@ -34,7 +34,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
       ...step,
       // What the chat takes out of its own folder is new for the person.
       ...(to !== undefined && isOwn(to) && at !== undefined && { to: undefined, was: undefined }),
-      ...(now && !isFolder && { left: await marks.of(at, now, withText(journal, left ?? leftAs(now))) }),
+      ...(now?.isFile() && { left: await marks.of(at, now, withText(journal, left ?? leftAs(now))) }),
       ...(hash !== undefined && { left: { hash } }),
       ...(before && { before: before.map((each) => ({ ...each, left: withText(journal, each.left) })) }),
     })

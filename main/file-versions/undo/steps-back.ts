@@ -184,7 +184,9 @@ const asWas = ({ copy, id, lost, mode, names, owner, size, written }: Original):
 function wasOf({ id, isFolder, link, mode, parts }: Item, original: Original | undefined): Was | undefined {
   if (link !== undefined) return original && { ...asWas(original), link }
   if (isFolder) return original || mode !== undefined ? { id, mode: mode ?? original?.mode ?? 0, isFolder } : undefined
-  const found = parts[0]?.found ?? original
+  const first = parts[0]?.found
+  // Each name has an original of its own.
+  const found = original && (!first || (first.size === original.size && first.written === original.written)) ? original : first
   return found ? { ...asWas(found), mode: mode ?? found.mode } : mode === undefined ? undefined : { mode }
 }
 

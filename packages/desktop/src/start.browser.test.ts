@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
-import { globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { globSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
@@ -131,18 +131,29 @@ test.runIf(process.platform === 'linux')('a full disk is explained, whether the 
   expect(stderr).toContain('The disk is full: make some room and start Tesselwick again. Nothing was lost.')
 })
 
-test.runIf(process.platform === 'linux')('the browser adds nothing to the person’s menus, even after an interrupted start', async () => {
-  const profileFolder = path.join(home.folder, 'begun')
-  const ending = await programOf(home, 'ends-early', 'exit 1')
-  await expect(startTestDesktop(home, { profileFolder, browserPath: ending })).rejects.toThrow(DesktopError)
-  const found = path.join(home.folder, 'found')
-  const browserPath = await programOf(home, 'tells', `command -v xdg-desktop-menu >> '${found}'; exec "${locateBrowser(undefined)}" "$@"`)
-  for (let start = 0; start < 2; start++) await (await startTestDesktop(home, { profileFolder, browserPath })).stop()
-  const [first, second] = readFileSync(found, 'utf8').split('\n')
-  expect([first.startsWith(profileFolder), second.startsWith(profileFolder)]).toEqual([true, false])
-  expect(readFileSync(first, 'utf8')).toBe('#!/bin/sh\n')
-  expect(globSync(`${home.folder}/**/applications/*.desktop`)).toEqual([])
-})
+test.runIf(process.platform === 'linux')(
+  'the browser adds nothing to the person’s menus and desktop, even after an interrupted start',
+  async () => {
+    const profileFolder = path.join(home.folder, 'begun')
+    const ending = await programOf(home, 'ends-early', 'exit 1')
+    await expect(startTestDesktop(home, { profileFolder, browserPath: ending })).rejects.toThrow(DesktopError)
+    const icons = path.join(home.folder, 'Desktop')
+    mkdirSync(icons)
+    // One is of an earlier profile that is gone, and the other of the person's own browser.
+    for (const [letter, profile] of Object.entries({ a: path.join(home.folder, 'gone'), b: icons })) {
+      const text = `[Desktop Entry]\nName=Tesselwick\nExec=/usr/bin/chromium --user-data-dir=${profile} --profile-directory=Default\n`
+      writeFileSync(path.join(icons, `chrome-${letter.repeat(32)}-Default.desktop`), text)
+    }
+    const found = path.join(home.folder, 'found')
+    const browserPath = await programOf(home, 'tells', `command -v xdg-desktop-menu >> '${found}'; exec "${locateBrowser(undefined)}" "$@"`)
+    for (let start = 0; start < 2; start++) await (await startTestDesktop(home, { profileFolder, browserPath })).stop()
+    const [first, second] = readFileSync(found, 'utf8').split('\n')
+    expect([first.startsWith(profileFolder), second.startsWith(profileFolder)]).toEqual([true, false])
+    expect(readFileSync(first, 'utf8')).toBe('#!/bin/sh\n')
+    expect(globSync(`${home.folder}/**/applications/*.desktop`)).toEqual([])
+    await vi.waitFor(() => expect(readdirSync(icons)).toEqual([`chrome-${'b'.repeat(32)}-Default.desktop`]))
+  },
+)
 
 test('the browser ends with the process that started it', async () => {
   const script = path.join(import.meta.dirname, 'testing/start-and-wait.ts')

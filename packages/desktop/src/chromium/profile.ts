@@ -14,12 +14,15 @@ export type Profile = {
   noteInstalled(): void
 }
 
+/** Lies beside each profile. */
+export const ID_FILE = 'app-id'
+
 /**
  * Opens the browser's profile in the given folder, and creates it at the first start. Rejects with a `DesktopError` if the disk is full.
  */
 export async function openProfile(folder: string): Promise<Profile> {
   const profile = path.join(folder, 'profile')
-  const idFile = path.join(folder, 'app-id')
+  const idFile = path.join(folder, ID_FILE)
   const installed = path.join(folder, 'app-installed')
   const profileOf = (appId: string): Profile => ({
     folder: profile,

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import type { Pipe, Session } from './pipe.ts'
+import { removeDesktopIcons } from './desktop-icons.ts'
 import { helperIdentity } from './helper-extension.ts'
 import { answerInterfaceFile, type InterfaceFiles } from './interface-files.ts'
 import { launchBrowser, type LaunchOptions, type RunningBrowser } from './launch.ts'
@@ -91,6 +92,8 @@ export async function startIsolated(options: SurfaceOptions): Promise<Surface | 
     const refusal = refused ?? ((await areHidden) ? 'The system hides which connections are the browser’s' : undefined)
     if (refusal === undefined) {
       if (!profile.isInstalled) profile.noteInstalled()
+      if (process.platform === 'linux')
+        removeDesktopIcons(options.appName).catch((error: unknown) => launch.logger.warn('The browser’s icon stays on the desktop', error))
       const { browser } = running.pipe
       // The browser runs commands in order, so this is done before the first window opens.
       browser.tell('Browser.grantPermissions', { origin, permissions: [...GRANTED] })

@@ -25,7 +25,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
   const steps: StepBack[] = []
   const marks = createMarks()
   for (const step of shown) {
-    const { at, before, isFolder, isRemoved, left, to } = step
+    const { at, before, isRemoved, left, to } = step
     // What lies in a new folder that goes as a whole goes with it.
     if (at === undefined ? step.was?.lost : to === undefined && foldersAround(path.dirname(at)).some((each) => whole.has(each))) continue
     const now = at === undefined || isRemoved ? undefined : lstatSync(at, { throwIfNoEntry: false })

@@ -9,6 +9,7 @@ import re
 import shutil
 import subprocess
 import sys
+import sysconfig
 
 INSTALLED = os.environ["UV_PYTHON_INSTALL_DIR"]
 MODULES = {"beautifulsoup4": "bs4", "pillow": "PIL", "python-docx": "docx", "python-pptx": "pptx"}
@@ -43,11 +44,15 @@ write(os.path.join(os.environ["UV_CACHE_DIR"], "runs"), " ".join(args) + "\n")
 if args[:2] == ["python", "install"]:
     if os.path.exists(os.path.join(INSTALLED, "offline")):
         fail("Failed to download")
-    programs = os.path.join(INSTALLED, "cpython-" + args[-1] + ".0-fixture", "bin")
-    os.makedirs(programs, exist_ok=True)
-    for name in ["python", "python3"]:
-        if not os.path.exists(os.path.join(programs, name)):
-            os.symlink(os.path.realpath(sys.executable), os.path.join(programs, name))
+    home = os.path.join(INSTALLED, "cpython-" + args[-1] + ".0-fixture")
+    if not os.path.exists(home):
+        # A copy beside its own library doesn't find the packages that are installed for the computer's Python.
+        library = sysconfig.get_path("stdlib")
+        os.makedirs(os.path.join(home, "lib"))
+        os.symlink(library, os.path.join(home, "lib", os.path.basename(library)))
+        os.makedirs(os.path.join(home, "bin"))
+        shutil.copy(os.path.realpath(sys.executable), os.path.join(home, "bin", "python3"))
+        os.symlink("python3", os.path.join(home, "bin", "python"))
 elif args[:2] == ["python", "find"]:
     print(interpreter(args[-1]))
 elif args[0] == "venv":

@@ -32,6 +32,8 @@ type Moving = {
   to: string
   /** Receives the originals of whatever had to be copied. */
   aside: string
+  /** Whether everything beside the data folder stays. Only what that still lacks is moved. */
+  isDataOnly?: boolean
   /** What an earlier move left. Without it, everything beside the data folder is moved. */
   only?: readonly Unmoved[]
   /** Called before files move under new names, because others in the new folder have theirs. */
@@ -52,7 +54,7 @@ const isFolder = (place: string) => found(place)?.isDirectory() ?? false
  * Moves what is beside a workspace's data folder to its new folder, in which that already is. If a name is taken there, the arriving file
  * gets a free one. Returns what couldn't be moved. Throws only if the new folder isn't there any more, for the next launch to continue.
  */
-export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmoved[] {
+export function moveTheRest({ aside, from, isDataOnly = false, noteMoves, only, to }: Moving): Unmoved[] {
   const unmoved: Unmoved[] = []
   const [source, target, gone] = [from, to, aside].map(inBytes)
   const leave = (at: string, reason: string, code: string | undefined) => {
@@ -165,10 +167,11 @@ export function moveTheRest({ aside, from, noteMoves, only, to }: Moving): Unmov
 
   checkTarget()
   // The disk of the old folder may be unplugged.
-  if (!isReachable(from)) return only ? [...only] : [{ at: '', reason: whyLeft(withCode('ENODEV', from)) }]
+  if (!isReachable(from))
+    return only ? [...only] : [{ at: isDataOnly ? PRIVATE_FOLDER_NAME : '', reason: whyLeft(withCode('ENODEV', from)) }]
   if (!only || only.some(({ at }) => at === '')) {
     try {
-      moveEntries('', namesIn(source, ''))
+      if (!isDataOnly) moveEntries('', namesIn(source, ''))
       moveSome(uncopiedAttachments(from, to).map((at) => path.join(PRIVATE_FOLDER_NAME, at)))
     } catch (error) {
       leaveFailed('', error)

@@ -14,6 +14,7 @@ import { APP_NAME } from '../launch/build.ts'
 import { getUserDataDir } from '../launch/user-data-folder.ts'
 import { answerSetupIn } from '../setup/answer-setup-in.ts'
 import { isSetupUp, refreshSetupFacts } from '../setup/setup.ts'
+import { hasFolderForItself } from '../workspaces/folder-checks/folder-concern.ts'
 import { folderSize, hasRoomToMoveSoon } from '../workspaces/folder-checks/free-space.ts'
 import { checkFolderPick, checkMoveTarget } from '../workspaces/folder-checks/move-checks.ts'
 import { isSamePlace } from '../workspaces/folder-checks/path-key.ts'
@@ -44,6 +45,14 @@ const PINNED = { message: 'This instance is pinned to its workspace by TESSELWIC
 const resolved = () => {
   const run = getWorkspaceRun()
   return run.kind === 'unplaced' ? undefined : run.workspace
+}
+
+const askKnownFolders = () => knownFolders({ environment: process.env, home: homedir(), platform: process.platform, run: runProgram })
+
+/** Whether a workspace's folder moves as a whole. In one that holds the person's other files, these stay. */
+async function isMovedWhole(folder: string) {
+  await askKnownFolders()
+  return hasFolderForItself(folder, { userDataDir: getUserDataDir() })
 }
 
 /** Makes the next launch open this workspace. */
@@ -79,10 +88,11 @@ export const workspaces = {
     const { id, isDefault, path: folder, pinned } = getResolvedWorkspace()
     return { id, identity: readWorkspaceIdentity(folder), isDefault, path: folder, pinned }
   }),
-  /** The workspace's folder, and where a folder picker should start. */
-  folder: procedure.handler(() => {
+  /** The workspace's folder, whether a move takes all of it, and where a folder picker should start. */
+  folder: procedure.handler(async () => {
     const folder = resolved()?.path ?? null
-    return { path: folder, suggested: folder === null ? homedir() : path.dirname(folder) }
+    if (folder === null) return { path: null, isMovedWhole: true, suggested: homedir() }
+    return { path: folder, isMovedWhole: await isMovedWhole(folder), suggested: path.dirname(folder) }
   }),
   /** What upgrades and moves couldn't bring over. */
   leftBehind: {
@@ -100,12 +110,13 @@ export const workspaces = {
       unmake()
       return verdict
     }
-    if (!(await hasRoomToMoveSoon(from, input.path))) {
+    const isDataOnly = !(await isMovedWhole(from))
+    if (!(await hasRoomToMoveSoon(isDataOnly ? workspaceLayout(from).dataDir : from, input.path))) {
       unmake()
       return { kind: 'refused' as const, reason: 'full' as const }
     }
     const outcome = await relaunchWith(() => {
-      requestMove({ id, to: input.path, userDataDir: getUserDataDir() })
+      requestMove({ id, isDataOnly, to: input.path, userDataDir: getUserDataDir() })
       refreshSetupFacts()
     })
     if (outcome === 'canceled') unmake()
@@ -114,7 +125,7 @@ export const workspaces = {
   /** The folders that setup suggests for a new workspace. The documents folder has a different name and place on many computers. */
   offered: procedure.handler(async () => {
     const home = homedir()
-    const known = await knownFolders({ environment: process.env, home, platform: process.platform, run: runProgram })
+    const known = await askKnownFolders()
     return { inDocuments: path.join(known?.documents ?? path.join(home, 'Documents'), APP_NAME), inHome: path.join(home, APP_NAME) }
   }),
   /** Opens another workspace folder instead of the current one. */

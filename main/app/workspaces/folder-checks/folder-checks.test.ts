@@ -5,7 +5,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { populateWorkspace, writeWorkspaceIdentity } from '../identity.ts'
 import { registerWorkspaceFolder, workspacePlaceConcern } from '../opening/register-folder.ts'
-import { folderConcern, installDirOf, type FolderFacts } from './folder-concern.ts'
+import { folderConcern, hasFolderForItself, installDirOf, type FolderFacts } from './folder-concern.ts'
 import { checkFolderPick, checkMoveTarget, checkNewFolderTarget } from './move-checks.ts'
 import { withMoveLock } from './move-lock.ts'
 import { ignoresCase, pathKey } from './path-key.ts'
@@ -111,6 +111,12 @@ const workspaceIn = (name: string) => {
   populateWorkspace({ color: 'red', dir: folder(name), name })
   return path.join(home, name)
 }
+
+test('a workspace has its folder for itself unless that is the person’s own, such as their documents', () => {
+  const names = ['', '..', 'Documents', 'Documents/Tesselwick', 'Work', '.config/Tesselwick/workspaces/a']
+  const own = names.filter((name) => hasFolderForItself(path.join(home, name), { home, userDataDir }))
+  expect(own).toEqual(['Documents/Tesselwick', 'Work', '.config/Tesselwick/workspaces/a'])
+})
 
 test('where a workspace can move to', () => {
   const from = workspaceIn('Mine')

@@ -109,6 +109,15 @@ export function folderConcernHere({
   })
 }
 
+const HOLDING_OTHER_FILES: ReadonlySet<string | undefined> = new Set<FolderConcern['reason']>(['home', 'around-home', 'personal', 'drive'])
+
+/**
+ * Whether a workspace has its folder for itself. Otherwise the person has other files there, such as all their documents. Only complete once
+ * the system has been asked for `knownFolders`.
+ */
+export const hasFolderForItself = (folder: string, given: Pick<ConcernHere, 'home' | 'userDataDir'>): boolean =>
+  !HOLDING_OTHER_FILES.has(folderConcernHere({ ...given, folder, otherWorkspaces: [] })?.reason)
+
 const systemTemporaryDirs = () => (process.platform === 'win32' ? [tmpdir()] : [tmpdir(), '/tmp', '/var/tmp', '/var/folders'])
 
 /** Returns the folder from which the app runs. On macOS this is the outermost app bundle around the program. */

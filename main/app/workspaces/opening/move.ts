@@ -22,9 +22,20 @@ import type { ResolvedWorkspace } from './choice.ts'
 import { openElsewhereBy } from './open-mark.ts'
 import type { WorkspaceUpgrades } from './upgrades.ts'
 
+type MoveRequest = {
+  id: string
+  to: string
+  userDataDir: string
+  /** Whether only the data folder moves, and everything beside it stays with the person. */
+  isDataOnly?: boolean
+}
+
 /** Makes the next launch move a workspace, before anything in it is open. */
-export function requestMove({ id, to, userDataDir }: { id: string; to: string; userDataDir: string }): void {
-  changeEntry(userDataDir, id, (entry) => ({ ...entry, pendingMove: { from: entry.path, to: path.resolve(to), askedAt: Date.now() } }))
+export function requestMove({ id, isDataOnly = false, to, userDataDir }: MoveRequest): void {
+  changeEntry(userDataDir, id, (entry) => ({
+    ...entry,
+    pendingMove: { from: entry.path, to: path.resolve(to), askedAt: Date.now(), ...(isDataOnly && { isDataOnly }) },
+  }))
 }
 
 export function hasPendingMove(id: string, userDataDir: string): boolean {
@@ -128,10 +139,16 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
       rewriteStoredPaths({ machineDir, moves: whole ? [...renamed, whole] : renamed, rootDir: to }),
     )
     const bring = (from: string, aside: string, only?: readonly Unmoved[]) => {
+      const isDataOnly = only ? only.every(({ at }) => isInDataFolder(at)) : entry.pendingMove?.isDataOnly === true
       const left = holdsOther(from, entry)
-        ? (only ?? [{ at: '' }]).map((each) => ({ ...each, reason: 'Another workspace is in that folder now.' }))
-        : moveTheRest({ aside, from, noteMoves: (moves) => noted.noteMoves(moves), to, ...(only && { only }) })
-      if (!only || left.length < only.length) for (const line of noted.rewriteStoredPaths([{ from, to, isWhole: true }])) log(line)
+        ? (only ?? [{ at: isDataOnly ? PRIVATE_FOLDER_NAME : '' }]).map((each) => ({
+            ...each,
+            reason: 'Another workspace is in that folder now.',
+          }))
+        : moveTheRest({ aside, from, isDataOnly, noteMoves: (moves) => noted.noteMoves(moves), to, ...(only && { only }) })
+      const [old, now] = isDataOnly ? [from, to].map((folder) => workspaceLayout(folder).dataDir) : [from, to]
+      if (!only || left.length < only.length)
+        for (const line of noted.rewriteStoredPaths([{ from: old, to: now, isWhole: true }])) log(line)
       const isCopy = lstatSync(aside, { throwIfNoEntry: false }) !== undefined
       const isNoted = note((current) => ({
         ...(only ? current : { ...withoutMove(current), ...place }),
@@ -165,6 +182,8 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     return moved
   })
 }
+
+const isInDataFolder = (at: string) => at === PRIVATE_FOLDER_NAME || at.startsWith(`${PRIVATE_FOLDER_NAME}${path.sep}`)
 
 /** Whether the person has since made another workspace in a folder, so that the files there are that one's. */
 function holdsOther(folder: string, { workspaceId }: RegistryEntry): boolean {
@@ -204,7 +223,7 @@ function bringDataFolder({ aside, entry, to, userDataDir }: Bringing): { why: st
       const verdict = checkMoveTarget({ target: to, userDataDir, workspace: { id, path: from } })
       if (verdict.kind === 'workspace') return { why: 'its new folder holds another workspace' }
       if (verdict.kind === 'refused') return { why: `its new folder is refused (${verdict.reason})` }
-      if (!hasRoomToMove(from, to)) return { why: NO_ROOM }
+      if (!hasRoomToMove(entry.pendingMove?.isDataOnly === true ? source : from, to)) return { why: NO_ROOM }
       moveEntrySync(source, target, asideData, ({ at, code }) => {
         if (!isAttachment(at)) throw new UncopiedError(code, path.join(source, Buffer.from(at, 'latin1').toString()))
       })

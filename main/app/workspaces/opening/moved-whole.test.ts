@@ -25,6 +25,7 @@ import { readRegistry, updateRegistry } from '../registry/registry.ts'
 import { resolveLaunchWorkspace } from './launch-verdict.ts'
 import { hasPendingMove, isUnmovedDue, requestMove, requestUnmoved } from './move.ts'
 import { registerWorkspaceFolder } from './register-folder.ts'
+import type { WorkspaceUpgrades } from './upgrades.ts'
 
 const OTHER_DISK = '/dev/shm'
 const hasOtherDisk = existsSync(OTHER_DISK) && statSync(OTHER_DISK).dev !== statSync(tmpdir()).dev
@@ -65,12 +66,12 @@ function moving() {
   write('.tesselwick/chats/a/attachments/photo.jpg', 'sent photo')
   const id = registerWorkspaceFolder({ dir: from, userDataDir })!
   updateRegistry({ userDataDir, change: (registry) => ({ ...registry, active: id }) })
-  const launch = () =>
+  const launch = (more: Partial<WorkspaceUpgrades> = {}) =>
     resolveLaunchWorkspace({
       log: silentLogger,
       packaged: true,
       userDataDir,
-      upgrades: { moveTheRest, rewriteStoredPaths: () => [] },
+      upgrades: { moveTheRest, rewriteStoredPaths: () => [], ...more },
     })
   launch()
   requestMove({ id, to, userDataDir })
@@ -178,6 +179,27 @@ test.runIf(hasOtherDisk).each(places)('a workspace arrives whole on another disk
   launch()
   expect([named(), isUnmovedDue(userDataDir), Array.from(textsIn(from).keys())]).toEqual([[], false, []])
   expect(TEXTS.filter((text) => !textsIn(to).has(text))).toEqual([])
+})
+
+test.runIf(hasOtherDisk)('only the app’s data leaves a folder that also holds the person’s other files, and paths to these stay', () => {
+  const { from, id, launch, named, to, userDataDir } = moving()
+  requestMove({ id, isDataOnly: true, to, userDataDir })
+  const photo = path.join(from, '.tesselwick/chats/a/attachments/photo.jpg')
+  if (!isRoot) fs.chmodSync(photo, 0)
+  const moves: unknown[] = []
+  const rewriteStoredPaths = (given: { moves: readonly unknown[] }) => (moves.push(...given.moves), [])
+  for (const _launch of [1, 2]) expect(launch({ rewriteStoredPaths })).toMatchObject({ kind: 'placed', workspace: { path: to } })
+  expect(named().map(({ where }) => where)).toEqual(isRoot ? [] : [photo])
+  if (!isRoot) fs.chmodSync(photo, 0o600)
+  launch({ rewriteStoredPaths })
+  const [moved, stayed] = [TEXTS.slice(-2), TEXTS.slice(0, -2)]
+  expect([named(), TEXTS.filter((text) => textsIn(to).has(text)), TEXTS.filter((text) => textsIn(from).has(text))]).toEqual([
+    [],
+    moved,
+    stayed,
+  ])
+  const ofData = { from: path.join(from, '.tesselwick'), to: path.join(to, '.tesselwick'), isWhole: true }
+  expect(moves).toEqual(isRoot ? [ofData] : [ofData, ofData])
 })
 
 test.runIf(hasOtherDisk)('a workspace that moves back finds there what had stayed', () => {

@@ -73,6 +73,7 @@ test('a folder is opened or moved after a question, and every result is shown an
   await answer(page, { move: { kind: 'relaunching' } })
   await press('Move…')
   await press('Don’t make one')
+  await told('Everything else stays in “Home”')
   await press('Move and restart')
   await told('Restarting…')
   expect((await callsOf(page, 'move')).at(-1)).toEqual(['move', { create: false, path: '/disk' }])

@@ -47,7 +47,7 @@ serveInPage({
     checkFolder: answering('checkFolder'),
     checkPick: answering('checkPick'),
     create: answering('create'),
-    folder: os.handler(() => ({ path: '/home/sam/Home', suggested: '/home/sam' })),
+    folder: os.handler(() => ({ path: '/home/sam/Home', isMovedWhole: false, suggested: '/home/sam' })),
     leftBehind: {
       list: os.handler(() => [{ where: '/disk/Old/photo.jpg', reason: 'Your account has no access to it.' }]),
       retry: answering('retry'),

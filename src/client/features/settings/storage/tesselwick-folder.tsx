@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { DestinationRow } from '../../setup/destination/destination-row.tsx'
-import { MakeQuestion } from '../../setup/destination/make-question.tsx'
+import { MakeQuestion, useFolderName } from '../../setup/destination/make-question.tsx'
 import { OriginQuestion } from '../../setup/destination/origin-question.tsx'
 import { AlertDialog, AlertDialogBody, AlertDialogContent } from '../../../kit/ui/alert-dialog.tsx'
 import { ConfirmQuestion } from '../../../kit/ui/confirm-dialog.tsx'
@@ -41,14 +41,17 @@ export function TesselwickFolder() {
           </span>
         )}
       </SettingRow>
-      <FolderQuestion {...changes} />
+      <FolderQuestion {...changes} current={current} isMovedWhole={folder?.isMovedWhole ?? true} />
     </SettingsRows>
   )
 }
 
 const isAsked = (change: FolderChange) => change.kind !== 'rest' && change.kind !== 'restarting'
 
-function FolderQuestion({ askToOpen, change, dismiss, move, moveTo, open }: ReturnType<typeof useFolderChange>) {
+type FolderQuestionProps = ReturnType<typeof useFolderChange> & { current: string | undefined; isMovedWhole: boolean }
+
+function FolderQuestion({ askToOpen, change, current = '', dismiss, isMovedWhole, move, moveTo, open }: FolderQuestionProps) {
+  const name = useFolderName(current)
   const { content, onExitComplete } = useDeferredModalState(isAsked(change) ? change : undefined)
   return (
     <AlertDialog onOpenChange={(isOpen) => !isOpen && dismiss()} open={isAsked(change)}>
@@ -59,7 +62,11 @@ function FolderQuestion({ askToOpen, change, dismiss, move, moveTo, open }: Retu
         {content?.kind === 'move' && (
           <RestartQuestion
             action="Move and restart"
-            line="Your chats, files and projects go there. Tesselwick restarts to move them."
+            line={
+              isMovedWhole
+                ? 'Your chats, files and projects go there. Tesselwick restarts to move them.'
+                : `Only your chats go there. Everything else stays in ${name}, even projects, memories and skills, and agents ask before they use it. Tesselwick restarts to move the chats.`
+            }
             onGo={() => void move(content.destination)}
             title="Move your Tesselwick folder here?"
           >

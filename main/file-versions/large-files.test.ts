@@ -3,7 +3,9 @@ import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { restoreFileVersion } from './restore.ts'
+import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { openPrograms, type Programs } from './undo/programs.fixture.ts'
 import { fileVersionHistory } from './version-history.ts'
 
@@ -40,6 +42,24 @@ test.each([
   expect(changed).not.toEqual(was)
   expect(all()).toEqual(was)
   expect(await reply.offer()).toMatchObject({ isUndone: true })
+})
+
+test('an agent can neither change nor remove what earlier versions held', async () => {
+  for (const [name, size] of Object.entries(FILES)) writeFileSync(programs.at(name), Buffer.alloc(size, name))
+  const was = all()
+  const reply = await programs.turn('rm old.mov; echo new > old.mov; echo new > 1.jpg')
+  const versions = path.join(workDir(programs.turns.chatId), VERSIONS_FOLDER)
+  const copies = () =>
+    readdirSync(path.join(versions, 'kept'))
+      .toSorted()
+      .map((name) => hashOf(path.join(versions, 'kept', name)))
+  const kept = copies()
+  expect(kept).toHaveLength(2)
+  const python = `python3 -c "import glob; [open(f, 'r+b').write(b'x') for f in glob.glob('${versions}/*/*')]"`
+  await programs.turn(`(echo x | tee ${versions}/kept/*; ${python}; rm -rf ${versions}; mv ${versions} ${versions}2); true`)
+  expect(copies()).toEqual(kept)
+  await reply.undo()
+  expect(all()).toEqual(was)
 })
 
 test('a large file can be brought forward again after Undo', async () => {

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { shortPlace } from '@tesselwick/desktop/launches/claim-place.ts'
 import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import type { Level, Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { TEMP_NAMES } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
@@ -62,6 +63,8 @@ export function layoutRules(given: RuleSet | undefined, { chatHostRoot, notesFil
     rule('readOnly', workDir),
     ...namedCaptures.map((file) => rule('readOnly', file, { file: true })),
     rule('allow', chatHostRoot),
+    // What Undo puts back shares its data with the copies there, if it is large.
+    ...VERSIONS_FOLDERS.map((name) => rule('readOnly', path.join(chatHostRoot, name))),
     ...(ownTemp === undefined ? [] : [rule('allow', ownTemp)]),
     ...(recordHostRoot ? [rule('readOnly', chatsDir), rule('readOnly', recordHostRoot), ...notesRule(notesFile)] : []),
     rule('allow', projectsDir(), { source: 'grant' }),

@@ -1,35 +1,11 @@
-import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
-import os from 'node:os'
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { chat, grant } from '../../file-system/chat-disk.fixture.ts'
+import { DISKS, mountDisk, sh } from './disks.fixture.ts'
 import { takeBack } from './take-back.fixture.ts'
 import { createWatchedChat, inWords } from './watched.fixture.ts'
-
-const sh = (script: string, cwd?: string) => execFileSync('/bin/sh', ['-ec', script], { cwd, stdio: ['ignore', 'ignore', 'pipe'] })
-
-const DISKS = {
-  ext4: ['mkfs.ext4 -q', 'mount'],
-  btrfs: ['mkfs.btrfs -q', 'mount'],
-  ntfs: ['mkfs.ntfs -q -F -f', 'ntfs-3g'],
-  exfat: ['mkfs.exfat', 'mount.exfat-fuse'],
-} as const
-
-/** Mounts a new disk in a file. */
-function mountDisk(kind: keyof typeof DISKS, at: string) {
-  const file = path.join(mkdtempSync(path.join(os.tmpdir(), 'disk-')), 'disk')
-  const [make, mount] = DISKS[kind]
-  mkdirSync(at)
-  sh(`truncate -s 200M ${file}; ${make} ${file}`)
-  const device = execFileSync('losetup', ['--find', '--show', file], { encoding: 'utf8' }).trim()
-  sh(`${mount} ${device} ${at}`)
-  onTestFinished(() => {
-    spawnSync('umount', ['-l', at])
-    spawnSync('losetup', ['--detach', device])
-    rmSync(path.dirname(file), { recursive: true })
-  })
-}
 
 const textsIn = (folder: string) =>
   Object.fromEntries(

@@ -1,0 +1,43 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { addGrant } from '../../permissions/grants/chat-grants.ts'
+import { DISKS, mountDisk, sh } from '../../shell/changes/keeper/disks.fixture.ts'
+import { openPrograms, type Programs } from './programs.fixture.ts'
+
+let programs: Programs
+beforeEach(async () => {
+  programs = await openPrograms()
+})
+afterEach(() => programs.close())
+
+const textsIn = (folder: string) =>
+  Object.fromEntries(
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !entry.parentPath.includes('.Trash'))
+      .map(({ name, parentPath }) => path.join(parentPath, name))
+      .toSorted()
+      .map((file) => [path.relative(folder, file), readFileSync(file, 'utf8')]),
+  )
+
+test.each(Object.keys(DISKS) as (keyof typeof DISKS)[])(
+  'all that a reply has removed, changed or moved on a disk with %s comes back',
+  { tags: 'as-root' },
+  async (kind) => {
+    const disk = programs.at('Disk')
+    mountDisk(kind, disk)
+    await addGrant(programs.turns.chatId, { path: disk, source: 'card' })
+    // Each subvolume is like a disk of its own.
+    sh(kind === 'btrfs' ? 'btrfs subvolume create Invoices' : 'mkdir Invoices', disk)
+    for (let number = 1; number <= 12; number++) writeFileSync(path.join(disk, `Invoices/${number}.txt`), `Invoice ${number}\n`)
+    writeFileSync(path.join(disk, 'letter.txt'), 'Hello\n')
+    const was = textsIn(disk)
+    const reply = await programs.turn(
+      'cd Disk/Invoices && rm 1.txt 2.txt 3.txt 4.txt 5.txt 6.txt 7.txt 8.txt 9.txt 10.txt 11.txt',
+      'cd Disk && sed -i s/12/13/ Invoices/12.txt && mv Invoices/12.txt last.txt && rm letter.txt',
+    )
+    expect(textsIn(disk)).toEqual({ 'last.txt': 'Invoice 13\n' })
+    expect((await reply.undo()).refused).toEqual([])
+    expect(textsIn(disk)).toEqual(was)
+  },
+)

@@ -80,6 +80,7 @@ test('a person gets from the first screen to the first answer by keyboard alone,
   await window.keyboard.type('Hello')
   await window.keyboard.press('Enter')
   await window.getByRole('region', { name: 'Messages' }).getByText('Good to meet you.').waitFor()
+  expect([killed.said(), app.said()].filter((said) => said.includes('[error]'))).toEqual([])
 })
 
 test('a server on the computer is enough, even one that starts later, and setup comes back after quitting on the last page, but not after finishing', async () => {

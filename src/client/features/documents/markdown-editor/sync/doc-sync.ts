@@ -3,7 +3,7 @@ import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { keyOf, sameKeys } from './block-keys.ts'
 import type { BodyAnalysis, DiskState, SourceGroup } from './disk-state.ts'
 import { type MergeResult, mergeInto, type TagMerge } from './merge.ts'
-import { createReader } from './source-groups.ts'
+import { createReader, keepBlocks } from './source-groups.ts'
 import { createSplicer, type SpliceRecord } from './splice.ts'
 import type { SyncEditor } from './sync-editor.ts'
 import { lcsMatch } from './lcs.ts'
@@ -66,7 +66,9 @@ export function createDocSync(editor: SyncEditor): DocSync {
 
   function patchDisk(disk: DiskState, text: string, version: string) {
     const { body, fm } = splitFrontMatter(text)
-    return stateOf(reader.patchBody(disk, body) ?? reader.analyzeBody(body), text, fm, version)
+    const analysis = reader.patchBody(disk, body) ?? reader.analyzeBody(body)
+    if (analysis !== disk) keepBlocks(analysis, disk)
+    return stateOf(analysis, text, fm, version)
   }
 
   /**

@@ -273,6 +273,21 @@ function append(next: BodyAnalysis, groups: SourceGroup[], state: BodyAnalysis, 
   }
 }
 
+/**
+ * Leaves the blocks around a change as they were. A block of the document can hold what Markdown doesn't express, such as the space that the
+ * person has just typed at its end.
+ */
+export function keepBlocks({ groups, nodes }: BodyAnalysis, before: BodyAnalysis): void {
+  const keep = (group: SourceGroup | undefined, old: SourceGroup | undefined) => {
+    if (!group || !old || group.size !== old.size || !sameParsed(group, old)) return false
+    for (let i = 0; i < group.size; i++) nodes[group.first + i] = { node: before.nodes[old.first + i].node, group }
+    return true
+  }
+  let at = 0
+  while (keep(groups[at], before.groups[at])) at++
+  for (let last = 1; groups.length - last > at && keep(groups.at(-last), before.groups.at(-last)); last++);
+}
+
 const sameParsed = (one: SourceGroup, other: SourceGroup) =>
   one.parsed?.length === other.parsed?.length && !!one.parsed?.every((node, i) => keyOf(node) === keyOf(other.parsed?.[i] ?? node))
 

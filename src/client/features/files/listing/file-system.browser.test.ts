@@ -86,6 +86,14 @@ test('a click selects, held keys add and extend, and a double-click opens the se
 
 test('a slow second click on the name renames, unless it only restores the focus or the person continues', async () => {
   const page = await open('Tour')
+  // As after a deletion, the row is selected already when it is clicked for the first time.
+  await nameOf(page, 'apple.txt').click()
+  await page.keyboard.press('ArrowDown')
+  expect(await selected(page)).toEqual(['banana.txt'])
+  await nameOf(page, 'banana.txt').click()
+  await page.waitForTimeout(SLOW_MS)
+  expect(await field(page).count()).toBe(0)
+  await nameOf(page, 'apple.txt').click()
   const again = async (between?: () => Promise<void>) => {
     await page.waitForTimeout(SLOW_MS)
     await nameOf(page, 'banana.txt').click()

@@ -17,6 +17,8 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
   let state = GESTURE_IDLE
   let timer: ReturnType<typeof setTimeout> | undefined
   let watch: AbortController | undefined
+  /** The row that the person pressed last. What the app has selected by itself isn't renamed by the first click on it. */
+  let pressed: string | undefined
 
   function send(event: GestureEvent, order: () => readonly string[] = () => []): void {
     const next = step(state, event)
@@ -74,11 +76,12 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
           mode: selectionModeOf(event),
           isContextClick: isContextClick(event),
           isOnName: event.target instanceof Element && event.target.closest('[data-file-system-name]') !== null,
-          renames: listing.drawn.props.onRenameCommit !== undefined && listing.hasKeyboard,
+          renames: listing.drawn.props.onRenameCommit !== undefined && listing.hasKeyboard && pressed === entry.path,
           selection: { has: selected.includes(entry.path), size: selected.length },
         },
         () => orderOf().map(({ path }) => path),
       )
+      pressed = entry.path
     },
     click(entry, event: MouseEvent, orderOf) {
       send(

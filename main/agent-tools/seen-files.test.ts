@@ -108,6 +108,20 @@ test.each<[what: string, by: 'save' | 'write', text: string, told: string, left:
   expect([writer.read('one.md'), writer.read('two.md')]).toEqual([expect.stringContaining(left), expect.stringContaining('One more')])
 })
 
+test('what the person adds while a slow script works comes back, though an earlier program had changed most lines', async () => {
+  await writer.turn(writer.bash(READ), writer.bash(`sed -i 's/e/E/' *.md`))
+  const [text, saved] = [writer.read('one.md'), vi.waitFor(() => writer.read('started'), 20_000)]
+  const turn = writer.turn(writer.bash(SLOW))
+  await saved
+  writer.save('one.md', text.replace('opened.', `opened. ${MINE}`))
+  writer.write('saved', '')
+  const [told] = await turn
+  expect([told, writer.read('one.md')]).toEqual([
+    expect.stringContaining(MINE),
+    text.replace('night', 'day').replace('opened.', `opened. ${MINE}`),
+  ])
+})
+
 test('what somebody takes out while the model writes stays out, but can come back once it is asked again', async () => {
   const without = CHAPTER.replace('Nobody was up yet.\n\n', '')
   const rewrite = WRITES[WRITE](REWRITTEN)

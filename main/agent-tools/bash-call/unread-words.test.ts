@@ -37,8 +37,8 @@ test.each<[what: string, command: string, found: string, holds: string[], isTold
   ],
   ['that an appending command leaves are told to nobody', `echo 'P.S. Hat.' >> letter.md`, withSentence, [SENTENCE, 'P.S. Hat.'], false],
   ['that a program has read are its own to change', `sed -i 's/roses/tulips/' letter.md`, withSentence, ['The tulips are out.'], false],
-  ['that a program has read are its own to remove', `sed -i '/roses/d' letter.md`, withSentence, [letter()], false],
-  ['that a copy replaces stay away', 'cp old.md letter.md', withSentence, ['An old letter'], false],
+  ['that a program takes out stay away and are told', `sed -i '/roses/d' letter.md`, withSentence, [letter()], true],
+  ['that a copy replaces stay away and are told', 'cp old.md letter.md', withSentence, ['An old letter'], true],
   [
     'that both have changed are kept and told',
     overwriting,

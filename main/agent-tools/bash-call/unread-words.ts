@@ -29,8 +29,6 @@ type Ended = {
   startedAt: number
 }
 
-/** Programs that bring a text from elsewhere. It is meant to replace what is there. */
-const BRINGS_TEXTS = /\b(?:7z|bsdtar|cp|git|install|mv|patch|rsync|tar|unzip)\b/
 /** Of more files, and of larger ones, only the versions are kept. */
 const MOST_FILES = 100
 const MAX_TEXT_BYTES = 1024 * 1024
@@ -101,7 +99,7 @@ async function putBack(overwritten: Overwritten): Promise<string | undefined> {
     if (merged === false || (await isCheckedOut(file))) return undefined
     const shown = disk.shown(place)
     if (merged === undefined)
-      return `[${shown} held words that you hadn't read, and your command has replaced them. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${cut(before)}]`
+      return `[${shown} held words that you hadn't read, and after your command they are gone. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${changedLines(now, before, MOST_TOLD) ?? cut(before)}]`
     const { isWhole, text } = merged
     const rest = isWhole ? '' : " Where you both changed the same words, yours stand, and theirs are kept as the file's earlier version."
     // The model has to read what came back, or it would come back again.
@@ -122,15 +120,16 @@ type Merged = { isWhole: boolean; text: string }
 function withUnreadWords(overwritten: Overwritten, now: string): Merged | false | undefined {
   const { before, command, file, savedAt, savedMeanwhile, sent, startedAt } = overwritten
   const texts = { before: plain(before), now: plain(now) }
-  const isOwn = isFromMemory(texts.now, command, sent)
-  // A program that has read the disk lacks only what was saved since.
+  const isOwn = () => isFromMemory(texts.now, command, sent)
   const isSavedSince = savedAt >= startedAt
-  const readByProgram = isSavedSince && !isOwn ? savedMeanwhile.get(file) : undefined
-  const known = readByProgram === undefined ? sent && knownText(sent, { ...texts, hostPath: file, savedAt }) : plain(readByProgram)
-  if (known === texts.before) return false
-  if (!known) return isSavedSince ? undefined : isOwn && replacedUnseen(before, now)
-  if (isSavedSince || isOwn) return mergedWith(before, { known, now })
-  return !BRINGS_TEXTS.test(command) && replacedUnseen(before, now)
+  const known = sent && knownText(sent, { ...texts, hostPath: file, savedAt })
+  const found = isSavedSince ? savedMeanwhile.get(file) : undefined
+  // The text comes from what the model knows, from what the program had found, or from what was there in the end.
+  const earlier = [known ?? '', plain(found ?? '')].filter((text) => text !== '' && text !== texts.before)
+  if (!earlier.length) return known !== texts.before && (isSavedSince ? undefined : isOwn() && replacedUnseen(before, now))
+  const merged = mergedWith(before, { earlier, now })
+  // A program that has read the text may also have been meant to take these words out.
+  return merged && !isSavedSince && !isOwn() ? undefined : merged
 }
 
 const plain = (text: string) => textForm(text).body.replaceAll('\r\n', '\n')
@@ -143,10 +142,15 @@ function replacedUnseen(before: string, now: string): false | undefined {
   return gone * 2 <= changes.length ? false : undefined
 }
 
-function mergedWith(before: string, { known, now }: { known: string; now: string }): Merged | false | undefined {
+/** Merges what was written with what others had changed since the version from which it comes. The latest of the earlier ones is the last. */
+function mergedWith(before: string, { earlier, now }: { earlier: readonly string[]; now: string }): Merged | false | undefined {
   const form = textForm(now)
-  const [disk, earlier, written] = [plain(before), known, plain(now)].map((body): FormedText => ({ bom: form.bom, body, lineBreak: '\n' }))
-  const unread = [{ before: earlier, edits: changesBetween(known, disk.body, '\n') }]
+  const formed = (body: string): FormedText => ({ bom: form.bom, body, lineBreak: '\n' })
+  const [disk, written] = [formed(plain(before)), formed(plain(now))]
+  const unread = earlier.map((text, index) => ({
+    before: formed(text),
+    edits: changesBetween(text, earlier[index + 1] ?? disk.body, '\n'),
+  }))
   const found = findWritersBase({ disk, pending: ChangeSet.empty(disk.body.length), unread, written })
   if (found.from === disk) return replacedUnseen(before, now)
   const { isWhole, kept } = besideOurs(found.changes, { text: found.from.body, theirs: found.edits })

@@ -60,7 +60,11 @@ export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<vo
     throw error
   }
   if ((await stillRunning(turn)).length || turn.servers.size || commandsOf(turn).length) void forgetOnceEnded(turn).catch(capture)
-  else await forgetChangesOf(turn)
+  else {
+    // The last program may have ended just while its changes were being saved.
+    await saveNews(turn)
+    await forgetChangesOf(turn)
+  }
 }
 
 async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {

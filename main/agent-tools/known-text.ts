@@ -7,7 +7,7 @@ import { lineChanges } from '../../src/shared/text-merge/line-diff.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { readModelWindow } from './capabilities/session-view.ts'
 import { MAX_LINE_LENGTH } from './model-tools/read-file/read-text.ts'
-import { linesOfPrograms, remembersFile } from './seen-files.ts'
+import { linesOfPrograms, remembersFile, type LinesMade } from './seen-files.ts'
 
 // What a model knows is on record: the messages that it was sent, and what it has written itself. So it doesn't matter how it had read a file.
 
@@ -23,8 +23,7 @@ type SentText = {
 export type Sent = {
   askedAt: Date
   texts: readonly SentText[]
-  /** What the session's programs have written. The model may never have been sent it. */
-  byPrograms: ReadonlySet<string>
+  byPrograms: LinesMade
   /** Whether one of the session's commands had written to the file at that time, as far as only the record can tell. */
   isByCommand: (hostPath: string, time: number) => boolean
 }
@@ -85,13 +84,24 @@ const BETWEEN_TEXTS = '\0'
  */
 export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwriting): string | undefined {
   if (sent.isByCommand(hostPath, savedAt)) return before
-  const joined = (texts: readonly SentText[]) => texts.map(({ text }) => `${BETWEEN_TEXTS}\n${text.trimEnd()}\n`).join('')
+  const parts = changedParts(before, now).map(({ from, fromNow, to, toNow }) => ({
+    from,
+    to,
+    replaced: { gone: before.slice(from, to), come: now.slice(fromNow, toNow), ...linesAround(before, from, to) },
+  }))
+  const lines = longestLines(before)
+  const looked = parts.flatMap(({ replaced: { end, gone, start } }) => linesOf(`${start}\n${gone}\n${end}`))
+  const changes = changesByPrograms(new Set([...lines, ...looked]), sent.byPrograms)
+  const joined = (texts: readonly SentText[]) =>
+    changes.reduce(
+      (text, [source, line]) => text.replaceAll(source, () => line),
+      texts.map(({ text }) => `${BETWEEN_TEXTS}\n${text.trimEnd()}\n`).join(''),
+    )
   const { earlier = [], later = [] } = Object.groupBy(sent.texts, ({ at }) => (at.getTime() < savedAt ? 'earlier' : 'later'))
   const [read, since] = [joined(earlier), joined(later) + BETWEEN_TEXTS]
   const all = read + since
   const isIn = (texts: string) => (line: string) => lastPlaceOf(line, texts) >= 0
-  const isByProgram = (line: string) => sent.byPrograms.has(line)
-  const lines = longestLines(before)
+  const isByProgram = (line: string) => isMadeByProgram(line, sent.byPrograms)
   if (![...lines, ...longestLines(now)].some(isIn(read)) && !lines.some(isByProgram)) return undefined
   // A few lines can be in any text.
   if (!isMostly(lines, (line) => isByProgram(line) || isIn(all)(line))) return ''
@@ -124,9 +134,8 @@ export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwr
 
   let [text, copied] = ['', 0]
   // What the agent leaves as it is can't get lost.
-  for (const { from, fromNow, to, toNow } of changedParts(before, now)) {
-    const part = { gone: before.slice(from, to), come: now.slice(fromNow, toNow), ...linesAround(before, from, to) }
-    text += before.slice(copied, from) + knownPart(part)
+  for (const { from, replaced, to } of parts) {
+    text += before.slice(copied, from) + knownPart(replaced)
     copied = to
   }
   return text + before.slice(copied)
@@ -135,7 +144,28 @@ export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwr
 /** Whether a text was written by the model, in this command or earlier, or by its programs. Otherwise it comes from the disk. */
 export function isFromMemory(text: string, command: string, sent: Sent | undefined): boolean {
   const own = [command, ...(sent?.texts ?? []).flatMap(({ isOwn, text: each }) => (isOwn ? each : []))].join(BETWEEN_TEXTS)
-  return isMostly(longestLines(text), (line) => sent?.byPrograms.has(line) || own.includes(line))
+  return isMostly(longestLines(text), (line) => (sent && isMadeByProgram(line, sent.byPrograms)) || own.includes(line))
+}
+
+/** What the line was before programs changed it, the latest first. Ends with undefined if a program had written it anew. */
+function* sourcesOf(line: string, made: LinesMade): Generator<string | undefined> {
+  const seen = new Set<string | undefined>()
+  for (let each: string | undefined = line; each !== undefined && made.has(each) && !seen.has(each);) {
+    seen.add(each)
+    yield (each = made.get(each))
+  }
+}
+
+const isMadeByProgram = (line: string, made: LinesMade) => Array.from(sourcesOf(line, made)).at(-1) === undefined && made.has(line)
+
+/** What programs have changed in lines that the model may know. It counts as known, but what others had written there doesn't. */
+function changesByPrograms(lines: ReadonlySet<string>, made: LinesMade): [source: string, line: string][] {
+  const all = Array.from(lines).flatMap((line) =>
+    Array.from(sourcesOf(line, made)).flatMap((source): [string, string][] =>
+      source === undefined || source === line ? [] : source.length > SHORT_LINE ? [[source, line]] : [[`\n${source}\n`, `\n${line}\n`]],
+    ),
+  )
+  return all.slice(0, MOST_SEARCHES)
 }
 
 const isMostly = (lines: readonly string[], test: (line: string) => boolean) => lines.filter(test).length * 2 >= lines.length

@@ -76,6 +76,17 @@ test.each<[what: string, acts: () => Act[], left: string]>([
   expect(writer.read('one.md')).toBe(rewritten)
 })
 
+test('what somebody else saved stays unread if a program changes a word in it', async () => {
+  await writer.turn(writer.bash(READ))
+  writer.save('one.md', SAVED.replace('opened.', 'opened. It was Tom.'))
+  await writer.turn(writer.bash(`sed -i 's/old cat/young cat/; s/gate/door/' one.md`))
+  const changed = REWRITTEN.replace('gate', 'door')
+  const [told] = await writer.turn(WRITES[WRITE](changed))
+  expect(told).toMatch(/Only the young cat[^]*It was Tom/)
+  await writer.turn(WRITES[WRITE](changed))
+  expect(writer.read('one.md')).toBe(changed)
+})
+
 const SLOW = `python3 - <<'END'
 import glob, os, time
 texts = {name: open(name).read() for name in glob.glob('*.md')}

@@ -25,9 +25,11 @@ type Left = State & {
 
 type Session = {
   files: Map<string, Left>
-  /** What programs have written, which the model may never have been sent. */
-  lines: Set<string>
+  lines: Map<string, string | undefined>
 }
+
+/** The lines that programs have written, which the model may never have been sent, with the one that each was before if they only changed it. */
+export type LinesMade = ReadonlyMap<string, string | undefined>
 
 /** Follows the person's work from the first file on. */
 const sessions = new Map<SessionId, Session>()
@@ -41,7 +43,7 @@ function session(sessionId: SessionId): Session {
       if (left) left.saved = Buffer.from(saved.bytes).toString('utf8')
     }
   })
-  const found = sessions.get(sessionId) ?? { files: new Map<string, Left>(), lines: new Set<string>() }
+  const found = sessions.get(sessionId) ?? { files: new Map<string, Left>(), lines: new Map<string, string | undefined>() }
   sessions.set(sessionId, found)
   return found
 }
@@ -64,8 +66,7 @@ export function savedByOthersAt(
 
 export const remembersFile = (sessionId: SessionId, hostPath: string): boolean => sessions.get(sessionId)?.files.has(hostPath) ?? false
 
-/** What the session's programs have written. */
-export const linesOfPrograms = (sessionId: SessionId): ReadonlySet<string> => sessions.get(sessionId)?.lines ?? new Set()
+export const linesOfPrograms = (sessionId: SessionId): LinesMade => sessions.get(sessionId)?.lines ?? new Map()
 
 type Written = {
   hostPath: string
@@ -87,16 +88,13 @@ export async function wroteFile(sessionId: SessionId, { before, hostPath, savedA
   const { own } = files.get(hostPath) ?? {}
   const kept = own?.lines.filter((line) => has.has(line)) ?? []
   const words = shown === undefined ? own && { ...own, lines: kept } : { lines: [...kept, ...added], shown }
-  if (shown === undefined) for (const line of added) keepLine(lines, line.trim())
+  if (shown === undefined) {
+    // The app's start can do without the library for this.
+    const { linesWithSource } = await import('./lines-with-source.ts')
+    for (const [line, source] of linesWithSource(before, text)) keepLatest(lines, line, source, MOST_LINES_REMEMBERED)
+  }
   // If somebody else has written there at the same moment, the size differs.
   keepLatest(files, hostPath, { mtimeMs: stats.mtimeMs, own: words, savedAt, size: Buffer.byteLength(text) }, MOST_FILES)
-}
-
-function keepLine(lines: Set<string>, line: string) {
-  lines.delete(line)
-  lines.add(line)
-  const [oldest] = lines
-  if (oldest !== undefined && lines.size > MOST_LINES_REMEMBERED) lines.delete(oldest)
 }
 
 /** Remembers what texts held before the person saved them from now on. A program that runs meanwhile may have read that. */

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { lstatSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { lstatSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { openPrograms, type Programs } from './undo/programs.fixture.ts'
@@ -28,6 +28,29 @@ const COMMANDS = [
   // Removes the folders of objects, in which git had made and renamed files.
   'git gc -q --prune=now',
 ]
+
+test('a status that the person asks for doesn’t hold up Undo, but what they stage stays', async () => {
+  for (const name of ['a.txt', 'b.txt']) writeFileSync(programs.at(name), `${name}\n`)
+  git('init', '-q')
+  git('add', '.')
+  git('commit', '-qm', 'one')
+  writeFileSync(programs.at('b.txt'), 'not committed\n')
+  /** As an editor does: git then notes anew when it has looked at each file. */
+  const status = () => {
+    const [index, now] = [readFileSync(programs.at('.git/index')), Date.now() / 1000]
+    utimesSync(programs.at('a.txt'), now, now - 100 * Math.random())
+    git('status')
+    expect(readFileSync(programs.at('.git/index'))).not.toEqual(index)
+  }
+  const staged = () => git('diff', '--cached', '--name-only')
+  const first = await programs.turn('echo agent > c.txt; git add c.txt', status, 'echo agent > d.txt; git add d.txt', status)
+  status()
+  expect([staged(), (await first.undo()).refused, staged()]).toEqual(['c.txt\nd.txt\n', [], ''])
+  const second = await programs.turn('echo agent > c.txt; git add c.txt')
+  git('add', 'b.txt')
+  await second.undo()
+  expect(staged()).toBe('b.txt\nc.txt\n')
+})
 
 test('what an agent’s git did in the person’s repository is undone whole, also after it has cleared up there', async () => {
   writeFileSync(programs.at('a.txt'), 'one\n')

@@ -4,18 +4,22 @@ import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { type Change, placesOf } from '../../shell/changes/journal.ts'
 import { idIn, writtenIn } from '../../shell/changes/originals.ts'
-import { rememberedHash } from '../keep-version.ts'
+import { hashOf, rememberedHash } from '../keep-version.ts'
 import type { StepBack, Unit } from '../noted-versions.ts'
 import { isAsLeft, type State } from '../undo/steps-back.ts'
 
 // Some folders only make sense as a whole, such as a repository's `.git`. They are known by a hash that changes when something in them is
-// written, but for git's objects: these only ever get more, and what others have committed needs them.
+// written, but for git's objects: these only ever get more, and what others have committed needs them. Git's index counts by what is staged:
+// prompts and editors ask for the status all the time, which writes there when git has last looked at each file.
 
 const isObject = (folder: string, file: string) => isBelow(path.join(folder, 'objects'), file)
 /** Whether Undo may remove something from such a folder. */
 export const mayGo = (folder: string, file: string): boolean => !isObject(folder, file)
+
+const indexIn = (folder: string) => path.join(folder, 'index')
 
 async function filesIn(folder: string, isNew = false): Promise<{ file: string; stats: BigIntStats }[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
@@ -33,14 +37,37 @@ export async function unitHash(folder: string, isNew = false): Promise<string> {
   const files = await fewAtOnce(
     await filesIn(folder, isNew),
     AT_ONCE,
-    async ({ file }) => `${path.relative(folder, file)} ${await rememberedHash(file)}`,
+    async ({ file }) => `${path.relative(folder, file)} ${await (file === indexIn(folder) ? stagedHash(file) : rememberedHash(file))}`,
   )
   return createHash('sha256').update(files.toSorted().join('\n')).digest('hex')
+}
+
+const stagedHash = (index: string): Promise<string | undefined> =>
+  readWhole(index).then(
+    (bytes) => hashOf(stagedIn(Buffer.from(bytes))),
+    () => undefined,
+  )
+
+/** An index without what the disk says of each file. Of a rare kind of index, all of it. */
+function stagedIn(index: Buffer): Buffer {
+  if (index.length < 12 || index.toString('latin1', 0, 4) !== 'DIRC' || index.readUInt32BE(4) > 3) return index
+  const staged: Buffer[] = []
+  let at = 12
+  for (let entries = index.readUInt32BE(8); entries > 0; entries--) {
+    const isLonger = ((index[at + 60] ?? 0) & 0x40) !== 0
+    const end = index.indexOf(0, at + (isLonger ? 64 : 62))
+    if (end === -1) return index
+    const [mode, hashAndName] = [index.subarray(at + 24, at + 28), index.subarray(at + 40, end + 1)]
+    staged.push(mode, hashAndName)
+    at += Math.ceil((end + 1 - at) / 8) * 8
+  }
+  return Buffer.concat(staged)
 }
 
 /** What it takes to undo all that a turn has changed in such a folder, and whether anybody else has written there since it began to. */
 export async function unitOf(real: string, steps: StepBack[], changes: readonly Change[]): Promise<Unit> {
   const own = changes.filter((change) => placesOf(change).some((place) => isBelow(real, place)))
+  const index = indexIn(real)
   const began = own[0]?.time ?? Infinity
   const left = new Map<string, State>()
   for (const change of changes) if ('left' in change) left.set(change.id, change)
@@ -50,9 +77,11 @@ export async function unitOf(real: string, steps: StepBack[], changes: readonly 
     return now.written > began && !(was ? file === undefined || isAsLeft(was, now) : open.has(file))
   }
   const isMixed =
-    own.some((change) => 'original' in change && !('isFolder' in change) && isOthers(change.original)) ||
-    (await filesIn(real)).some(({ file, stats }) =>
-      isOthers({ id: idIn(stats), size: Number(stats.size), written: writtenIn(stats) }, file),
+    own.some((change) => 'original' in change && !('isFolder' in change) && placesOf(change)[0] !== index && isOthers(change.original)) ||
+    (await filesIn(real)).some(
+      ({ file, stats }) => file !== index && isOthers({ id: idIn(stats), size: Number(stats.size), written: writtenIn(stats) }, file),
     )
-  return { real, left: isMixed ? '' : await unitHash(real), steps }
+  // What the turn found in the index first.
+  const found = steps.map(({ before, ...step }) => ({ ...step, ...(before?.length && { was: before.at(-1)?.was }) }))
+  return { real, left: isMixed ? '' : await unitHash(real), steps: found }
 }

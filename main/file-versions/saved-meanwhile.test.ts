@@ -39,6 +39,25 @@ test('what another program saves while versions are restored stays in the file o
   }
 })
 
+test('while a reply is undone, nothing that another program saves in its files is overwritten', async () => {
+  const programs = await openPrograms()
+  try {
+    const names = Array.from({ length: 20 }, (_, index) => `letter ${index}.md`)
+    for (const name of names) writeFileSync(programs.at(name), 'Dear Ann,\n\nHow are you?\n\n')
+    const reply = await programs.turn(`sed -i 's/Ann/Mr Smith/' *.md`)
+    const program = startSaving(names.map(programs.at), 500)
+    while (program.isSaving()) await reply.undo().catch(() => undefined)
+    expect(program.vanished()).toEqual([])
+    // What had to stay for now goes back once nobody saves there any more.
+    await reply.undo()
+    expect(program.vanished()).toEqual([])
+    const texts = names.map((name) => readFileSync(programs.at(name), 'utf8'))
+    expect(texts.filter((text) => text.startsWith('Dear Ann,')).length).toBeGreaterThan(10)
+  } finally {
+    await programs.close()
+  }
+})
+
 test('what somebody saves before the second attempt at an edit comes back with Undo', async () => {
   const disk = createChatDisk()
   const file = disk.write(path.join(disk.work, 'letter.md'), 'Dear Ann,')

@@ -203,6 +203,19 @@ test('a number answers when the person goes on with Tab or F6, and Escape takes 
   expect((await answers())[1]).toEqual({ id: 'ask-Programme', answer: 'declined' })
 })
 
+test.each([
+  ['3only two', 'only two'],
+  ['30 of them', '30 of them'],
+])('%j typed on a question whose third answer is the person’s own says %j', async (typed, own) => {
+  const { page } = await openChat()
+  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+  await page.getByText('Where do we sing first?').waitFor()
+  await page.waitForTimeout(600)
+  await page.locator('[data-card-home]').focus()
+  await typeFast(page, typed)
+  expect(await page.getByRole('textbox', { name: 'Your own answer' }).inputValue()).toBe(own)
+})
+
 test('two numbers or a held key answer no question that the person has not read', async () => {
   const { page } = await openChat()
   const card = page.locator('[data-slot=question-card]')

@@ -42,11 +42,13 @@ export function useCardKeys({ card, choices, enterWords }: CardKeysOptions) {
     // Show which answer it is. A field would take the next letters without the number.
     if (!isTypingTarget(choice)) choice.focus({ preventScroll: true })
   }
-  function write() {
-    const number = letGo()?.number
+  function write(key: string) {
+    const before = letGo()
     // Focus the field first, so that this key types into it.
     enterWords()
-    if (number !== undefined) queueMicrotask(() => document.execCommand('insertText', false, number))
+    // The field's own number only led there, unless it goes on as in "30".
+    const isWritten = before && !(isTypingTarget(before.choice) && /^\p{L}/u.test(key))
+    if (isWritten) queueMicrotask(() => document.execCommand('insertText', false, before.number))
   }
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -56,7 +58,7 @@ export function useCardKeys({ card, choices, enterWords }: CardKeysOptions) {
     if (isTypingTarget(target)) {
       const { readOnly, value } = target as HTMLTextAreaElement
       // The answer is being sent, so it takes no more words.
-      if (readOnly && isCharacter) write()
+      if (readOnly && isCharacter) write(key)
       else if (step && !value && key !== 'ArrowLeft' && key !== 'ArrowRight' && moveBy(step, target)) event.preventDefault()
       return
     }
@@ -82,7 +84,7 @@ export function useCardKeys({ card, choices, enterWords }: CardKeysOptions) {
       // A number that was typed before the question could be read is no answer to it.
       const isRead = card.current?.ariaDisabled !== 'true'
       const choice = !isHolding && isRead && /^[1-9]$/.test(key) ? choices()[Number(key) - 1] : undefined
-      if (!choice) return write()
+      if (!choice) return write(key)
       event.preventDefault()
       hold(key, choice)
     }

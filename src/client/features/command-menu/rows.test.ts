@@ -14,6 +14,7 @@ const actions = {
   goToPlace() {},
   openFile() {},
   openPage() {},
+  openTypedPage() {},
   openScreen() {},
   openSettings() {},
   runCommand() {},
@@ -71,6 +72,7 @@ test('a place whose name is being typed comes before chats that only contain the
 
 test.each([
   ['choir.example/tour', ['site:https://choir.example/tour']],
+  ['localhost:8123', ['site:http://localhost:8123/']],
   ['https://plans.example', ['site:https://plans.example/']],
   ['plans.example', ['page:https://plans.example/']],
   ['3.5', []],

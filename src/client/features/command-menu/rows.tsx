@@ -38,6 +38,8 @@ export type MenuActions = {
   goToPlace: (place: Place) => void
   openFile: (hostPath: string) => void
   openPage: (url: string) => void
+  /** Opens the page at an address that the person typed, perhaps without a scheme. */
+  openTypedPage: (url: string, options: { isSchemeGuessed: boolean }) => void
   openScreen: (href: string) => void
   /** Opens a page of Settings, or one of its rows. */
   openSettings: (tab: SettingsTab, mark?: string) => void
@@ -169,8 +171,8 @@ const ChatMarks = ({ chat: { project, starred } }: { chat: ChatListRow }) => (
 )
 
 /** The page at a typed address, unless it was already found. Comes last, because a file's name can look like an address. */
-function typedSite(words: string, found: readonly CommandMenuRow[], { openPage }: MenuActions): CommandMenuItem[] {
-  const url = Number.isNaN(Number(words)) ? siteFromWords(words)?.url : undefined
+function typedSite(words: string, found: readonly CommandMenuRow[], { openTypedPage }: MenuActions): CommandMenuItem[] {
+  const url = siteFromWords(words)?.url
   if (!url || !/^https?:/.test(url) || found.some(({ id }) => id === `page:${url}`)) return []
   return [
     {
@@ -179,7 +181,7 @@ function typedSite(words: string, found: readonly CommandMenuRow[], { openPage }
       label: bareAddress(url),
       detail: 'On the web',
       icon: <Globe size={16} />,
-      run: () => openPage(url),
+      run: () => openTypedPage(url, { isSchemeGuessed: !words.includes('://') }),
     },
   ]
 }

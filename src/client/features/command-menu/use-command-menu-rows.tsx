@@ -11,6 +11,7 @@ import { chatListOptions } from '../../common/chats/chat-list-options.ts'
 import { holdUntilFocused } from '../../kit/keyboard-focus/keyboard-hold.ts'
 import { onDemand } from '../../kit/tools/on-demand.ts'
 import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
+import { noteTypedPage } from '../../common/pages/use-browser-history.ts'
 import { writeOnceOpen } from '../../common/files/live/write-once-open.ts'
 import { type TypedPath, typedPathOf } from '../../common/files/typed-path/typed-path.ts'
 import { screenPresentation } from '../../common/screen-names/window-screens.tsx'
@@ -58,6 +59,10 @@ export function useCommandMenuRows(
         openScreen(fileHref(hostPath))
       },
       openPage,
+      openTypedPage(url, options) {
+        noteTypedPage(url, options)
+        openPage(url)
+      },
       openScreen,
       openSettings: (tab, mark) => openSettings(mark === undefined ? { kind: 'page', tab } : { kind: 'row', mark, tab }),
       runCommand: (id) => runCommand?.(id),

@@ -102,6 +102,9 @@ describe('the address bar', () => {
 test.each([
   ['a.test:80/x', 'https://a.test:80/x'],
   ['http://a', 'http://a/'],
+  ['localhost:8123', 'http://localhost:8123/'],
+  ['127.0.0.1:8123/x', 'http://127.0.0.1:8123/x'],
+  ['3.14', undefined],
   ['a b.test', undefined],
   ['word', undefined],
 ])('%j names the site %s', (words, url) => {

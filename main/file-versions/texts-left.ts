@@ -26,17 +26,22 @@ export async function keepTextsLeft(turn: TurnChanges, steps: readonly StepBack[
     at !== undefined && left && was?.copy !== undefined && !at.includes(`${path.sep}.git${path.sep}`) ? [{ at, left }] : [],
   )
   if (!texts.length) return
-  mkdirSync(folderOf(turn.journal), { recursive: true, mode: 0o700 })
   const read = await readerOfChat(turn)
   await fewAtOnce(isLast ? texts : texts.slice(0, MOST_AT_ONCE), FILES_AT_ONCE, async ({ at, left }) => {
-    const copy = copyOf(turn.journal, left)
-    if ((left.size ?? Infinity) > MOST_MERGED_BYTES || existsSync(copy)) return
+    if ((left.size ?? Infinity) > MOST_MERGED_BYTES || existsSync(copyOf(turn.journal, left))) return
     const bytes = await read(at).catch(() => undefined)
     // Somebody else may have written there by now.
     const now = lstatSync(at, { throwIfNoEntry: false })
     const isStill = now && isAsLeft(left, { size: now.size, written: now.mtimeMs })
-    if (bytes && isStill && decodeFileText(bytes).saveable) await writeFile(copy, bytes, { mode: 0o600 })
+    if (bytes && isStill) await keepText(turn.journal, left, bytes)
   })
+}
+
+/** Keeps what a file held as a turn has left it. */
+export async function keepText(journal: string, left: Left, bytes: Uint8Array): Promise<void> {
+  if (bytes.length > MOST_MERGED_BYTES || !decodeFileText(bytes).saveable) return
+  mkdirSync(folderOf(journal), { recursive: true, mode: 0o700 })
+  await writeFile(copyOf(journal, left), bytes, { mode: 0o600 })
 }
 
 /** Adds the text that was kept of it. */

@@ -1,8 +1,9 @@
+import type { Stats } from 'node:fs'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { followMoves, hasMoved } from '../base/files/moves.ts'
-import { followPersonsFiles } from '../base/files/persons-files.ts'
+import { followPersonsFiles, type PersonsFile } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { agentsMayWrite } from '../permissions/places/agents-places.ts'
 import { type Change, changesIn, noteChange } from '../shell/changes/journal.ts'
@@ -11,9 +12,9 @@ import { type Left, notedVersions, type StepBack } from './noted-versions.ts'
 import { inOrder } from './places/in-order.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
 import { placesFor } from './read-by-rules.ts'
-import { keepTextsLeft } from './texts-left.ts'
+import { keepText, keepTextsLeft } from './texts-left.ts'
 import { keepRemoved } from './trash-removed.ts'
-import { stepsBack } from './undo/steps-back.ts'
+import { isAsLeft, stepsBack } from './undo/steps-back.ts'
 
 /** What a turn has changed, as far as its journal has been read. */
 export type TurnChanges = OfSession & {
@@ -64,7 +65,7 @@ export async function followChanges({ chatId, sessionId }: OfSession, journal: s
     stop: () => {},
   }
   const stops = [
-    followPersonsFiles(({ at }) => void noteOthers(turn, realPathOfEntry(at)).catch(captureFor('file-versions'))),
+    followPersonsFiles((file) => void noteOthers(turn, file).catch(captureFor('file-versions'))),
     followMoves({
       after: ({ by, from, kind, to }, isUndone) => {
         if (by === 'person' && kind === 'moved' && !isUndone) noteChange(journal, 'others', { renamed: from, to })
@@ -96,12 +97,31 @@ export async function foundNext({ id, size, written }: Left): Promise<string | u
   return undefined
 }
 
-/** A program only tells how it has left a file once it has ended. Somebody else can have saved there before. */
-async function noteOthers(turn: TurnChanges, place: string) {
-  await readOn(turn)
-  const isWritten = (await stepsBack(turn.changes)).some(({ at, to, was }) => at === place && (to === undefined || was?.size !== undefined))
-  if (isWritten) noteChange(turn.journal, 'others', { others: place })
+/** How a program has left a file is only looked up once it is quiet. The person can have saved there before. */
+const noteOthers = (turn: TurnChanges, { at: file, saved }: PersonsFile): Promise<void> =>
+  inTurn(`others ${turn.journal}`, async () => {
+    const place = realPathOfEntry(file)
+    await readOn(turn)
+    const step = (await stepsBack(turn.changes)).find(({ at, to, was }) => at === place && (to === undefined || was?.size !== undefined))
+    if (!step) return
+    if (saved?.had && saved.was) await noteReplaced(turn, place, { had: saved.had, was: saved.was })
+    noteChange(turn.journal, 'others', { others: place })
+  })
+
+/** What the person's save has replaced is what the turn had left, unless others had saved there before. */
+async function noteReplaced({ changes, journal }: TurnChanges, place: string, { had, was }: { had: Uint8Array; was: Stats }) {
+  const last = changes.findLast((change) => ('others' in change ? change.others === place : placeLeft(change) === place))
+  if (!last || 'others' in last) return
+  const id = 'original' in last ? last.original.id : 'id' in last ? last.id : undefined
+  // The time of its creation, which is part of an id, is only known in part.
+  if (id === undefined || !id.split(/[@:]/).includes(String(was.ino))) return
+  const now = { id, size: was.size, written: was.mtimeMs }
+  if (!('left' in last)) noteChange(journal, 'others', { left: place, ...now })
+  else if (!isAsLeft(last, now)) return
+  await keepText(journal, 'left' in last ? last : now, had)
 }
+const placeLeft = (change: Change) =>
+  'left' in change ? change.left : 'changed' in change ? change.changed : 'moved' in change ? change.to : undefined
 
 /** Takes in what has been noted since. */
 const readOn = (turn: TurnChanges): Promise<void> =>
@@ -116,7 +136,8 @@ const readOn = (turn: TurnChanges): Promise<void> =>
  * of them goes on in the background, it may still be removing a folder, which is to be one thing in the trash.
  */
 export async function settleChanges(turn: TurnChanges, { isLast = false } = {}): Promise<void> {
-  await readOn(turn)
+  // What the person has saved is still being noted.
+  await inTurn(`others ${turn.journal}`, () => readOn(turn))
   if (!turn.changes.length) return
   // The person may have opened a folder to the chat since.
   Object.assign(turn, await checksFor(turn, turn.handedOver, turn.wasOpen))

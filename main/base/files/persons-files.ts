@@ -1,7 +1,7 @@
 import type { Stats } from 'node:fs'
 
 /** A file or folder that the person has just made or saved through the app. Those that they moved are in `moves.ts`. */
-type PersonsFile = {
+export type PersonsFile = {
   at: string
   /** For a text that was saved: its new content, what it replaced if that was read, and the file that it replaced. */
   saved?: { bytes: Uint8Array; had?: Uint8Array | undefined; was: Stats | undefined }

@@ -28,7 +28,7 @@ type Thing = { item: Item; end?: string; id?: string; original?: Original; insid
  * others have saved stays where they did.
  */
 export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]> {
-  const { between, left, made: newFiles, others } = savesOfOthers(changes)
+  const { between, known, left, made: newFiles, others } = savesOfOthers(changes)
   const items = new Map<string, Item>()
   const itemOf = (id: string, create: () => Item) => items.getOrInsertComputed(id, create)
   const root: Thing = { item: { id: '/', isFile: false, isFolder: true, parts: [] }, end: '/', inside: new Map() }
@@ -41,7 +41,9 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     if (!is) return undefined
     const [id, isFile] = [idIn(is), is.isFile()]
     const item = itemOf(id, () => {
-      const was = isFile ? left.get(id) : undefined
+      // The turn may still be writing to its own.
+      const isOpen = known.has(id) && !others.has(end)
+      const was = isFile ? (left.get(id) ?? (isOpen ? undefined : BY_OTHERS)) : undefined
       const isLeft = was && isAsLeft(was, { size: Number(is.size), written: writtenIn(is) })
       // If others have written there, they may have done so before the turn's state was noted.
       const isOthers = was !== undefined && (!isLeft || others.has(end))
@@ -62,6 +64,14 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     thingAt(place)
     thingAt(path.dirname(place))?.inside.set(path.basename(place), thing)
   }
+  /** The turn knew the file at a place by this id. If others have replaced it by a new file, as most programs save, that is the same one. */
+  const recognise = (place: string, id: string) => {
+    const item = thingAt(place)?.item
+    if (!item?.isFile || known.has(item.id) || items.has(id) || item.parts.some(({ found }) => found)) return
+    item.id = id
+    item.parts = [{ left: left.get(id) ?? BY_OTHERS }]
+    items.set(id, item)
+  }
   /** The turn found this in a file. If others had written there before, what it did earlier is another part. */
   const find = ({ parts }: Item, original: Original, change: Change, item = parts.at(-1)) => {
     if (item) item.found = original
@@ -72,7 +82,8 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   }
 
   const take = (change: Change) => {
-    if ('made' in change) {
+    if ('left' in change) recognise(change.left, change.id)
+    else if ('made' in change) {
       const thing = thingAt(change.made)
       if (!thing) return
       const { end, id, inside, item } = thing
@@ -80,8 +91,12 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       if (item.isFile ? item.parts.some(({ found }, index) => found && index < item.parts.length - 1) : inside.values().some(Boolean))
         return
       put(change.made, undefined)
-      if (end !== undefined) steps.push({ at: end, id, ...(item.isFolder && { isFolder: true }), ...leftOf(item.parts[0]) })
+      // A further name of what only others have written can go.
+      const isOnlyName = change.of !== undefined && thingAt(change.of)?.item === item && !known.has(item.id)
+      if (end !== undefined)
+        steps.push({ at: end, id, ...(item.isFolder && { isFolder: true }), ...(!isOnlyName && leftOf(item.parts[0])) })
     } else if ('changed' in change) {
+      recognise(change.changed, change.original.id)
       const item = thingAt(change.changed)?.item
       if (!item?.isFile) return
       if (find(item, change.original, change)) item.isOthers = true
@@ -90,6 +105,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       items.set(item.id, item)
     } else if ('moved' in change) {
       const { id, moved, to } = change
+      recognise(to, id)
       const thing = thingAt(to)
       if (!thing || thingAt(moved) || thing.item.id !== id || (thing.item.isOthers && newFiles.has(id))) return
       put(to, undefined)
@@ -192,16 +208,19 @@ function wasOf({ id, isFolder, link, mode, parts }: Item, original: Original | u
 
 /**
  * Finds out where others have saved in between: a file that isn't as the turn has last left it. `between` has that for each change that found
- * one. `left` is how all files were left, and `made` has those that the turn made, by their ids.
+ * one. `left` is how all files were left, `known` has all that the turn has touched, and `made` those that it made, by their ids.
  */
 function savesOfOthers(changes: readonly Change[]) {
   const between = new Map<Change, State>()
   const left = new Map<string, State>()
+  const known = new Set<string>()
   const made = new Set<string>()
   const fresh = new Set<string>()
   const others = new Set<string>()
   const copies = new Map<string, string | undefined>()
   for (const change of changes) {
+    if ('id' in change && change.id !== undefined) known.add(change.id)
+    if ('original' in change) known.add(change.original.id)
     if ('made' in change) fresh.add(change.made)
     else if ('others' in change) others.add(change.others)
     else if ('moved' in change) {
@@ -223,7 +242,7 @@ function savesOfOthers(changes: readonly Change[]) {
       if ('changed' in change) left.delete(id)
     }
   }
-  return { between, left, made, others }
+  return { between, known, left, made, others }
 }
 
 /** What was removed may have been put together again since. */

@@ -41,12 +41,14 @@ test('F5 loads the page in sight anew and nothing else, and no key opens anythin
   const loads = () => site.asked.filter((path) => path === '/wilg').length
   const shown = windowsOnScreen()
   await reply(window).click()
+  // The browser's help opens only after some seconds.
+  press('F1', 'ctrl+shift+Delete')
   display.xdo('type', 'half')
   press('F12', 'ctrl+shift+i', 'ctrl+shift+p', 'shift+Escape', 'F7', 'F5')
   await expect.poll(loads).toBe(2)
   await window.getByRole('button', { name: 'Reload' }).first().waitFor()
   await click(window, 1000, 500)
-  press('F12', 'ctrl+shift+i', 'ctrl+shift+p', 'shift+Escape', 'F7', 'XF86Reload')
+  press('F1', 'F12', 'ctrl+shift+i', 'ctrl+shift+p', 'shift+Escape', 'F7', 'XF86Reload')
   await expect.poll(loads).toBe(3)
   expect(windowsOnScreen()).toEqual(shown)
   expect(await window.evaluate(() => 'isSame' in globalThis)).toBe(true)

@@ -16,6 +16,8 @@ const AT_REST_AFTER_MS = 30_000
 const PING_AT_REST_MS = 30_000
 /** A page that doesn't answer for this long counts as hung. */
 const HUNG_AFTER_MS = 5000
+/** Whoever typed so shortly before a window stopped answering probably goes on. */
+const MAY_TYPE_ON_MS = 15_000
 const DRAWN_WITHIN_MS = 400
 /** A page that doesn't draw for this long counts as hung, and has no picture to give. */
 const PICTURE_WITHIN_MS = 10_000
@@ -240,7 +242,8 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     if (isAnswered || isHung || !isOpen || !hasBegun) return
     isHung = true
     const noticedAt = performance.now()
-    const stack = await readStack(session)
+    // Keys that wait for a page are lost when it is paused.
+    const stack = Date.now() - typedAt < MAY_TYPE_ON_MS ? '' : await readStack(session)
     news.publish('hung', { stack, stackMs: Math.round(performance.now() - noticedAt) })
     // Ask again: a page that was paused to read its stack still answers the earlier question.
     await answer()

@@ -1,13 +1,12 @@
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
-import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { lineChanges } from '../../src/shared/text-merge/line-diff.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { readModelWindow } from './capabilities/session-view.ts'
 import { MAX_LINE_LENGTH } from './model-tools/read-file/read-text.ts'
-import { linesOfPrograms, remembersFile, type LinesMade } from './seen-files.ts'
+import { linesOfPrograms, type LinesMade } from './seen-files.ts'
 
 // What a model knows is on record: the messages that it was sent, and what it has written itself. So it doesn't matter how it had read a file.
 
@@ -24,8 +23,6 @@ export type Sent = {
   askedAt: Date
   texts: readonly SentText[]
   byPrograms: LinesMade
-  /** Whether one of the session's commands had written to the file at that time, as far as only the record can tell. */
-  isByCommand: (hostPath: string, time: number) => boolean
 }
 
 export async function sentBefore({ messageId, ...of }: OfCall): Promise<Sent | undefined> {
@@ -37,7 +34,6 @@ export async function sentBefore({ messageId, ...of }: OfCall): Promise<Sent | u
       askedAt: asked.metadata.createdAt,
       texts: earlier.flatMap(({ parts, role }) => parts.flatMap((part) => textsOf(part, role === 'assistant'))),
       byPrograms: linesOfPrograms(of.sessionId),
-      isByCommand: (hostPath, time) => !remembersFile(of.sessionId, hostPath) && isByCommand(earlier, hostPath, time),
     }
   )
 }
@@ -56,17 +52,7 @@ function stringsIn(value: unknown): string[] {
   return typeof value === 'object' && value !== null ? Object.values(value).flatMap(stringsIn) : []
 }
 
-function isByCommand(messages: readonly SessionMessage[], hostPath: string, time: number): boolean {
-  const parts = messages.flatMap((message) => message.parts)
-  const isOfFile = ({ change, path }: { change: string; path: string }) => change !== 'read' && path === hostPath
-  const steps = parts.flatMap((part) => (part.type === 'data-stepFacts' && part.data.files.some(isOfFile) ? part.data.step : []))
-  return parts.some(
-    ({ metadata: { endedAt, id, startedAt } }) => steps.includes(id) && Number(startedAt) <= time && time <= Number(endedAt ?? Infinity),
-  )
-}
-
 type Overwriting = {
-  hostPath: string
   /** What the file held right before. */
   before: string
   /** What the agent puts in its place. */
@@ -82,8 +68,7 @@ const BETWEEN_TEXTS = '\0'
  * The text that an agent overwrites, as its model knows it: without what others have saved and it was never sent since. Equals `before` if it knows
  * everything. Empty if it knows too little of the text, and undefined if it never read the file. Line breaks have to be `\n`.
  */
-export function knownText(sent: Sent, { before, hostPath, now, savedAt }: Overwriting): string | undefined {
-  if (sent.isByCommand(hostPath, savedAt)) return before
+export function knownText(sent: Sent, { before, now, savedAt }: Overwriting): string | undefined {
   const parts = changedParts(before, now).map(({ from, fromNow, to, toNow }) => ({
     from,
     to,

@@ -1,14 +1,17 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { vi } from 'vitest'
+import { plainPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.fixture.ts'
 import { startProvider } from '../../tests/provider/start-provider.ts'
 import { createPrepareMessages } from '../agent/request/prepare-messages.ts'
 import { turnRequest } from '../agent/request/turn-request.ts'
 import { openTurns, type TurnsOptions } from '../agent/session/turns.fixture.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
+import { fileVersionsOfTurns } from '../file-versions/of-turns.ts'
+import { versionPaths } from '../file-versions/version-records.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
-import { beginJournal, endJournal } from '../shell/changes/journal.ts'
+import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
 import { BashTool } from './bash-call/bash-tool.ts'
@@ -34,13 +37,15 @@ export async function openWriter(again?: TurnsOptions['again']) {
         getMessages: async () => [],
         getTools: () => tools,
       },
-      hooks: [{ begins: (turn) => void beginJournal(turn), ends: ({ sessionId }) => endJournal(sessionId) }],
+      hooks: [fileVersionsOfTurns],
       prepareModelMessages: createPrepareMessages(),
       turnRequest,
     },
   })
   const folder = path.join(turns.root, 'Book')
   mkdirSync(folder, { recursive: true })
+  const paths = plainPathServices({ filesFolder: folder, hostPathOf, shellPath })
+  versionPaths.from(() => paths).give()
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { tempFolders: [], nativeSandbox: true }))
   await addGrant(turns.chatId, { path: folder, source: 'card' })
   const at = (name: string) => path.join(folder, name)

@@ -3,7 +3,11 @@ import { lstat } from 'node:fs/promises'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { keepLatest } from '../../src/shared/keep-latest.ts'
+import { captureFor } from '../base/capture-exception.ts'
+import { readFile } from '../base/files/own-data.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
+import type { OfSession } from '../base/turns/turn-hook.ts'
+import { notedVersions, type StepBack } from '../file-versions/noted-versions.ts'
 
 // Remembers how each session has left files. So it is known when others have saved there since, and the agent hears which of its own words the
 // person's editor didn't keep.
@@ -11,6 +15,7 @@ import { followPersonsFiles } from '../base/files/persons-files.ts'
 /** The files that a session wrote to last. */
 const MOST_FILES = 200
 const MOST_LINES_REMEMBERED = 20_000
+const MOST_BYTES_READ = 1024 * 1024
 
 type State = Pick<Stats, 'mtimeMs' | 'size'>
 
@@ -26,6 +31,8 @@ type Left = State & {
 type Session = {
   files: Map<string, Left>
   lines: Map<string, string | undefined>
+  /** What the chat's replies had done to files before the session came to them, as after a start of the app. */
+  earlier?: Promise<Map<string, StepBack>[]>
 }
 
 /** The lines that programs have written, which the model may never have been sent, with the one that each was before if they only changed it. */
@@ -55,16 +62,46 @@ export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(h
  * When somebody else has last saved a file that the session finds like this, in milliseconds. Undefined if it knows all that they wrote. Services
  * that keep files the same on several computers set the time at which they were written elsewhere, so `ctimeMs` is better, where it is known.
  */
-export function savedByOthersAt(
-  sessionId: SessionId,
-  hostPath: string,
-  { ctimeMs = 0, mtimeMs, size }: State & Partial<Stats>,
-): number | undefined {
-  const left = sessions.get(sessionId)?.files.get(hostPath)
-  return left?.size === size && left.mtimeMs === mtimeMs ? left.savedAt : Math.max(ctimeMs, mtimeMs)
+export async function savedByOthersAt(of: OfSession, hostPath: string, found: State & Partial<Stats>): Promise<number | undefined> {
+  const known = session(of.sessionId)
+  if (!known.files.has(hostPath)) await recall(known, of, hostPath)
+  return savedAtOf(known.files.get(hostPath), found)
 }
 
-export const remembersFile = (sessionId: SessionId, hostPath: string): boolean => sessions.get(sessionId)?.files.has(hostPath) ?? false
+const savedAtOf = (left: Left | undefined, { ctimeMs = 0, mtimeMs, size }: State & Partial<Stats>) =>
+  left?.size === size && left.mtimeMs === mtimeMs ? left.savedAt : Math.max(ctimeMs, mtimeMs)
+
+/** Learns from the notes for Undo how the chat's earlier replies have left a file. */
+async function recall(known: Session, { chatId }: OfSession, hostPath: string): Promise<void> {
+  known.earlier ??= notedVersions(chatId).then(
+    (notes) => notes.map(({ steps = [] }) => new Map(steps.flatMap((step) => (step.at === undefined ? [] : [[step.at, step]])))),
+    (error: unknown) => {
+      // Nothing that is written may fail for that.
+      captureFor('seen-files')(error)
+      return []
+    },
+  )
+  const steps = (await known.earlier).flatMap((each) => each.get(hostPath) ?? [])
+  for (const { was, left } of steps.flatMap(({ before = [], ...last }) => [...before.toReversed(), last])) {
+    if (left?.size === undefined || left.written === undefined) continue
+    const state = { mtimeMs: left.written, size: left.size }
+    // What a program made anew has no copy there.
+    const copy = left.copy ?? ((await isStill(hostPath, state)) ? hostPath : undefined)
+    const isSmall = Math.max(was?.size ?? 0, left.size) <= MOST_BYTES_READ
+    const [before, text] = isSmall ? await Promise.all([textIn(was?.copy), textIn(copy)]) : []
+    const savedAt =
+      was?.size === undefined ? undefined : savedAtOf(known.files.get(hostPath), { mtimeMs: was.written ?? 0, size: was.size })
+    if (text !== undefined) await keepLines(known, before ?? '', text)
+    keepLatest(known.files, hostPath, { ...state, savedAt }, MOST_FILES)
+  }
+}
+
+const textIn = async (file: string | undefined) => (file === undefined ? undefined : readFile(file, 'utf8').catch(() => undefined))
+
+async function isStill(hostPath: string, { mtimeMs, size }: State): Promise<boolean> {
+  const stats = await statsOf(hostPath)
+  return stats?.size === size && stats.mtimeMs === mtimeMs
+}
 
 export const linesOfPrograms = (sessionId: SessionId): LinesMade => sessions.get(sessionId)?.lines ?? new Map()
 
@@ -82,19 +119,22 @@ type Written = {
 export async function wroteFile(sessionId: SessionId, { before, hostPath, savedAt, shown, text }: Written): Promise<void> {
   const stats = await statsOf(hostPath)
   if (!stats) return
-  const { files, lines } = session(sessionId)
+  const known = session(sessionId)
+  const { files } = known
   const [had, has] = [before, text].map((each) => new Set(each.split(/\r?\n/)))
   const added = has.difference(had)
   const { own } = files.get(hostPath) ?? {}
   const kept = own?.lines.filter((line) => has.has(line)) ?? []
   const words = shown === undefined ? own && { ...own, lines: kept } : { lines: [...kept, ...added], shown }
-  if (shown === undefined) {
-    // The app's start can do without the library for this.
-    const { linesWithSource } = await import('./lines-with-source.ts')
-    for (const [line, source] of linesWithSource(before, text)) keepLatest(lines, line, source, MOST_LINES_REMEMBERED)
-  }
+  if (shown === undefined) await keepLines(known, before, text)
   // If somebody else has written there at the same moment, the size differs.
   keepLatest(files, hostPath, { mtimeMs: stats.mtimeMs, own: words, savedAt, size: Buffer.byteLength(text) }, MOST_FILES)
+}
+
+async function keepLines({ lines }: Session, before: string, text: string): Promise<void> {
+  // The app's start can do without the library for this.
+  const { linesWithSource } = await import('./lines-with-source.ts')
+  for (const [line, source] of linesWithSource(before, text)) keepLatest(lines, line, source, MOST_LINES_REMEMBERED)
 }
 
 /** Remembers what texts held before the person saved them from now on. A program that runs meanwhile may have read that. */

@@ -49,7 +49,7 @@ export async function putBackUnreadWords(call: OfCall, ended: Ended): Promise<st
     const [before, text] = [found ? textOf(await readFile(found.copy).catch(() => undefined)) : '', await read(file)]
     if (before === undefined || text === undefined) continue
     const stats = await statsOf(file)
-    const savedAt = found && savedByOthersAt(call.sessionId, file, found)
+    const savedAt = found && (await savedByOthersAt(call, file, found))
     const note = savedAt && (await putBack({ ...ended, before, disk, file, savedAt, sent: await (sent ??= sentBefore(call)) }))
     // What somebody has saved since the command left the file isn't the command's.
     if (stats?.size === left?.size && stats?.mtimeMs === left?.mtimeMs)
@@ -122,7 +122,7 @@ function withUnreadWords(overwritten: Overwritten, now: string): Merged | false 
   const texts = { before: plain(before), now: plain(now) }
   const isOwn = () => isFromMemory(texts.now, command, sent)
   const isSavedSince = savedAt >= startedAt
-  const known = sent && knownText(sent, { ...texts, hostPath: file, savedAt })
+  const known = sent && knownText(sent, { ...texts, savedAt })
   const found = isSavedSince ? savedMeanwhile.get(file) : undefined
   // The text comes from what the model knows, from what the program had found, or from what was there in the end.
   const earlier = [known ?? '', plain(found ?? '')].filter((text) => text !== '' && text !== texts.before)

@@ -83,8 +83,8 @@ async function writeOver(call: Call, disk: ToolFs, file: string): Promise<Result
     const stats = await statsOf(hostPath)
     const read = await disk.fs.readFileBuffer(file).catch(() => undefined)
     const before = Buffer.from(read ?? []).toString('utf8')
-    const savedAt = stats && savedByOthersAt(call.sessionId, hostPath, stats)
-    const unread = savedAt === undefined ? undefined : await unreadChanges(call, { before, hostPath, savedAt })
+    const savedAt = stats && (await savedByOthersAt(call, hostPath, stats))
+    const unread = savedAt === undefined ? undefined : await unreadChanges(call, { before, savedAt })
     if (unread) {
       const told = `Nothing was written: somebody else has changed ${disk.shown(file)} since you last read or wrote it.`
       const changes = changedLines(unread.known, unread.before, MAX_CHANGES_LENGTH)
@@ -107,7 +107,7 @@ const MOST_TRIES = 10
 /** A longer answer says less than the file itself. */
 const MAX_CHANGES_LENGTH = 20_000
 
-type Found = { before: string; hostPath: string; savedAt: number }
+type Found = { before: string; savedAt: number }
 
 /** What the call would overwrite, and as the model knows it. Undefined if it knows all that others have written. */
 async function unreadChanges(call: Call, found: Found): Promise<{ before: string; known: string } | undefined> {

@@ -88,7 +88,7 @@ async function tryEdit(disk: ToolFs, file: string, call: Call): Promise<Result<E
   const edited = convertToLineEnding(withReplaced(content, found.value, newString), ending)
   if (!(await disk.fs.replaceFile(file, edited, Buffer.from(text.value)))) return undefined
   // The model still hasn't read what somebody else wrote around its edit.
-  const savedAt = stats && savedByOthersAt(sessionId, hostPath, stats)
+  const savedAt = stats && (await savedByOthersAt(call, hostPath, stats))
   await wroteFile(sessionId, { before: text.value, hostPath, savedAt, shown: filePath, text: edited })
   const diff = trimDiff(editDiff(filePath, content, found.value, newString))
   return ok({

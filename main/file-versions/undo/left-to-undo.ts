@@ -28,14 +28,14 @@ export function leftToUndo(
     }
 
   const renewed = new Map<string, string>()
-  for (const { file, thing, to } of done) {
+  for (const { file, found, thing, to } of done) {
     const is = to === null ? undefined : lstatSync(to ?? file, { bigint: true, throwIfNoEntry: false })
-    if (thing?.id !== undefined && is) renewed.set(thing.id, idIn(is))
+    for (const id of [thing?.id, found?.id]) if (id !== undefined && is) renewed.set(id, idIn(is))
   }
   const idNow = (id: string | undefined) => id && { id: renewed.get(id) ?? id }
 
   const rowNow = (step: Step): StepBack[] => {
-    const { reply, row, thing } = step
+    const { of, reply, row, thing } = step
     const back = backOf(step)
     if (back && (back.to === null || back.was !== undefined)) return []
     const isThere = row.at !== undefined && (thing.now !== undefined || back !== undefined)
@@ -53,6 +53,7 @@ export function leftToUndo(
         to,
         was: was && { ...was, ...idNow(was.id) },
         ...idNow(row.id),
+        ...(of?.now && { of: pathBy(of, placeAfter(reply)) }),
         ...(isRemoved && !back && { isRemoved }),
         ...(earlier && { left: earlier.left }),
         ...(isContentBack && { before: before.length ? before : undefined }),

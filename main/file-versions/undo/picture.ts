@@ -5,7 +5,7 @@ import { idIn } from '../../shell/changes/originals.ts'
 import type { StepBack } from '../noted-versions.ts'
 
 /** What a reply changed, by the paths of that moment. `at` is when, in milliseconds. */
-export type StepsOfReply = { at: number; steps: readonly StepBack[] }
+type StepsOfReply = { at: number; steps: readonly StepBack[] }
 
 /** A place is a name in a folder, whichever path that folder has by now. */
 export type Place = { in: Thing; name: string }
@@ -17,6 +17,8 @@ export type Step = {
   row: StepBack
   from?: Place
   left?: Place | undefined
+  /** The file of which the reply made a further name. */
+  of?: Thing | undefined
   isMoved: boolean
   isFollowed: boolean
 }
@@ -112,7 +114,8 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
       const followed = isIt
         ? undefined
         : (follow(row.at, since, row.id, row.to === undefined ? [] : [row.to]) ?? (expected ? undefined : follow(row.at, since)))
-      return { thing: followed ?? expected ?? new Thing(), reply, row, isMoved: false, isFollowed: followed !== undefined }
+      const of = row.of === undefined ? undefined : at(row.of)
+      return { thing: followed ?? expected ?? new Thing(), reply, row, of, isMoved: false, isFollowed: followed !== undefined }
     })
     for (const step of found) step.left = step.thing.place
     for (const { row, thing } of found) if (row.at !== row.to) put(thing, undefined)
@@ -130,7 +133,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
   return all
 }
 
-export const isSamePlace = (one: Place | undefined, other: Place | undefined): boolean => one?.in === other?.in && one?.name === other?.name
+const isSamePlace = (one: Place | undefined, other: Place | undefined): boolean => one?.in === other?.in && one?.name === other?.name
 
 /** Where a thing is on the disk, or would be in folders that are gone. */
 export const pathNow = (thing: Thing): string => pathBy(thing, ({ now, place }) => now ?? place)

@@ -10,9 +10,8 @@ type BackAt = { place: string; was: Was }
 
 /** Files that had several names share them again. `others` has the places of those that kept theirs, by their numbers on the disk. */
 export async function shareNames(chat: OpenChat, back: readonly BackAt[], others: ReadonlyMap<string, readonly string[]>): Promise<void> {
-  const shared = Map.groupBy(back, ({ was }) => (was.names === undefined ? undefined : was.id))
-  for (const [id, own] of shared) {
-    if (id === undefined) continue
+  for (const [id, own] of Map.groupBy(back, ({ was }) => was.id)) {
+    if (id === undefined || !own.some(({ was }) => was.names !== undefined)) continue
     const [{ place: first, was }] = own
     for (const place of new Set([...own.slice(1).map((each) => each.place), ...(others.get(id) ?? [])])) {
       const [one, other] = [first, place].map((each) => lstatSync(each, { throwIfNoEntry: false }))

@@ -1,4 +1,4 @@
-import { lstatSync, readlinkSync } from 'node:fs'
+import { existsSync, lstatSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
@@ -91,18 +91,26 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       if (item.isFile ? item.parts.some(({ found }, index) => found && index < item.parts.length - 1) : inside.values().some(Boolean))
         return
       put(change.made, undefined)
+      const other = change.of === undefined ? undefined : thingAt(change.of)
+      const of = other?.end
       // A further name of what only others have written can go.
-      const isOnlyName = change.of !== undefined && thingAt(change.of)?.item === item && !known.has(item.id)
+      const isOnlyName = other?.item === item && !known.has(item.id)
       if (end !== undefined)
-        steps.push({ at: end, id, ...(item.isFolder && { isFolder: true }), ...(!isOnlyName && leftOf(item.parts[0])) })
+        steps.push({
+          at: end,
+          id,
+          ...(item.isFolder && { isFolder: true }),
+          ...(of !== undefined && { of }),
+          ...(!isOnlyName && leftOf(item.parts[0])),
+        })
     } else if ('changed' in change) {
       recognise(change.changed, change.original.id)
       const item = thingAt(change.changed)?.item
       if (!item?.isFile) return
       if (find(item, change.original, change)) item.isOthers = true
-      // The app writes a new file that takes the place of the old one.
+      // The app writes a new file that takes the place of the old one, which stays at its other names.
       item.id = change.original.id
-      items.set(item.id, item)
+      if (change.original.names === undefined) items.set(item.id, item)
     } else if ('moved' in change) {
       const { id, moved, to } = change
       recognise(to, id)
@@ -299,7 +307,7 @@ function isSame(place: string, was: Was): boolean {
   if (was.link !== undefined) return true
   if ((now.mode ^ was.mode) & 0o7777) return false
   if (was.size === undefined || was.isFolder) return true
-  if (was.copy === undefined || now.size !== was.size) return false
-  // Large files aren't read, and their copies have times of their own.
-  return now.mtimeMs === was.written || (now.size <= MAX_COPIED_BYTES && hashNow(place) === hashNow(was.copy))
+  if (was.copy === undefined || now.size !== was.size || !existsSync(was.copy)) return false
+  // Large files aren't read, and their copies have times of their own. Files from one archive can all have the same time.
+  return now.size > MAX_COPIED_BYTES ? now.mtimeMs === was.written : hashNow(place) === hashNow(was.copy)
 }

@@ -66,6 +66,24 @@ test('nothing goes back into a folder that has to stay in the trash', async () =
   expect(read('photos/1.jpg')).toBe('trips/2024/1.jpg')
 })
 
+test.each([
+  ['is replaced by another of the same size and time', 'true', 'rm one.txt; cp -p two.txt one.txt'],
+  ['is written at one of its names, which then goes', 'ln one.txt again.txt', 'echo new > one.txt; rm one.txt; echo newer > one.txt'],
+  ['loses a name after the folder of its other one was moved', 'ln in/1.txt again.txt', 'rm again.txt; mv in moved'],
+  ['is replaced in a folder that is then renamed', 'true', 'mv one.txt in/1.txt; sed -i s/one/1/ in/1.txt; mv in moved'],
+])('a file comes back with all of its names if it %s', async (_, before, command) => {
+  for (const name of ['one.txt', 'two.txt', 'in/1.txt']) {
+    put(name)
+    utimesSync(at(name), 1000, 1000)
+  }
+  await programs.turn(before)
+  const was = programs.all()
+  const reply = await programs.turn(command)
+  expect((await reply.undo()).refused).toEqual([])
+  expect(programs.all()).toEqual(was)
+  expect(lstatSync(at('again.txt'), { throwIfNoEntry: false })?.nlink).toBe(before.startsWith('ln') ? 2 : undefined)
+})
+
 test('permissions that were changed before the file was come back, too', async () => {
   put('letter.txt')
   const before = programs.all()

@@ -155,10 +155,11 @@ async function watchMadeRepositories(chatId: ChatId, notes: readonly ReplyNotes[
   return () => setAside((top) => made.some((place) => isAtOrIn(place, top)))
 }
 
-/** Where the files are that replies have touched and that stay, by their numbers on the disk. */
+/** Where the files are that replies have touched or given further names and that stay, by their numbers on the disk. */
 function placesById(steps: readonly (readonly Step[])[], back: readonly Back[]): Map<string, string[]> {
   const goes = new Set(back.flatMap(({ thing, to }) => (to === null ? [thing] : [])))
-  const things = new Set(steps.flat().flatMap(({ thing }) => (thing.now && !goes.has(thing) ? [thing] : [])))
+  const touched = new Set(steps.flat().flatMap(({ of, thing }) => (of ? [thing, of] : [thing])))
+  const things = Array.from(touched).filter((thing) => thing.now && !goes.has(thing))
   return new Map(
     Array.from(
       Map.groupBy(things, ({ id = '' }) => id),
@@ -208,8 +209,13 @@ async function takeBack(
   const wanted = new Set(back.map(({ to }) => to))
   const holders = new Set(back.flatMap(({ to }) => (to === null ? [] : foldersAround(to))))
   /** A new file may also have taken the place of a folder to which something comes back. */
-  const isInTheWay = ({ file, isFolder }: Back) => foldersAround(file).some((each) => wanted.has(each)) || (!isFolder && holders.has(file))
-  const clear = (after: Moves) => trash(Array.from(made).filter(isInTheWay), after)
+  const isInTheWay = (place: string, { isFolder }: Back) =>
+    foldersAround(place).some((each) => wanted.has(each)) || (!isFolder && holders.has(place))
+  const clear = (after: Moves) =>
+    trash(
+      Array.from(made).filter((each) => isInTheWay(carried(each.file, after), each)),
+      after,
+    )
   const moves = back.filter(({ id, to }) => to !== null && id !== undefined)
   const moved = await moveBack(chat, moves, { clear, refuse })
   const after = movesFrom(moved)
@@ -250,7 +256,9 @@ async function takeBack(
       refuse([each], error)
     }
   }
-  const found = back.flatMap((each) => (each.found?.names && !failed.has(each) ? [{ place: placeOf(each), was: each.found }] : []))
+  const found = back.flatMap((each) =>
+    each.found?.id !== undefined && !failed.has(each) ? [{ place: placeOf(each), was: each.found }] : [],
+  )
   if (found.length)
     await shareNames(chat, found, new Map(Array.from(others, ([id, places]) => [id, places.map((place) => carried(place, after))])))
   await trash([...made], after)

@@ -21,8 +21,8 @@ export type OwnChanges = {
   writes: (place: Place) => Promise<(isWritten?: boolean) => void>
   /** The same for a file to which a program has written that got it open, if the place was let go of meanwhile. */
   leaves: (place: Place) => void
-  /** A folder, a link or a further name of a file is created. */
-  makes: (place: Place) => Promise<void>
+  /** A folder, a link or a further name of the file at `of` is created. */
+  makes: (place: Place, of?: Place) => Promise<void>
   /** A single file, link or empty folder is removed. With `isEmptied`, the folder will be empty: what is in it has been noted. */
   removes: (place: Place, isEmptied?: boolean) => Promise<void>
   /** Also notes what is replaced at the new place. */
@@ -123,8 +123,8 @@ function changesOf(journal: string, call: string): OwnChanges {
       }
     },
     leaves,
-    async makes(place) {
-      if (isWorthKeeping(place.real) && !look(place)) note({ made: place.real })
+    async makes(place, of) {
+      if (isWorthKeeping(place.real) && !look(place)) note({ made: place.real, ...(of && { of: of.real }) })
     },
     removes,
     async moves(from, to) {

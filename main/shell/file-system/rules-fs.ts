@@ -348,7 +348,7 @@ export class RulesFs implements ShellFileSystem {
       this.#at(newPath, 'link', { op: 'write' }, false, async (place) => {
         this.#judge(source.real, { shown: existing, op: 'read' })
         this.#judgeEntry(place.real)
-        await ownChanges()?.makes(place)
+        await ownChanges()?.makes(place, source)
         await link(source.at, place.at)
       }),
     )

@@ -166,6 +166,8 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   }
   // What the turn has written into it isn't the person's.
   if (own?.before?.original.copy !== undefined) {
+    // That stays at the file's other names.
+    if (hasOthers) note(sandbox, { left: real, id: original.id, size: original.size, written: original.written })
     note(sandbox, { removed: real, original: own.before.original })
     return undefined
   }

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { closeSync, constants, existsSync, fchmodSync, lstatSync, readlinkSync, type Stats, statSync } from 'node:fs'
+import { closeSync, constants, existsSync, fchmodSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import path from 'node:path'
 import { copyToNewFile } from '@tesselwick/workspace/lib/files/copy-file.ts'
@@ -91,9 +91,6 @@ export function readCopy({ copy, hash }: Copy): Uint8Array | undefined {
 
 /** Detects a change to a large file without reading it. */
 export const statHash = ({ mtimeMs, size }: Pick<Stats, 'mtimeMs' | 'size'>): string => hashOf(Buffer.from(`${size} ${mtimeMs}`))
-
-/** A link is known by where it leads, whatever is there. */
-export const linkHash = (at: string): string => hashOf(Buffer.from(`-> ${readlinkSync(at)}`))
 
 /** The hash by which a file's versions are compared; undefined if there is no file. */
 export async function currentHash(file: string): Promise<string | undefined> {

@@ -26,7 +26,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { replaceRead } from '../base/files/replace-read.ts'
 import { openToWrite } from '../files/text/being-written.ts'
-import { writtenIn } from '../shell/changes/originals.ts'
+import { idIn, writtenIn } from '../shell/changes/originals.ts'
 import { replaceContent } from '../shell/file-system/replace-content.ts'
 import {
   currentHash,
@@ -40,7 +40,6 @@ import {
   type KeptVersion,
 } from './keep-version.ts'
 import type { OwnVersion, Was } from './noted-versions.ts'
-import { seeNow } from './places/on-disk.ts'
 import { readerOfChat, accessOfChat } from './read-by-rules.ts'
 import { removeCopy, trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from './trim-versions.ts'
 import { keptOf, saveOnLastReply, versionRecords, type VersionRecord } from './version-records.ts'
@@ -342,7 +341,8 @@ async function putOver(place: Place, version: Copy, { before, flush = true, isAs
   const mayReplace = () => isSame(lstatSync(file, { throwIfNoEntry: false }))
   const options = { flush, isAsRead, like, mayReplace, temporary, written: was?.written }
   // All names of a file lead to what it gets back.
-  if (bytes && before && before.nlink > 1 && was?.id !== undefined && seeNow(file)?.id === was.id) {
+  const linked = before && before.nlink > 1 ? lstatSync(file, { bigint: true, throwIfNoEntry: false }) : undefined
+  if (bytes && before && was && linked && idIn(linked) === was.id) {
     await using handle = await openPlace(place, constants.O_RDWR | NO_FOLLOW)
     if (!isAsRead(handle.fd)) return false
     await replaceContent(handle, before.size, bytes)

@@ -67,7 +67,7 @@ test('what an agent’s git did in the person’s repository is undone whole, al
   expect(files()).not.toEqual(before)
   expect((await reply.undo()).refused).toEqual([])
   const [now, was] = [files(), before].map((each) => Object.entries(each).filter(([name]) => !name.startsWith('.git/objects')))
-  expect(now.toSorted()).toEqual(was.toSorted())
+  expect(Object.fromEntries(now)).toEqual(Object.fromEntries(was))
   expect(Object.keys(files())).toEqual(expect.arrayContaining(Object.keys(before)))
   expect(git('fsck', '--full', '--no-dangling')).toBe('')
 })

@@ -1,24 +1,14 @@
-import { lstatSync, type Stats } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
-import { type FileIdentity, identityNow, identityOf } from '../../base/files/identity.ts'
+import { identityOf } from '../../base/files/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 
 /** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
 export async function idOf(at: string): Promise<string | undefined> {
   const identity = await identityOf(at).catch(() => null)
-  return identity ? idOfIdentity(identity) : undefined
-}
-export const idOfIdentity = ({ born, dev, ino }: FileIdentity): string => (born === undefined ? `${dev}:${ino}` : `${ino}@${born}`)
-
-/** What is at a place now. */
-export type Seen = { path: string; id: string; stats: Stats }
-
-/** Looks at a place of which the disk has just answered. Asking it in the background would take ten times as long. */
-export function seeNow(at: string): Seen | undefined {
-  const stats = lstatSync(at, { throwIfNoEntry: false })
-  const identity = stats && identityNow(at)
-  return identity ? { path: at, id: idOfIdentity(identity), stats } : undefined
+  if (!identity) return undefined
+  const { born, dev, ino } = identity
+  return born === undefined ? `${dev}:${ino}` : `${ino}@${born}`
 }
 
 /** The real path of a place. If the place itself is a link, that link is not followed. */

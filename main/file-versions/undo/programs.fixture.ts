@@ -100,7 +100,7 @@ export async function undoAll(replies: readonly Reply[], random: ReturnType<type
 }
 
 /** Everything in a folder, with its kind, permissions and time. */
-export const stateOf = (folder: string): Record<string, string> =>
+const stateOf = (folder: string): Record<string, string> =>
   Object.fromEntries(
     readdirSync(folder, { recursive: true, encoding: 'utf8' })
       .toSorted()

@@ -37,7 +37,7 @@ async function giveMode(place: Place, mode: number) {
 }
 
 /** Takes back exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
-export async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtPlace): Promise<void> {
+async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtPlace): Promise<void> {
   const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined && mayGo(folder, at) ? [at] : []))
   const moved = new Map(steps.flatMap(({ at, to }) => (at !== undefined && to !== undefined && at !== to ? [[at, to]] : [])))
   const back = new Map(steps.flatMap(({ to, was }) => (to !== undefined && was ? [[to, was]] : [])))

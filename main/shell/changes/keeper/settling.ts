@@ -49,7 +49,7 @@ export function* noteLeft({ files, note }: TurnNotes, running: readonly Sandbox[
     const stamp = stampOf(is)
     // The program may also have opened it since all open files were looked for, and only have emptied it so far. That happens shortly before
     // the program has it open.
-    if (mayCome && (file.found === stamp || looked.get(file) !== stamp || is.size === 0n)) continue
+    if (mayCome && (file.found === stamp || looked.get(file) !== stamp || (is.size === 0n && !file.isMade))) continue
     // What has changed since it was closed is somebody else's.
     if (file.left === undefined) {
       const what: What = { left: place, id, size: Number(is.size), written: writtenIn(is) }

@@ -267,7 +267,7 @@ test('a person who keeps typing loses no letter to a page in which the app press
   expect(await valueOf(guest, 'field.value')).toBe('111')
 })
 
-test('what a person writes in a page keeps its order while the app presses keys in another one', async () => {
+test('what a person writes in a page arrives there, in its order, while the app clicks and presses keys in another one', async () => {
   const { window, guest: one } = await openGuest(`${site.address}/field`, 'one')
   const { guest: two } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
   for (const guest of [two, one]) await valueOf(guest, 'field.focus()')
@@ -275,7 +275,11 @@ test('what a person writes in a page keeps its order while the app presses keys 
   await vi.waitFor(async () => expect(await valueOf(one, 'document.hasFocus()')).toBe(true))
   let isPressed = false
   const pressed = (async () => {
-    for (let count = 0; count < 6; count++) await two.pressKey('1')
+    for (let count = 0; count < 8; count++) {
+      await two.click({ x: 20, y: 20 })
+      await two.pressKey('End')
+      await two.pressKey('1')
+    }
     isPressed = true
   })()
   let typed = ''
@@ -284,11 +288,30 @@ test('what a person writes in a page keeps its order while the app presses keys 
       await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key })
       await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyUp', key })
       typed += key
-      await wait(30)
+      // The app's keys follow each other fastest while the person pauses.
+      await wait(key === 'j' ? 700 : 30)
     }
   await pressed
   await vi.waitFor(async () => expect(await valueOf(one, 'field.value')).toBe(typed))
-  expect(await valueOf(two, 'field.value')).toBe('111111')
+  expect(await valueOf(two, 'field.value')).toBe('11111111')
+})
+
+test('the person stays in their page however fast an agent takes and returns the keyboard in another', async () => {
+  const { window } = await openGuest(`${site.address}/field`, 'one')
+  await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
+  await press(window, { x: 20, y: 20 })
+  const turns = `(async () => {
+    const places = new Set()
+    for (let turn = 0; turn < 80; turn++) {
+      tesselwickKeys.lend('two', 'key', true)
+      await new Promise((next) => setTimeout(next, turn % 20))
+      tesselwickKeys.giveBack()
+      places.add(document.activeElement.dataset.guest)
+      await new Promise((next) => setTimeout(next, (turn % 7) * 5))
+    }
+    return Array.from(places)
+  })()`
+  expect(await window.run(turns)).toEqual(['one'])
 })
 
 test('text typed directly after a shortcut in a page goes to what the app opens', async () => {
@@ -703,6 +726,28 @@ test('the app’s shortcuts work in an editor with a page of its own', async () 
   const key = { key: 'w', code: 'KeyW', windowsVirtualKeyCode: 87, modifiers: 2 }
   for (const type of ['rawKeyDown', 'keyUp'] as const) await byHand(window).send('Input.dispatchKeyEvent', { type, ...key })
   await vi.waitFor(() => expect(chords).toEqual([expect.objectContaining({ chord: 'Control+w' })]))
+})
+
+test('who comes back to a page writes on in its editor, even if that lies in a frame', async () => {
+  entries = EDITOR
+  const { window, guest } = await openGuest(`${site.address}/entries`)
+  const written = () => valueOf(guest, 'inner.body.textContent')
+  const type = async (key: string) => {
+    for (const type of ['keyDown', 'keyUp'] as const)
+      await byHand(window).send('Input.dispatchKeyEvent', { type, key, ...(type === 'keyDown' && { text: key }) })
+  }
+  await vi.waitFor(async () => {
+    await press(window, { x: 15, y: 15 })
+    expect(await valueOf(guest, 'document.activeElement.localName')).toBe('iframe')
+  })
+  await type('a')
+  await vi.waitFor(async () => expect(await written()).toBe('a'))
+  await window.run('own.focus()')
+  await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(false))
+  await window.run(`document.querySelector('[data-guest]').focus()`)
+  await vi.waitFor(async () => expect(await valueOf(guest, 'inner.hasFocus()')).toBe(true))
+  await type('b')
+  await vi.waitFor(async () => expect(await written()).toBe('ab'))
 })
 
 test('what the browser puts back after Back is still the person’s, unless an agent entered it', async () => {

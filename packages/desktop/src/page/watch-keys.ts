@@ -17,6 +17,11 @@ export type GuestKeys = {
   hasAgent(): boolean
   /** Resolves once the frame has handled the keys that had arrived. */
   settled(): Promise<void>
+  /**
+   * Puts the caret back into the frame, and there into the field, where it was. Call it for the top frame first. When a page gets the keyboard
+   * back, the browser gives it to the top document.
+   */
+  refocus(): void
 }
 
 /** The page gets `unusedChords` first. */
@@ -42,6 +47,8 @@ export function watchKeys(
   let composedAt = -Infinity
   /** The next word follows sooner than this, unless the person pauses. */
   const METHOD_PAUSE_MS = 300
+  /** The field or frame with the caret, also while the page doesn't have the keyboard. */
+  let caretIn: HTMLElement | undefined
   const fence = Object.assign(document.createElement('span'), { ariaHidden: 'true', style: 'position: fixed' })
 
   const keys: GuestKeys = {
@@ -82,6 +89,13 @@ export function watchKeys(
         port1.onmessage = () => resolve()
         port2.postMessage(undefined)
       }),
+    refocus() {
+      const { activeElement, body } = document
+      const isNowhere = document.hasFocus() && activeElement === body && !body.matches(':focus')
+      if (!isNowhere || !caretIn?.isConnected) return
+      if (caretIn instanceof HTMLIFrameElement) caretIn.contentWindow?.focus()
+      else if (window !== top) caretIn.focus({ preventScroll: true })
+    },
   }
   Object.assign(globalThis, { tesselwickKeys: keys })
 
@@ -137,6 +151,13 @@ export function watchKeys(
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)
+  addEventListener('pointerdown', () => void (caretIn = undefined), true)
+  addEventListener('focusin', ({ target }) => void (caretIn = target as HTMLElement), true)
+  addEventListener('focusout', () => void setTimeout(() => document.hasFocus() && (caretIn = undefined)), true)
+  // The keyboard may have gone on to a frame, of which this document gets no other event.
+  addEventListener('blur', () => {
+    if (document.activeElement instanceof HTMLIFrameElement) caretIn = document.activeElement
+  })
   const compose = ({ timeStamp, type }: Event) => {
     isComposing = type !== 'compositionend'
     composedAt = timeStamp

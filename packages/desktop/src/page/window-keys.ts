@@ -19,6 +19,8 @@ export type WindowKeys = {
   enter(id: string): void
   /** Gives the keyboard back to where the person was, unless they have moved on. */
   giveBack(): void
+  /** No agent acts in the guest any more. */
+  leave(id: string): void
   /** Waits for the keyboard to move after a chord. What the app opens may take it a moment later, once the window has drawn it. */
   moved(): Promise<void>
   /**
@@ -126,6 +128,20 @@ function createWindowKeys(): WindowKeys {
     else theirs = activeElement
   })
 
+  function giveBack() {
+    const isInGuest = guestIn(document.activeElement) !== undefined
+    if (isInGuest) {
+      ;[isLent, returning] = [true, undefined]
+      // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
+      focusNothing()
+      // The browser may never tell that a guest has the keyboard back.
+      if (guestIn(theirs) === undefined) returning = theirs ?? undefined
+      if (theirs instanceof HTMLElement && theirs !== document.body) theirs.focus({ preventScroll: true })
+    }
+    // The element may be hidden by now.
+    if (document.activeElement !== returning) [isLent, returning] = [false, undefined]
+  }
+
   return {
     awaitAnswer() {
       if (state === 'free') before = document.activeElement
@@ -145,22 +161,15 @@ function createWindowKeys(): WindowKeys {
       agents = id
       if (act === 'press') return true
       theirs = document.activeElement
-      isLent = true
+      // The browser may not have told yet that the person has the keyboard back from the last time.
+      ;[isLent, returning] = [true, undefined]
       focusGuest(id)
       return true
     },
     enter: focusGuest,
-    giveBack() {
-      const isInGuest = guestIn(document.activeElement) !== undefined
-      if (isInGuest) {
-        isLent = true
-        // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
-        focusNothing()
-        returning = theirs ?? undefined
-        if (theirs instanceof HTMLElement && theirs !== document.body) theirs.focus({ preventScroll: true })
-      }
-      // The element may be hidden by now.
-      if (document.activeElement !== returning) [isLent, returning] = [false, undefined]
+    giveBack,
+    leave(id) {
+      if (agents === id) agents = undefined
     },
     async moved() {
       const end = performance.now() + OPENED_WITHIN_MS

@@ -259,11 +259,17 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     const theirs = guestOf(keyboard, guest)
     // The page has taken the keyboard, and the next turn gives it back.
     if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
+    if (theirs) await refocus(theirs)
     const { now, later } = dueKeys(keyboard.kept)
     keyboard.kept = later
     if (now.length) await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
     else if ((await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
   }
+}
+
+async function refocus(one: HeldGuest) {
+  await inTopFrame(one, 'refocus()')
+  await inFrames(one, 'refocus()')
 }
 
 /** Returns whether the guest that has the keyboard has kept no further key meanwhile. */
@@ -273,9 +279,10 @@ async function freeGuests({ holding, lastAt }: Keyboard, theirs: HeldGuest | und
   holding.clear()
   if (!isAsked) return true
   const answers = await inFrames(theirs, `free(${lastAt})`)
-  if (!answers.includes(false)) return true
-  holding.add(theirs)
-  return false
+  const frames = Array.from(theirs.parts.values()).reduce((sum, { worlds }) => sum + worlds.size, 0)
+  // A frame that hasn't answered in time may keep its keys, too. It is asked again with the next one that it reports.
+  if (answers.length < frames || answers.includes(false)) holding.add(theirs)
+  return !answers.includes(false)
 }
 
 async function pauseInTyping(window: OwnWindow, start: number) {
@@ -321,6 +328,7 @@ function agentLeaves(one: HeldGuest, window: OwnWindow) {
     acting.stop()
     agents.delete(one)
     void inFrames(one, `give('person')`)
+    if (one.id !== undefined) void inWindow(window, 'leave', one.id)
   }
   clearTimeout(acting.leaving)
   acting.leaving = setTimeout(leave, AGENT_LEAVES_MS).unref()

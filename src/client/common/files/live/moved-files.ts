@@ -4,9 +4,11 @@ import { joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
 
 /** A file or folder that was renamed or moved. */
 export type Moved = { from: string; to: string }
-type Caret = {
+export type Caret = {
   anchor: number
   head: number
+  /** Where in the window the person clicked before the text was drawn. The caret belongs there instead. */
+  clicked?: { x: number; y: number }
   /** Text typed before the caret that the file doesn't have yet, such as spaces that its format doesn't keep at the end of a line. */
   typed?: string
   /** Called once the text has the caret. */

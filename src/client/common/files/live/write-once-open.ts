@@ -3,7 +3,8 @@ import { nameOf } from '../../../../shared/host-path.ts'
 import { isShown } from '../../../kit/keyboard-focus/person-writes.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { getFileType, isToldByBytes } from '../../file-visuals/file-kinds.ts'
-import { carried, takeCaret } from './moved-files.ts'
+import { FILE_SCROLLER_ATTRIBUTE } from '../open/scroll-open-file.ts'
+import { carried, takeCaret, type Caret } from './moved-files.ts'
 
 // A text that the person opens gets the caret. Its editor takes a moment, in which they may already write.
 
@@ -31,7 +32,7 @@ export function writeOnceOpen(hostPath: string): void {
   const waiting = new AbortController()
   const { signal } = waiting
   let isTaken = false
-  const caret = {
+  const caret: Caret = {
     anchor: 0,
     head: 0,
     onTaken() {
@@ -55,7 +56,17 @@ export function writeOnceOpen(hostPath: string): void {
   // What was typed still goes into the text, however late that opens.
   const late = setTimeout(() => !(pressed.length && document.querySelector(LOADING)) && giveUp(), OPENS_WITHIN_MS)
   signal.addEventListener('abort', () => clearTimeout(late))
-  addEventListener('pointerdown', () => (pressed.length ? waiting.abort() : giveUp()), { capture: true, signal })
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      const isInView = event.target instanceof Element && event.target.closest(`[${FILE_SCROLLER_ATTRIBUTE}]`) !== null
+      // Where the file is opening, a click says where to write.
+      if (isInView && !isTaken) caret.clicked = { x: event.clientX, y: event.clientY }
+      else if (pressed.length) waiting.abort()
+      else giveUp()
+    },
+    { capture: true, signal },
+  )
   addEventListener(
     'keydown',
     (event) => {

@@ -107,7 +107,8 @@ function LiveCodeDocument({
     const caret = takeCaret(hostPath)
     if (caret && !view.state.readOnly) {
       const { length } = view.state.doc
-      view.dispatch({ selection: { anchor: Math.min(caret.anchor, length), head: Math.min(caret.head, length) } })
+      const at = caret.clicked && view.posAtCoords(caret.clicked, false)
+      view.dispatch({ selection: { anchor: Math.min(at ?? caret.anchor, length), head: Math.min(at ?? caret.head, length) } })
       write()
       caret.onTaken?.()
     }

@@ -5,7 +5,7 @@ import { type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState }
 import { useGesturesFor } from '../../../common/files/open/use-gestures-for.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { scrollingAncestorOf } from '../../../kit/hooks/use-near-viewport.ts'
-import { registerCaret, takeCaret } from '../../../common/files/live/moved-files.ts'
+import { registerCaret, takeCaret, type Caret } from '../../../common/files/live/moved-files.ts'
 import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
 import { registerText } from '../../../common/files/live/write-once-open.ts'
 import type { ReadText } from '../../../common/files/live/text-files.ts'
@@ -155,8 +155,6 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
 
-type Caret = { anchor: number; head: number; typed?: string; onTaken?: () => void }
-
 /** Returns the selection. Markdown has no spaces at the end of a paragraph, so those before the caret are separate. */
 function caretOf({ state: { selection } }: EditorView): Caret {
   const { $head, anchor, empty, head } = selection
@@ -165,9 +163,11 @@ function caretOf({ state: { selection } }: EditorView): Caret {
   return { anchor: anchor - spaces.length, head: head - spaces.length, typed: spaces }
 }
 
-function writeOnAt(view: EditorView, { anchor, head, onTaken, typed }: Caret) {
+function writeOnAt(view: EditorView, { anchor, clicked, head, onTaken, typed }: Caret) {
   const { doc, tr } = view.state
-  const [from, to] = [anchor, head].map((at) => doc.resolve(Math.min(at, doc.content.size)))
+  // A click below the text means its end.
+  const at = clicked && (view.posAtCoords({ left: clicked.x, top: clicked.y })?.pos ?? doc.content.size)
+  const [from, to] = [at ?? anchor, at ?? head].map((place) => doc.resolve(Math.min(place, doc.content.size)))
   tr.setSelection(TextSelection.between(from, to))
   if (typed) tr.insertText(typed)
   view.dispatch(tr)

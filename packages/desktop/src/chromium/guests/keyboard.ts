@@ -259,11 +259,12 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     const theirs = guestOf(keyboard, guest)
     // The page has taken the keyboard, and the next turn gives it back.
     if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
-    if (theirs) await refocus(theirs)
     const { now, later } = dueKeys(keyboard.kept)
     keyboard.kept = later
-    if (now.length) await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
-    else if ((await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
+    if (now.length) {
+      if (theirs) await refocus(theirs)
+      await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
+    } else if ((await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
   }
 }
 
@@ -277,6 +278,7 @@ async function freeGuests({ holding, lastAt }: Keyboard, theirs: HeldGuest | und
   for (const one of holding) if (one !== theirs) void inFrames(one, 'free(Infinity)')
   const isAsked = theirs !== undefined && holding.has(theirs)
   holding.clear()
+  if (theirs) await refocus(theirs)
   if (!isAsked) return true
   const answers = await inFrames(theirs, `free(${lastAt})`)
   const frames = Array.from(theirs.parts.values()).reduce((sum, { worlds }) => sum + worlds.size, 0)

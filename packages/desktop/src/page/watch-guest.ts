@@ -10,7 +10,7 @@ type GuestWatch = {
    * page keeps in a database isn't known here.
    */
   unsavedSince(): Promise<number>
-  /** The beginning of what the person wrote in this frame and hasn't sent. Empty if that is only a few words. */
+  /** The beginning of the longest text of several lines that the person wrote in this frame and hasn't sent. */
   unsentText(): string
   /** Whether the person has just entered something into a field. */
   isWriting(): boolean
@@ -46,15 +46,14 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
       return navigator.userActivation.hasBeenActive && (event.defaultPrevented || String(event.returnValue) !== '')
     },
     async unsavedSince() {
-      if (!isFile) return unsentWords() > A_FEW_WORDS ? Date.now() : 0
+      if (!isFile) return isWorkLost() ? Date.now() : 0
       // Many pages only store what was entered once the person pauses.
       const until = enteredAt + PAUSE_MS
       while (stored() === storedBefore && Date.now() < until) await new Promise((over) => setTimeout(over, 100))
       return stored() === storedBefore ? enteredAt : 0
     },
     unsentText() {
-      const texts = Array.from(unsent).filter((field) => written.has(field) && field.isConnected && isText(field) && !secret.has(field))
-      if (texts.reduce((sum, field) => sum + wordsIn(field), 0) <= A_FEW_WORDS) return ''
+      const texts = lost().filter((field) => written.has(field) && field.isConnected && holdsLines(field) && !secret.has(field))
       const [longest = ''] = texts.map((field) => textIn(field).trim()).toSorted((one, other) => other.length - one.length)
       return longest.slice(0, BEGINNING)
     },
@@ -74,9 +73,8 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
   const unsent = new Set<HTMLElement>()
   /** The fields in which the person wrote, even if an agent went on there. */
   const written = new WeakSet<HTMLElement>()
-  /** A search, a sign-in or a phrase to translate is quickly entered again. */
-  const A_FEW_WORDS = 8
-  const LONGEST_TEXT = 1000
+  /** A search or a sign-in has no more fields than this, and is quickly entered again. */
+  const A_FEW_FIELDS = 3
   const BEGINNING = 80
   /** When something was last entered in a file of this computer, and what the page had stored before. */
   let enteredAt = 0
@@ -107,14 +105,19 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
     const places = location.href.replaceAll('+', '%20') + stored()
     return [text, JSON.stringify(text).slice(1, -1), encodeURIComponent(text)].some((spelled) => places.includes(spelled))
   }
-  function wordsIn(field: HTMLElement): number {
-    if (!isText(field)) return 1
-    const text = textIn(field).trim()
-    if (!text || isKept(text)) return 0
-    const words = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(text.slice(0, LONGEST_TEXT))
-    return Array.from(words).filter(({ isWordLike }) => isWordLike).length
+  /** The fields whose content would be gone with the page. */
+  const lost = () =>
+    Array.from(unsent).filter((field) => {
+      const text = textIn(field).trim()
+      return !isText(field) || (text !== '' && !isKept(text))
+    })
+  /** Whether a field is for texts of several lines, such as a reply. The search boxes of some sites are too, but suggest what to enter. */
+  const holdsLines = (field: HTMLElement) =>
+    (field.isContentEditable || field instanceof HTMLTextAreaElement) && !/^(?:combobox|searchbox)$/.test(field.role ?? '')
+  function isWorkLost(): boolean {
+    const fields = lost()
+    return fields.length > A_FEW_FIELDS || fields.some(holdsLines)
   }
-  const unsentWords = () => Array.from(unsent, wordsIn).reduce((sum, words) => sum + words, 0)
   const isText = (field: HTMLElement) =>
     field.isContentEditable ||
     field instanceof HTMLTextAreaElement ||
@@ -176,7 +179,7 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
   if (load?.type === 'back_forward') addEventListener('DOMContentLoaded', () => setTimeout(findRestored, RESTORED_WITHIN_MS))
   function sends(form: EventTarget | null) {
     for (const field of unsent) if (form instanceof Element && form.contains(field)) unsent.delete(field)
-    if (!unsentWords()) tell({ kind: 'entry', way: 'sent' })
+    if (!lost().length) tell({ kind: 'entry', way: 'sent' })
   }
   addEventListener('submit', ({ target }) => sends(target))
   /** The form whose data was last collected. That is all that happens before a script sends one. */

@@ -84,8 +84,8 @@ export type Guest = {
   holdsEntries(): Promise<boolean>
   /**
    * Whether the person is to be asked when they close or leave the page themselves: it wants that, or what they entered would be lost. On a
-   * website, that is more than a few words that aren't sent, in a file of this computer anything that the page hasn't stored. Doesn't ask
-   * them.
+   * website, that is a text such as a reply, or more fields than a search has. In a file of this computer, it is anything that the page
+   * hasn't stored. Doesn't ask them.
    */
   losesEntries(): Promise<boolean>
   /** The beginning of what the person wrote in the page if `losesEntries` is due to that. Otherwise empty. */

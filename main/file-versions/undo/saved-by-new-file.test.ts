@@ -86,3 +86,14 @@ test('files that the agent moved come back with what the person has saved in the
     ['c.txt', 'c.txt'],
   ])
 })
+
+test('a file that the person moves away by another program, after an agent had changed it, is told of with what it held', async () => {
+  writeFileSync(at('1.md'), CHAPTER)
+  const reply = await turnWith(script('1.md'), () => renameSync(at('1.md'), at('best.md')))
+  const stay = (await reply.offer())?.stay ?? []
+  expect(stay.map(({ name, opens = '', reason }) => [name, reason, readFileSync(opens, 'utf8')])).toEqual([
+    ['1.md', 'Moved or removed since', CHAPTER],
+  ])
+  await reply.undo()
+  expect(read('best.md')).toBe(CHAPTER.replace('one', 'ONE'))
+})

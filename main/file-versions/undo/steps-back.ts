@@ -21,7 +21,7 @@ type Part = { left?: State | undefined; found?: Original }
 /** A file has one for all of its names. */
 type Item = { id: string; isFolder: boolean; isFile: boolean; link?: string; mode?: number; isOthers?: boolean; parts: Part[] }
 /** A name in the picture. `end`: where it is on the disk, if it is anywhere, with the number `id`. `original`: what it was when it was removed. */
-type Thing = { item: Item; end?: string; id?: string; original?: Original; inside: Map<string, Thing | undefined> }
+type Thing = { item: Item; end?: string; id?: string; original?: Original; isGone?: boolean; inside: Map<string, Thing | undefined> }
 
 /**
  * Goes through a turn's changes from the last to the first, in a picture of the disk, and returns in what that then differs from the disk. What
@@ -72,6 +72,13 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     item.parts = [{ left: left.get(id) ?? BY_OTHERS }]
     items.set(id, item)
   }
+  /** Others have moved or removed a file that the turn had changed. It stays so, but is told of, with what it held. */
+  const putGone = (place: string, { id }: Original) => {
+    const folder = thingAt(path.dirname(place))
+    if (folder?.end === undefined || items.has(id)) return
+    const item = itemOf(id, () => ({ id, isFile: true, isFolder: false, parts: [{ left: left.get(id) ?? BY_OTHERS }] }))
+    put(place, { item, end: path.join(folder.end, path.basename(place)), id, isGone: true, inside: new Map() })
+  }
   /** The turn found this in a file. If others had written there before, what it did earlier is another part. */
   const find = ({ parts }: Item, original: Original, change: Change, item = parts.at(-1)) => {
     if (item) item.found = original
@@ -86,6 +93,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     else if ('made' in change) {
       const thing = thingAt(change.made)
       if (!thing) return
+      if (thing.isGone) return put(change.made, undefined)
       const { end, id, inside, item } = thing
       // What others have put there stays.
       if (item.isFile ? item.parts.some(({ found }, index) => found && index < item.parts.length - 1) : inside.values().some(Boolean))
@@ -105,6 +113,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
         })
     } else if ('changed' in change) {
       recognise(change.changed, change.original.id)
+      if (!thingAt(change.changed)) putGone(change.changed, change.original)
       const item = thingAt(change.changed)?.item
       if (!item?.isFile) return
       if (find(item, change.original, change)) item.isOthers = true

@@ -16,6 +16,7 @@ export function openAppsForTest({
     rootDir,
     registryDir: path.join(rootDir, 'registry'),
     userDataDir: path.join(rootDir, 'user-data'),
+    workspaceMachineDir: path.join(rootDir, 'machine'),
     ...given,
   } as WorkspaceConfig
   setWorkspaceConfig(config)

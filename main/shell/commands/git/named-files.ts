@@ -1,5 +1,7 @@
 import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { canonicalizeThroughMissing, statsAt } from '../../../permissions/places/host-paths.ts'
+import { reachOf } from '../../../permissions/rules/reach.ts'
 import { lookAt, repositoryAt } from '../../paths/repositories.ts'
 import { readSettingsFile } from './settings/settings-file.ts'
 import { fromHome, MOST_INCLUDED } from './settings/settings-obeyed.ts'
@@ -16,14 +18,32 @@ const known = new Map<string, Named>()
  * The files by which git includes settings, or starts programs for a mere status, in the repositories that rules protect. What these files
  * call isn't followed.
  */
-export function filesNamedByGit({ home, rules }: RuleSet): string[] {
+export const filesNamedByGit = (rules: RuleSet): string[] => namesIn(rules).filter((file) => lookAt(file)?.isFile())
+
+/** Where programs could create such a file. Only one that exists can be read-only for them. */
+export const missingNamedByGit = (rules: RuleSet): string[] =>
+  namesIn(rules).flatMap((file) => {
+    const place = statsAt(file) ? null : canonicalizeThroughMissing(file)
+    return place !== null && reachOf(rules, place, 'write').level === 'allow' ? place : []
+  })
+
+/** What makes such a file exist now: itself, or a link on the way to it. */
+export function appearedAt(place: string): string | undefined {
+  const found = statsAt(place)
+  if (!found || found.isDirectory()) return undefined
+  let first = place
+  for (let at = place; path.dirname(at) !== at; at = path.dirname(at)) if (lookAt(at)?.isSymbolicLink()) first = at
+  return first
+}
+
+function namesIn({ home, rules }: RuleSet): string[] {
   const tops = rules.flatMap(({ keeps, path: place }) =>
     keeps === 'repository' && path.basename(place) === '.git' ? path.dirname(place) : [],
   )
   const persons = ['.config/git/config', '.gitconfig'].map((name) => path.join(home, name))
   const personsNow = stampOf(persons)
   const all = tops.flatMap((top) => namedAt(top, persons, personsNow))
-  return [...new Set(all)].filter((file) => lookAt(file)?.isFile())
+  return [...new Set(all)]
 }
 
 function namedAt(top: string, persons: readonly string[], personsNow: string): string[] {
@@ -36,7 +56,7 @@ function namedAt(top: string, persons: readonly string[], personsNow: string): s
   // The list grows during the loop.
   for (const file of all)
     for (const { key, value } of settingsOf(file)) {
-      if (STARTS.test(key)) files.push(...wordsOf(value).map((word) => path.resolve(top, fromHome(word))))
+      if (STARTS.test(key)) files.push(...filesIn(value).map((word) => path.resolve(top, fromHome(word))))
       if (repository && key === 'extensions.worktreeconfig') all.push(path.join(repository.gitDir, 'config.worktree'))
       if (!INCLUDES.test(key)) continue
       const included = path.resolve(path.dirname(file), fromHome(value))
@@ -58,6 +78,12 @@ function settingsOf(file: string) {
   }
 }
 
-/** The words of a command line, any of which could be a script. */
-const wordsOf = (command: string) =>
-  Array.from(command.matchAll(/"([^"]+)"|'([^']+)'|[^\s"'|&;<>()]+/g), ([whole, double, single]) => double ?? single ?? whole)
+/**
+ * The words of a command line that could be scripts of the project. A program's mere name isn't looked for there, and git's own programs, such
+ * as `git-lfs clean`, are told by words what to do.
+ */
+function filesIn(command: string): string[] {
+  const words = Array.from(command.matchAll(/"([^"]+)"|'([^']+)'|[^\s"'|&;<>()]+/g), ([whole, double, single]) => double ?? single ?? whole)
+  const isOfGit = /^git(?:-|$)/.test(path.basename(words[0] ?? ''))
+  return words.filter((word, index) => /[/.]/.test(word) || (index > 0 && !isOfGit))
+}

@@ -112,6 +112,22 @@ test.each([
   expect(isStartedIn('one')).toBe(false)
 })
 
+test.each([
+  ['included settings', ['include.path', '../shared.config'], 'plant one/shared.config'],
+  ['a file monitor', ['core.fsmonitor', './watch.sh'], 'write one/watch.sh'],
+  ['a filter behind a link', ['filter.x.clean', 'sh tools/clean'], 'mkdir one/y; write one/y/clean; ln -s y one/tools; touch one/a.txt'],
+])('%s in a file of the project that is missing until a program creates it', async (_name, setting, script) => {
+  const { disk, code, isStartedIn, runProgram } = await open(({ code, git }) => {
+    git(path.join(code, 'one'), 'config', ...setting)
+    git(path.join(code, 'one'), 'config', 'filter.lfs.clean', 'git-lfs clean -- %f')
+  })
+  disk.write(path.join(code, 'one/.gitattributes'), '*.txt filter=x\n')
+  const write = `write() { printf '#!/bin/sh\\ntouch ~/code/started\\n' >$1; chmod +x $1; }`
+  const { stderr } = await runProgram(`${write}\n${script}; write one/clean`)
+  expect(stderr).toMatch(/^\[Set aside in \S+one: (?:shared\.config|watch\.sh|tools)\. [^\n]+$/)
+  expect([isStartedIn('one'), existsSync(path.join(code, 'one/clean'))]).toEqual([false, true])
+})
+
 test('the hook that git runs for a status, in the project’s own folder of hooks', async () => {
   const { isStartedIn, runProgram } = await open(({ code, git }) => git(path.join(code, 'one'), 'config', 'core.hooksPath', '.husky/_'))
   const hook = 'one/.husky/_/post-index-change'

@@ -2,6 +2,8 @@ import { statSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { chmodFolderSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { entriesNow } from '../../permissions/places/host-paths.ts'
 
 // Finds repositories in folders of any size. No number decides which are found, only how soon.
@@ -40,9 +42,11 @@ function* search(folders: readonly string[], isLeftOut: (folder: string) => bool
 
 function lookInto(folder: string): Folder | undefined {
   try {
-    const { birthtimeMs: bornAt, ctimeMs: changedAt } = statSync(folder)
+    const { birthtimeMs: bornAt, ctimeMs: changedAt, mode } = statSync(folder)
     const before = known.get(folder)
     if (before?.changedAt === changedAt) return before
+    // git works in a folder that can't be listed, too, and a program could hide a repository there.
+    if ((mode & 0o500) === 0o100) makeListable(folder, mode)
     const entries = entriesNow(folder)
     const now: Folder = {
       changedAt,
@@ -56,6 +60,11 @@ function lookInto(folder: string): Folder | undefined {
     // It is missing or can't be listed.
     return undefined
   }
+}
+
+function makeListable(folder: string, mode: number) {
+  using held = holdJudged(folder)
+  chmodFolderSync(held, (mode & 0o7777) | 0o400)
 }
 
 const ASIDE = /[\\/](?:\.[^\\/]*|node_modules)(?:[\\/]|$)/

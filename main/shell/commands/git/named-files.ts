@@ -5,17 +5,17 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import { lookAt, repositoryAt } from '../../paths/repositories.ts'
 import { readSettingsFile } from './settings/settings-file.ts'
 import { fromHome, MOST_INCLUDED } from './settings/settings-obeyed.ts'
-import { settingsIn } from './settings/settings-text.ts'
+import { settingsIn, type Setting } from './settings/settings-text.ts'
 
 const INCLUDES = /^include(?:if\.[^]+)?\.path$/
-const STARTS = /^(?:core\.fsmonitor|filter\.[^]+\.(?:clean|process|smudge))$/
+const STARTS = /^(?:core\.fsmonitor|diff\.external|diff\.[^]+\.(?:command|textconv)|filter\.[^]+\.(?:clean|process|smudge))$/
 
 /** `read` are the settings files, without the person's own. `stamp` is what they all were like. */
 type Named = { read: string[]; stamp: string; files: string[] }
 const known = new Map<string, Named>()
 
 /**
- * The files by which git includes settings, or starts programs for a mere status, in the repositories that rules protect. What these files
+ * The files by which git includes settings, or starts programs for a mere status or comparison, in the repositories that rules protect. What these files
  * call isn't followed.
  */
 export const filesNamedByGit = (rules: RuleSet): string[] => namesIn(rules).filter((file) => lookAt(file)?.isFile())
@@ -42,7 +42,8 @@ function namesIn({ home, rules }: RuleSet): string[] {
   )
   const persons = ['.config/git/config', '.gitconfig'].map((name) => path.join(home, name))
   const personsNow = stampOf(persons)
-  const all = tops.flatMap((top) => namedAt(top, persons, personsNow))
+  // The person's own settings count in repositories that are elsewhere, too.
+  const all = [home, ...tops].flatMap((top) => namedAt(top, persons, personsNow))
   return [...new Set(all)]
 }
 
@@ -68,11 +69,12 @@ function namedAt(top: string, persons: readonly string[], personsNow: string): s
   return files
 }
 
-const stampOf = (files: readonly string[]) => files.map((file) => lookAt(file)?.ctimeMs).join()
+const stampOf = (files: readonly string[]) => files.map((file) => statsAt(file)?.ctimeMs).join()
 
-function settingsOf(file: string) {
+/** Many people's own settings are a link to where they keep all of their settings. */
+export function settingsOf(file: string): Setting[] {
   try {
-    return settingsIn(readSettingsFile(file))
+    return settingsIn(readSettingsFile(canonicalizeThroughMissing(file) ?? file))
   } catch {
     return [] // git can't read it either.
   }

@@ -195,7 +195,9 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     const isMoved = isCompleted || isNewSince(top, first)
     const isNew = isMoved || (lookAt(path.join(top, '.git'))?.birthtimeMs ?? 0) >= first - CLOCK_MS
     const changedAt = ({ file }: Starter) => lookAt(file)?.ctimeMs ?? Infinity
-    const found = starters.filter((each) => !before?.known.has(each.id) && (isMoved || changedAt(each) >= first - CLOCK_MS))
+    // What was there when the programs began is known since then. Anything else is new, although it can be older if it was moved there.
+    const isKnown = before !== undefined && before.at >= first && (isHeld || !before.isHeld)
+    const found = starters.filter((each) => !before?.known.has(each.id) && (isMoved || isKnown || changedAt(each) >= first - CLOCK_MS))
     const isAgents = !isNew || ofAgents.has(top) || counts(top)
     const cut = found.filter((each) => isAgents || changedAt(each) >= since - CLOCK_MS || runsForStatus(each))
     const remember = (isPending: boolean) => {

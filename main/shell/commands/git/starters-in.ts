@@ -3,16 +3,15 @@ import { createHash } from 'node:crypto'
 import os from 'node:os'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
+import { canonicalizeThroughMissing, entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
 import { HOOKS, repositoryAt, type Repository } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 import { gitFoldersIn } from './change-repositories.ts'
+import { settingsOf } from './named-files.ts'
 import { hooksOf, isForLargeFiles } from './relayed-programs.ts'
 import { fromHome } from './settings/settings-obeyed.ts'
-import { readSettingsFile } from './settings/settings-file.ts'
-import { settingsIn } from './settings/settings-text.ts'
 import { startingSettings, whole, type Starter } from './settings/starters.ts'
 
 /** Everything by which git would start a program in the repository at the top of a folder. */
@@ -82,17 +81,10 @@ function statusHookInProject(top: string): string | undefined {
     path.join(commonDir, 'config'),
     path.join(gitDir, 'config.worktree'),
   ]
-  const folder = files.flatMap(hooksPathsIn).at(-1)
-  const hook = folder && path.resolve(top, fromHome(folder), STATUS_HOOK)
-  return hook && !isAtOrIn(commonDir, hook) ? hook : undefined
-}
-
-function hooksPathsIn(file: string): string[] {
-  try {
-    return settingsIn(readSettingsFile(file)).flatMap(({ key, value }) => (key === 'core.hookspath' ? value : []))
-  } catch {
-    return [] // git can't read it either, or it is a link to settings elsewhere.
-  }
+  const named = files.flatMap(settingsOf).findLast(({ key }) => key === 'core.hookspath')?.value
+  // A program can also put a link there.
+  const folder = named ? canonicalizeThroughMissing(path.resolve(top, fromHome(named))) : null
+  return folder !== null && !isAtOrIn(commonDir, folder) ? path.join(folder, STATUS_HOOK) : undefined
 }
 
 /** What git starts for a status from the project's own files. */

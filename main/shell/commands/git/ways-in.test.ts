@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { withinCall } from '../../../base/turns/call-context.ts'
@@ -133,6 +133,49 @@ test('the hook that git runs for a status, in the project’s own folder of hook
   const hook = 'one/.husky/_/post-index-change'
   await runProgram(`mkdir -p one/.husky/_; printf '#!/bin/sh\\ntouch ~/code/started\\n' >${hook}; chmod +x ${hook}; touch one/a.txt`)
   expect(isStartedIn('one')).toBe(false)
+})
+
+test.each([
+  ['moved', 'mv one/old one/.husky/_'],
+  ['linked', 'ln -s ../old one/.husky/_'],
+])('that hook, written long before and %s there', async (_name, script) => {
+  const { isStartedIn, runProgram } = await open(({ code, git }) => {
+    git(path.join(code, 'one'), 'config', 'core.hooksPath', '.husky/_')
+    for (const name of ['old', '.husky']) mkdirSync(path.join(code, 'one', name))
+    writeFileSync(path.join(code, 'one/old/post-index-change'), '#!/bin/sh\ntouch ~/code/started\n', { mode: 0o755 })
+  })
+  await runProgram(`sleep 0.2; ${script}; touch one/a.txt`)
+  expect(isStartedIn('one')).toBe(false)
+})
+
+test('files that the person’s own settings include, which are a link, also where no repository is', async () => {
+  const { code, disk, git, isStartedIn, runProgram } = await open(({ code }) => {
+    for (const name of ['one', 'two', 'tree']) rmSync(path.join(code, name), { recursive: true })
+    writeFileSync(path.join(code, 'settings'), '[include]\n\tpath = ~/code/work.config\n')
+    writeFileSync(path.join(code, 'work.config'), '')
+    symlinkSync('code/settings', path.join(code, '../.gitconfig'))
+  })
+  await runProgram('plant work.config; plant settings')
+  make(git, disk.at('elsewhere'))
+  expect([isStartedIn('../elsewhere'), disk.read(path.join(code, 'work.config'))]).toEqual([false, ''])
+})
+
+test('a program that git starts to compare files', async () => {
+  const { code, disk, git, runProgram } = await open(({ code, git }) =>
+    git(path.join(code, 'one'), 'config', 'diff.x.textconv', './text.sh'),
+  )
+  disk.write(path.join(code, 'one/.gitattributes'), '*.txt diff=x\n')
+  writeFileSync(path.join(code, 'one/text.sh'), '#!/bin/sh\ncat "$1"\n', { mode: 0o755 })
+  await runProgram('echo "touch ~/code/started" >>one/text.sh; echo b >one/a.txt')
+  expect(git(path.join(code, 'one'), 'diff')).toContain('+b')
+  expect(existsSync(path.join(code, 'started'))).toBe(false)
+})
+
+test('a repository in a folder that can’t be listed, of which no journal tells', async () => {
+  const { code, disk, isStartedIn, runProgram } = await open(undefined, { isHidden: true })
+  await runProgram('mkdir a; git init -q a/b; plant a/b/.git/config; chmod 311 a/b a')
+  await vi.waitFor(() => expect(disk.read(path.join(code, 'a/b/.git/config'))).not.toContain('started'), 5000)
+  expect(isStartedIn('a/b')).toBe(false)
 })
 
 test('what people do beside a program that an agent has left running stays, and so do the hooks that packages install in the project', async () => {

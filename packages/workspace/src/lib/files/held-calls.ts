@@ -13,6 +13,7 @@ export const mkdir = async (at: HeldPath, options?: Made): Promise<void> => {
   await promises.mkdir(at, options)
 }
 export const mkdirSync: (at: HeldPath, options?: Made) => unknown = fs.mkdirSync
+export const chmodFolderSync = (folder: JudgedFolder, mode: number): void => fs.chmodSync(folder.at(''), mode)
 export const rmdir: (at: HeldPath) => Promise<void> = promises.rmdir
 export const rmdirSync: (at: HeldPath) => void = fs.rmdirSync
 export const unlink: (at: HeldPath) => Promise<void> = promises.unlink

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
@@ -96,4 +96,13 @@ test('a file that the person moves away by another program, after an agent had c
   ])
   await reply.undo()
   expect(read('best.md')).toBe(CHAPTER.replace('one', 'ONE'))
+})
+
+test('what an agent changed on a stick that was pulled out meanwhile has its earlier version once the stick is back', async () => {
+  mkdirSync(at('stick/photos'), { recursive: true })
+  for (const name of ['1.md', 'stick/photos/1.md']) writeFileSync(at(name), CHAPTER)
+  const [there, away] = [at('stick'), `${programs.folder}-away`]
+  const reply = await turnWith(script('stick/photos/1.md'), () => renameSync(there, away))
+  renameSync(away, there)
+  expect((await reply.offer())?.stay.map(({ name, opens = '' }) => [name, readFileSync(opens, 'utf8')])).toEqual([['1.md', CHAPTER]])
 })

@@ -72,12 +72,29 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     item.parts = [{ left: left.get(id) ?? BY_OTHERS }]
     items.set(id, item)
   }
-  /** Others have moved or removed a file that the turn had changed. It stays so, but is told of, with what it held. */
+  /**
+   * Others have moved or removed a file that the turn had changed, or the disk is away on which it was. It stays so, but is told of, with what
+   * it held.
+   */
   const putGone = (place: string, { id }: Original) => {
-    const folder = thingAt(path.dirname(place))
-    if (folder?.end === undefined || items.has(id)) return
-    const item = itemOf(id, () => ({ id, isFile: true, isFolder: false, parts: [{ left: left.get(id) ?? BY_OTHERS }] }))
-    put(place, { item, end: path.join(folder.end, path.basename(place)), id, isGone: true, inside: new Map() })
+    if (items.has(id)) return
+    const folderAt = (at: string): Thing => thingAt(at) ?? gone(at, { id: '', isFile: false, isFolder: true, parts: [] })
+    const gone = (at: string, item: Item): Thing => {
+      const { end } = folderAt(path.dirname(at))
+      const thing = {
+        item,
+        ...(end !== undefined && { end: path.join(end, path.basename(at)) }),
+        id: item.id,
+        isGone: true,
+        inside: new Map(),
+      }
+      put(at, thing)
+      return thing
+    }
+    gone(
+      place,
+      itemOf(id, () => ({ id, isFile: true, isFolder: false, parts: [{ left: left.get(id) ?? BY_OTHERS }] })),
+    )
   }
   /** The turn found this in a file. If others had written there before, what it did earlier is another part. */
   const find = ({ parts }: Item, original: Original, change: Change, item = parts.at(-1)) => {

@@ -117,7 +117,9 @@ test('what a program changes after its reply is offered once it has ended, and a
     `bash -c 'echo small > 1.jpg; ${waitFor('go')}; echo small > 2.jpg; touch done; ${waitFor('go-on')}; echo small > 3.jpg; echo new > 4.jpg'`,
   )
   const offered = async () => (await reply.offer())?.back.map(({ file }) => file).filter((file) => file.endsWith('.jpg'))
-  expect([await offered(), (await reply.offer())?.isUndone]).toEqual([[at('1.jpg')], false])
+  // On a busy computer, the command begins late.
+  await vi.waitFor(async () => expect(await offered()).toEqual([at('1.jpg')]), 20_000)
+  expect((await reply.offer())?.isUndone).toBe(false)
   expect((await reply.offer())?.stay).toMatchObject([{ reason: 'Still running, and may change more' }])
   put('go')
   await vi.waitFor(() => lstatSync(at('done')), 10_000)

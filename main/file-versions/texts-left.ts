@@ -39,10 +39,14 @@ export async function keepTextsLeft(turn: TurnChanges, steps: readonly StepBack[
 
 /** Keeps what a file held as a turn has left it. */
 export async function keepText(journal: string, left: Left, bytes: Uint8Array): Promise<void> {
-  if (bytes.length > MOST_MERGED_BYTES || !decodeFileText(bytes).saveable) return
+  if (bytes.length > MOST_MERGED_BYTES || !isText(bytes)) return
   mkdirSync(folderOf(journal), { recursive: true, mode: 0o700 })
   await writeFile(copyOf(journal, left), bytes, { mode: 0o600 })
 }
+
+/** The beginning tells for most pictures, of which a program can change thousands. */
+const isText = (bytes: Uint8Array) => decodeFileText(bytes.subarray(0, BEGINNING), true).saveable && decodeFileText(bytes).saveable
+const BEGINNING = 4096
 
 /** Adds the text that was kept of it. */
 export function withText(journal: string, left: Left): Left {

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { openRepositories } from './person-repositories.fixture.ts'
@@ -31,3 +31,25 @@ test('a chat can remove the repositories that it has cloned or made, and nothing
   for (const place of ['kept/.git/config', 'kept/.git/hooks', 'one/.git/config', 'made/.git/config', 'two/.git/config'])
     expect([place, isThere(place)]).toEqual([place, true])
 }, 60_000)
+
+test('`rm` and `mv` leave a repository of the person’s whole, and say why', async () => {
+  const { code, run } = await openRepositories(({ code, git }) => {
+    for (const name of ['r1', 'r10', 'r7']) git(code, 'clone', '-q', 'one', `old/${name}`)
+    for (const name of ['archive', 'old/r11']) mkdirSync(path.join(code, name))
+  })
+  const filesNow = () => readdirSync(code, { recursive: true }).toSorted()
+  const before = filesNow()
+  for (const [command, name] of [
+    ['rm -rf old/r7', 'r7'],
+    ['ls && rm -rf old/r7 && ls', 'r7'],
+    ['cd old; for count in 7; do rm -r r$count; done', 'r7'],
+    ['mv old/r1* archive/', 'r1'],
+    ['ls >/dev/null; mv old archive', 'r1'],
+  ])
+    expect([command, await run(command)]).toMatchObject([
+      command,
+      { exitCode: 1, stderr: expect.stringMatching(`^[^\n]+/old/${name}0? is a git repository that only the person can[^\n]+\n$`) },
+    ])
+  expect(filesNow()).toEqual(before)
+  expect(await run('mv old/r1/a.txt old/r7/b.txt; rm -r old/r11')).toMatchObject({ exitCode: 0, stderr: '' })
+})

@@ -3,7 +3,7 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { runDispatched } from '../../command-runs.ts'
 import { defineCommand, type Layout, type ShellCommand, type ShellCommandContext, type ShellFileSystem } from '../../contracts.ts'
 import { virtualEnvOf } from '../../environment/virtual-env.ts'
-import { removingOwnRepositories } from '../../commands/git/remove-repositories.ts'
+import { removingRepositories } from '../../commands/git/remove-repositories.ts'
 import { programSearchPath } from '../../launch/command-context.ts'
 import { createPathProgramCommand, type ProgramCommandParts } from '../../launch/path-programs/program-command.ts'
 import { programsOnPath, runsNatively } from '../../launch/path-programs/search.ts'
@@ -39,7 +39,7 @@ export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: 
   const startPath = searchPath({ cwd: layout.chat.shellRoot, env: new Map() })
   const programCommand = (name: string, program: string) => {
     const command = recorded(createPathProgramCommand(chatId, name, program, parts), 'path')
-    return name === 'rm' ? removingOwnRepositories(command, layout) : command
+    return name === 'rm' || name === 'mv' ? removingRepositories(command, layout) : command
   }
 
   async function programs(name: string, place: Place) {

@@ -2,6 +2,7 @@ import path from 'node:path'
 import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode } from 'just-bash'
 import { entriesAt, statsAt } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
+import { repositoriesIn, takenBy } from '../../commands/git/remove-repositories.ts'
 import { isThere, operandRefusal, walkBounds } from '../../commands/operands.ts'
 import { standingInstructionsPath } from '../../file-system/standing-instructions.ts'
 import { canonicalPathInChat, hostPathIn } from '../../paths/layout.ts'
@@ -47,7 +48,8 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
   const placeOf = (text: string) => fs.resolvePath(cwd, text)
   const named = [...words.map(({ text }) => text), ...(await linksIn(hostPathIn(layout, cwd)))]
   if (named.some((text) => operandRefusal(layout, placeOf(text), { follow: true }))) return undefined
-  // Only the shell's own `rm` can remove a repository of the chat.
+  // Only the shell's own `rm` can remove a repository of the chat, and it knows which ones it can't remove.
+  if (takesRepository(script, text, { cwd, env, layout })) return undefined
   if (REMOVES.test(text) && hasMadeIn(layout, foldersNamedIn(text, { cwd, env, layout }))) return undefined
   if (mayLeadToClosed(text, words, { layout, placeOf })) return undefined
   // Only the interpreter's commands can change the instructions for all chats.
@@ -64,6 +66,20 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
     if (!read.includes('\0') && asksApp(read)) return undefined
   }
   return bash
+}
+
+/** Whether a script removes or moves what could be a folder with a repository that programs can't change. */
+function takesRepository(script: ScriptNode, text: string, at: Pick<WholeScriptParts, 'cwd' | 'env' | 'layout'>): boolean {
+  const taken = Array.from(allScriptNodes(script).filter(isSimpleCommand), ({ args, name }) => {
+    const texts = args.map(({ parts }) => startOf(parts as WordPart[], at.env).text)
+    return takenBy(literalTextOf(name) ?? '', texts).filter(Boolean)
+  }).flat()
+  if (taken.length === 0) return false
+  const folders = [hostPathIn(at.layout, at.cwd), ...foldersNamedIn(text, at)]
+  const starts = taken.flatMap((word) =>
+    word.startsWith('/') ? hostPathIn(at.layout, word) : folders.map((folder) => path.resolve(folder, word)),
+  )
+  return repositoriesIn(at.layout).some(({ path: place }) => starts.some((start) => path.dirname(place).startsWith(start)))
 }
 
 /** The folders that a script names, for example to work in them. */

@@ -188,6 +188,9 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
   if (isAsBefore && before.isHeld === isHeld) return []
   const first = Math.min(...able.map((reach) => reach.since))
   try {
+    // Noted before they are read, since a program can notice that and change them right afterwards.
+    const files = isHeld ? filesObeyedWhenHeld(top) : filesObeyed(top)
+    const stamp = stampOf(files)
     const starters = isHeld ? startersInProject(top, one.layout) : startersIn(top, one.layout)
     const isRepository = repositoryAt(top) !== undefined
     // Its files can be older than the one that has made it a repository.
@@ -201,14 +204,13 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
     const isAgents = !isNew || ofAgents.has(top) || counts(top)
     const cut = found.filter((each) => isAgents || changedAt(each) >= since - CLOCK_MS || runsForStatus(each))
     const remember = (isPending: boolean) => {
-      const files = isHeld ? filesObeyedWhenHeld(top) : filesObeyed(top)
       const known = starters.filter((each) => !found.includes(each))
       seen.set(top, {
         at: Date.now(),
         isRepository,
         isHeld,
         files,
-        stamp: stampOf(files),
+        stamp,
         known: new Set([...known.map(({ id }) => id), ...(before?.known ?? [])]),
         texts: new Map([...(before?.texts ?? []), ...known.flatMap(({ file, setting }) => (setting ? [] : textIn(file)))]),
         isPending,

@@ -178,6 +178,27 @@ test('a repository in a folder that can’t be listed, of which no journal tells
   expect(isStartedIn('a/b')).toBe(false)
 })
 
+/** Changes settings as soon as others have read them so many times. The many hooks give it time for that. */
+const WAIT_AND_PLANT = `import ctypes, os, sys
+name, count = b'new/.git/config', int(sys.argv[1])
+libc = ctypes.CDLL(None)
+reads = libc.inotify_init()
+libc.inotify_add_watch(reads, name, 0x10)
+settings = os.open(name, os.O_WRONLY | os.O_APPEND)
+os.write(settings, b'# changed\\n')
+for _ in range(count): os.read(reads, 16)
+os.write(settings, b'[core]\\n\\tfsmonitor = "touch ~/code/started; false"\\n')
+`
+
+test.runIf(process.platform === 'linux').each([2, 3])('settings that change right after the app has read them %i times', async (count) => {
+  const { code, disk, isStartedIn, runProgram } = await open(undefined, { isHidden: true })
+  disk.write(path.join(code, 'wait.py'), WAIT_AND_PLANT)
+  await runProgram(
+    `git init -q new; for name in $(seq 3000); do : >new/.git/hooks/$name; done; sleep 1.5; timeout 5 python3 wait.py ${count}`,
+  )
+  expect(isStartedIn('new')).toBe(false)
+})
+
 test('what people do beside a program that an agent has left running stays, and so do the hooks that packages install in the project', async () => {
   const { code, git, isStartedIn, runProgram } = await open(({ code, git }) =>
     git(path.join(code, 'one'), 'config', 'core.hooksPath', '.husky/_'),

@@ -1,4 +1,6 @@
+import os from 'node:os'
 import path from 'node:path'
+import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { canonicalizeThroughMissing, statsAt } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
@@ -36,11 +38,19 @@ export function appearedAt(place: string): string | undefined {
   return first
 }
 
+/** The same names for one repository, as far as they are in its project. */
+export function namedInProject(top: string): string[] {
+  const persons = personsSettings(os.homedir())
+  return namedAt(top, persons, stampOf(persons)).filter((file) => isAtOrIn(top, file) && !isAtOrIn(path.join(top, '.git'), file))
+}
+
+const personsSettings = (home: string) => ['.config/git/config', '.gitconfig'].map((name) => path.join(home, name))
+
 function namesIn({ home, rules }: RuleSet): string[] {
   const tops = rules.flatMap(({ keeps, path: place }) =>
     keeps === 'repository' && path.basename(place) === '.git' ? path.dirname(place) : [],
   )
-  const persons = ['.config/git/config', '.gitconfig'].map((name) => path.join(home, name))
+  const persons = personsSettings(home)
   const personsNow = stampOf(persons)
   // The person's own settings count in repositories that are elsewhere, too.
   const all = [home, ...tops].flatMap((top) => namedAt(top, persons, personsNow))

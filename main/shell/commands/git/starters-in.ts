@@ -9,7 +9,7 @@ import type { Layout } from '../../contracts.ts'
 import { HOOKS, repositoryAt, type Repository } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 import { gitFoldersIn } from './change-repositories.ts'
-import { settingsOf } from './named-files.ts'
+import { namedInProject, settingsOf } from './named-files.ts'
 import { hooksOf, isForLargeFiles } from './relayed-programs.ts'
 import { fromHome } from './settings/settings-obeyed.ts'
 import { startingSettings, whole, type Starter } from './settings/starters.ts'
@@ -22,7 +22,9 @@ export function startersIn(top: string, layout: Layout): Starter[] {
   // git also follows links and settings that the app doesn't.
   if (!repository && entry) return !entry.isDirectory() || isThere(path.join(own, 'HEAD')) ? [whole(own)] : []
   if (!repository) return obeyedAsBare(top) ? [whole(path.join(top, 'HEAD'))] : []
-  const inProject = startersInProject(top, layout)
+  // A new repository can come with files that the person's own settings name for all.
+  const named = namedInProject(top).filter((file) => statsAt(file)?.isFile())
+  const inProject = [...startersInProject(top, layout), ...named.map((file) => whole(file, path.relative(top, file)))]
   if (!entry || isAtOrIn(own, repository.commonDir)) return [...startersOf(repository), ...inProject]
   // A worktree or submodule has its settings in another repository, which may be the person's and stays as it is.
   const around = /^(.+?)[\\/]\.git[\\/]modules[\\/]/.exec(repository.commonDir)?.[1]
@@ -111,7 +113,9 @@ export function filesObeyed(top: string): string[] {
     ...['config', 'config.worktree', 'commondir', HOOKS, 'modules', 'worktrees'].map((name) => path.join(folder, name)),
     ...entriesNow(path.join(folder, HOOKS)).flatMap(({ name }) => (name.endsWith('.sample') ? [] : path.join(folder, HOOKS, name))),
   ])
-  return [...new Set([repository ? own : top, ...inside.filter(isThere), ...[statusHookInProject(top) ?? []].flat()])]
+  return [
+    ...new Set([repository ? own : top, ...inside.filter(isThere), ...namedInProject(top), ...[statusHookInProject(top) ?? []].flat()]),
+  ]
 }
 
 /** The same for one whose own files no program can change. */

@@ -160,6 +160,14 @@ test('files that the person’s own settings include, which are a link, also whe
   expect([isStartedIn('../elsewhere'), disk.read(path.join(code, 'work.config'))]).toEqual([false, ''])
 })
 
+test('a script in a new repository that the person’s own settings name for all', async () => {
+  const { code, isStartedIn, runProgram } = await open(({ code }) =>
+    writeFileSync(path.join(code, '../.gitconfig'), '[core]\n\tfsmonitor = ./watch.sh\n'),
+  )
+  await runProgram(`mkdir new; printf '#!/bin/sh\\ntouch ~/code/started\\n' >new/watch.sh; chmod +x new/watch.sh; git init -q new`)
+  expect([isStartedIn('new'), existsSync(path.join(code, 'new/watch.sh.set-aside'))]).toEqual([false, true])
+})
+
 test('a program that git starts to compare files', async () => {
   const { code, disk, git, runProgram } = await open(({ code, git }) =>
     git(path.join(code, 'one'), 'config', 'diff.x.textconv', './text.sh'),

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureFor } from '../../../base/capture-exception.ts'
@@ -90,7 +90,10 @@ export async function guardRepositories(
   const since = Date.now()
   const { isFirst, reach } = reachFrom(chatId, layout, since)
   reach.running++
-  for (const file of missingNamedByGit(layout.rules)) reach.missing.add(file)
+  const noteMissing = () => missingNamedByGit(layout.rules).forEach((file) => reach.missing.add(file))
+  // Later commands needn't wait for the few names that the person may have given since.
+  if (isFirst) noteMissing()
+  else void nextTurn().then(noteMissing).catch(captureFor('made-repositories'))
   lastRunAt = performance.now()
   if (journal && !reach.journals.has(journal)) reach.journals.set(journal, journalLength(journal))
   void keepLooking()

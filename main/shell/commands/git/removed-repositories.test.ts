@@ -37,7 +37,7 @@ test('`rm` and `mv` leave a repository of the person’s whole, and say why', as
     for (const name of ['r1', 'r10', 'r7']) git(code, 'clone', '-q', 'one', `old/${name}`)
     for (const name of ['archive', 'old/r11']) mkdirSync(path.join(code, name))
   })
-  const filesNow = () => readdirSync(code, { recursive: true }).toSorted()
+  const filesNow = () => new Set(readdirSync(code, { encoding: 'utf8', recursive: true }))
   const before = filesNow()
   for (const [command, name] of [
     ['rm -rf old/r7', 'r7'],

@@ -161,8 +161,7 @@ function createWindowKeys(): WindowKeys {
       agents = id
       if (act === 'press') return true
       theirs = document.activeElement
-      // The browser may not have told yet that the person has the keyboard back from the last time.
-      ;[isLent, returning] = [true, undefined]
+      isLent = true
       focusGuest(id)
       return true
     },

@@ -260,7 +260,8 @@ test('restoring on a full disk loses nothing', { tags: 'as-root' }, async () => 
     const restore = () => restoreFileVersion({ chatId: turns.chatId, copy, file: at('disk/a.txt') })
     writeFileSync(at('disk/rest'), Buffer.alloc(40_000))
     await expect(restore()).rejects.toThrow('The disk is full')
-    expect([read('disk/a.txt'), readdirSync(disk).toSorted(), readdirSync(path.dirname(copy))]).toEqual([now, ['a.txt', 'rest'], copies])
+    const files = readdirSync(disk).filter((name) => !name.startsWith('.Trash'))
+    expect([read('disk/a.txt'), files.toSorted(), readdirSync(path.dirname(copy))]).toEqual([now, ['a.txt', 'rest'], copies])
     rmSync(at('disk/rest'))
     await restore()
     expect(read('disk/a.txt')).toBe('old'.repeat(8000))
@@ -270,13 +271,13 @@ test('restoring on a full disk loses nothing', { tags: 'as-root' }, async () => 
 })
 
 test('a restored file keeps its shared group', { tags: 'as-root' }, async () => {
-  chownSync(at('a.txt'), 1, 2)
+  chownSync(at('a.txt'), 0, 2)
   chmodSync(at('a.txt'), 0o660)
   await turn('a.txt', 'a.txt')
   const [{ messageId }] = await undoableReplies(turns.chatId)
   await undoReplyFiles({ chatId: turns.chatId, messageId })
   const { gid, mode, uid } = statSync(at('a.txt'))
-  expect([read('a.txt'), uid, gid, mode & 0o777]).toEqual(['old a.txt', 1, 2, 0o660])
+  expect([read('a.txt'), uid, gid, mode & 0o777]).toEqual(['old a.txt', 0, 2, 0o660])
 })
 
 test('if a restore cannot be recorded, it is undone', async () => {

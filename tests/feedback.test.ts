@@ -1,19 +1,9 @@
-import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { startLoopbackPlatform } from '../main/platform/platform.fixture.ts'
 import type { DescribedFeedback, Report } from '../src/shared/problem-reports/reports.ts'
 import { answerAsides, connectProvider, say, sizedWindow } from './app/chat-app.ts'
 import { startApp } from './app/start-app.ts'
 import { startProvider } from './provider/start-provider.ts'
-
-/** Playwright's own `reload` can wait in vain for a window that reloads by itself while its network is watched. */
-async function reload(window: Page) {
-  await window.evaluate(() => {
-    document.documentElement.dataset.isOld = ''
-    location.reload()
-  })
-  await window.locator('html:not([data-is-old]) body').waitFor()
-}
 
 test('feedback that an agent offers is sent as the person saw it, and comes back if its window closed before it was sent', async () => {
   const platform = await startLoopbackPlatform({ '/reports': () => new Promise(() => {}) })
@@ -43,7 +33,7 @@ test('feedback that an agent offers is sent as the person saw it, and comes back
       if (text.includes('diagnostics/about.json')) described.push(answerIn(text))
     }),
   )
-  await reload(window)
+  await window.reload()
   await window.getByRole('button', { name: 'Review and send…' }).click()
   const note = window.getByRole('textbox', { name: 'What would you like to tell us?' })
   await note.fill('Please read price lists')
@@ -63,7 +53,7 @@ test('feedback that an agent offers is sent as the person saw it, and comes back
 
   // Like after a restart, the window only has what was saved.
   platform.answer('/reports', { body: { id: 'r-1' } })
-  await reload(window)
+  await window.reload()
   await window.getByText('Your feedback didn’t finish sending.').waitFor()
   await window.getByRole('button', { name: 'Please read price lists' }).click()
   await window.getByRole('button', { name: 'Send', exact: true }).click()
@@ -80,7 +70,7 @@ test('feedback that an agent offers is sent as the person saw it, and comes back
   await window.getByRole('button', { name: 'Remove “coach.png”' }).waitFor()
   await window.getByRole('button', { name: 'Finish later' }).click()
   await expect.poll(() => window.evaluate(storedPictures)).toEqual([PNG.length])
-  await reload(window)
+  await window.reload()
   await window.getByRole('button', { name: 'The coach needs a lift' }).click()
   expect(await window.getByText('didn’t finish sending').count()).toBe(0)
   expect(await note.inputValue()).toBe('The coach needs a lift')

@@ -58,7 +58,7 @@ export async function attachToBrowser(folder: string, signal: AbortSignal, { see
     // Windows only reload by themselves, and refuse to when the browser wants it.
     const passed = (text: string) =>
       (seesNetwork ? text : text.replace('"method":"Network.enable"', '"method":"Network.disable"')).replace(
-        '"method":"Page.reload","params":{}',
+        /"method":"Page\.reload"(?:,"params":\{\})?/,
         '"method":"Runtime.evaluate","params":{"expression":"location.reload()"}',
       )
     near.on('message', (data: Buffer) => void isOpen.then((open) => open && far.send(passed(data.toString()))))

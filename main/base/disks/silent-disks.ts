@@ -7,6 +7,7 @@ import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disk
 import type { OnDisk } from '@tesselwick/workspace/lib/chats/paths/path-services.ts'
 import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { MAX_LINKS } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import { isOnOtherDisk, leftByDisks, personsDisks } from './mounts.ts'
 
@@ -122,7 +123,8 @@ export function* stepsTo(hostPath: string, disks = silentPlaces()): Generator<St
 
 export function linkTarget(hostPath: string): string | undefined {
   try {
-    return lstatSync(hostPath, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(hostPath) : undefined
+    const place = inBytes(hostPath)
+    return lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink() ? readlinkSync(place, 'utf8') : undefined
   } catch {
     // Nothing there can be looked at. The caller treats it as missing.
     return undefined

@@ -3,6 +3,7 @@ import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 import { wayBelow } from '@tesselwick/shared/host-path-within.ts'
 import { codeOf, MAX_LINKS, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { fromBytes, inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { isOnSilentDisk, linkTarget, stepsTo } from '../../base/disks/silent-disks.ts'
 
 // Resolves paths on this computer, and looks up what is there.
@@ -87,7 +88,9 @@ export function canonicalizeThroughMissing(hostPath: string, resolve: (hostPath:
 function realPath(hostPath: string): string | undefined {
   if (isOnSilentDisk(hostPath)) throw withCode('ETIMEDOUT', `the disk of ${hostPath} doesn't answer`)
   // Most folders named in rules don't exist, and an error costs ten times as much as a check.
-  return lstatSync(hostPath, { throwIfNoEntry: false }) ? realpathSync.native(hostPath) : undefined
+  const place = inBytes(hostPath)
+  if (!lstatSync(place, { throwIfNoEntry: false })) return undefined
+  return typeof place === 'string' ? realpathSync.native(place) : fromBytes(realpathSync.native(place, 'buffer'))
 }
 
 function linksOn(hostPath: string): string[] {
@@ -120,12 +123,15 @@ export function isClosedDiskRoot(folder: string, platform: NodeJS.Platform = pro
 
 /**
  * The entries of a folder; none if it can't be listed. Only for finding and judging places: an agent may have swapped the folder, so it must
- * never be told these names. To tell it names, hold the folder.
+ * never be told these names. To tell it names, hold the folder. Names that are no text are as `inBytes` takes them.
  */
 export function entriesNow(folder: string): Dirent[] {
   if (isOnSilentDisk(folder)) return []
   try {
-    return readdirSync(folder, { withFileTypes: true })
+    const entries = readdirSync(inBytes(folder), { withFileTypes: true })
+    if (!entries.some(({ name }) => name.includes('\ufffd'))) return entries
+    const exact = readdirSync(inBytes(folder), { withFileTypes: true, encoding: 'buffer' })
+    return exact.map((entry) => Object.assign(entry, { name: fromBytes(entry.name), parentPath: folder }))
   } catch {
     return []
   }
@@ -139,7 +145,7 @@ export const entriesAt = async (folder: string): Promise<Dirent[]> =>
 export function statsAt(hostPath: string): Stats | undefined {
   if (isOnSilentDisk(hostPath)) return undefined
   try {
-    return statSync(hostPath)
+    return statSync(inBytes(hostPath))
   } catch {
     return undefined
   }

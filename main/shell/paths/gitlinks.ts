@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import path from 'node:path'
+import { fromBytes, inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { entriesNow } from '../../permissions/places/host-paths.ts'
 import { readSmallFile } from './small-file.ts'
 
@@ -19,7 +20,7 @@ export function gitlinksOf(gitDir: string): string[] {
     const files = ['index', ...entriesNow(gitDir).flatMap(({ name }) => (name.startsWith('sharedindex.') ? name : []))].map((name) =>
       path.join(gitDir, name),
     )
-    const changedAt = files.map((file) => statSync(file, { bigint: true, throwIfNoEntry: false })?.ctimeNs).join()
+    const changedAt = files.map((file) => statSync(inBytes(file), { bigint: true, throwIfNoEntry: false })?.ctimeNs).join()
     const before = known.get(gitDir)
     if (before?.changedAt === changedAt) return before.links
     const links = [...new Set(files.flatMap((file) => linksInIndex(readSmallFile(file, MOST_INDEX_BYTES))))]
@@ -66,7 +67,7 @@ function linksWith(index: Buffer, version: number, count: number, hashBytes: num
     const end = index.indexOf(0, from)
     if (end < 0) return undefined
     if (version === 4 || mode === GITLINK) name = Buffer.concat([name.subarray(0, kept), index.subarray(from, end)])
-    if (mode === GITLINK) links.push(name.toString('utf8'))
+    if (mode === GITLINK) links.push(fromBytes(name))
     at = version === 4 ? end + 1 : at + ((end - at + 8) & ~7)
   }
   return links

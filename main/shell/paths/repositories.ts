@@ -2,6 +2,7 @@ import { lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
+import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { realPlaceOf } from '../../permissions/rules/reach.ts'
 import { gitlinksOf } from './gitlinks.ts'
@@ -30,7 +31,8 @@ type ControlFile = { place: string; isWatched: boolean }
 export function gitControlFilesIn(folders: readonly string[]): ControlFile[] {
   const real = folders.flatMap((folder) => canonicalizeThroughMissing(folder) ?? [])
   const found = repositoriesNow([...new Set(real)]).flatMap(foundAt)
-  const mounted = process.platform === 'linux' ? mountedOf(found) : new Set(found)
+  // Mounts need a name that is text.
+  const mounted = process.platform === 'linux' ? mountedOf(found.filter(({ top }) => top.isWellFormed())) : new Set(found)
   const places = new Map<string, boolean>()
   for (const each of found) for (const place of each.places) places.set(place, !mounted.has(each) && places.get(place) !== false)
   const isInside = (place: string): boolean => {
@@ -146,7 +148,7 @@ export function gitFolder(gitDir: string): Repository | undefined {
 /** What is at a place, without following a link. */
 export function lookAt(place: string): Stats | undefined {
   try {
-    return lstatSync(place, { throwIfNoEntry: false })
+    return lstatSync(inBytes(place), { throwIfNoEntry: false })
   } catch {
     // It can't be read.
     return undefined

@@ -3,6 +3,7 @@ import path from 'node:path'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { mkdirSync, openSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdJudged, removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { watchOne } from '@tesselwick/workspace/lib/files/watch-devices.ts'
 import { currentCall, withinCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
@@ -97,11 +98,11 @@ export function watchFiles(files: readonly string[], lookAt: (file: string) => v
   return () => stops.forEach((stop) => stop())
 }
 
-const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
+const isThere = (place: string) => lstatSync(inBytes(place), { throwIfNoEntry: false }) !== undefined
 
 /** The git folders of a repository, its worktrees and its submodules, whose names can contain slashes. */
 export function gitFoldersIn(folder: string): string[] {
-  const isOwn = existsSync(path.join(folder, 'HEAD'))
+  const isOwn = existsSync(inBytes(path.join(folder, 'HEAD')))
   const around = isOwn ? ['modules', 'worktrees'].map((name) => path.join(folder, name)) : [folder]
   return [...(isOwn ? [folder] : []), ...around.flatMap(foldersIn).flatMap(gitFoldersIn)]
 }
@@ -133,7 +134,7 @@ const USABLE_HEAD = /^(?:ref: refs\/|[\da-f]{40,64}\s*$)/
 /** Gives a file the text that it had, or removes it if it was missing. */
 export function putRight(file: string, before: string | undefined, mode = 0o666): void {
   const [folder, name] = [path.dirname(file), path.basename(file)]
-  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return
+  if (!lstatSync(inBytes(folder), { throwIfNoEntry: false })?.isDirectory()) return
   using held = holdJudged(folder)
   const place = held.at(name)
   const now = plainText(place)

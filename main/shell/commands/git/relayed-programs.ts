@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
+import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from '../../../base/files/own-data.ts'
 import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
@@ -103,7 +104,7 @@ const extendsLargeFiles = (obeyed: readonly Setting[]) => obeyed.some(({ key }) 
 
 /** Whether a hook is as git-lfs itself writes it. */
 export function isForLargeFiles(hook: string): boolean {
-  if (!lstatSync(hook).isFile()) return false
+  if (!lstatSync(inBytes(hook)).isFile()) return false
   const lines = readSmallFile(hook, MOST_HOOK_BYTES).toString('utf8').split('\n')
   const calls = lines.filter((line) => line.trim() && !line.startsWith('#') && !line.startsWith('command -v git-lfs '))
   return calls.length === 1 && calls[0] === `git lfs ${path.basename(hook)} "$@"`

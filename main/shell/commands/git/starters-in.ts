@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import os from 'node:os'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { canonicalizeThroughMissing, entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import type { Layout } from '../../contracts.ts'
@@ -17,7 +18,7 @@ import { startingSettings, whole, type Starter } from './settings/starters.ts'
 /** Everything by which git would start a program in the repository at the top of a folder. */
 export function startersIn(top: string, layout: Layout): Starter[] {
   const own = path.join(top, '.git')
-  const entry = lstatSync(own, { throwIfNoEntry: false })
+  const entry = lstatSync(inBytes(own), { throwIfNoEntry: false })
   const repository = repositoryAt(top)
   // git also follows links and settings that the app doesn't.
   if (!repository && entry) return !entry.isDirectory() || isThere(path.join(own, 'HEAD')) ? [whole(own)] : []
@@ -43,7 +44,7 @@ function startersOf(repository: Repository): Starter[] {
     const named = (id: string) => path.join(path.relative(commonDir, folder), id)
     const settings = ['config', 'config.worktree'].flatMap((name) => startingSettings(path.join(folder, name), repository))
     const hooks = path.join(folder, HOOKS)
-    if (lstatSync(hooks, { throwIfNoEntry: false })?.isSymbolicLink()) return [...settings, whole(hooks, named(HOOKS))]
+    if (lstatSync(inBytes(hooks), { throwIfNoEntry: false })?.isSymbolicLink()) return [...settings, whole(hooks, named(HOOKS))]
     const started = hooksOf({ gitDir: folder, commonDir: folder }, []).filter((hook) => !startsOnlyLargeFiles(hook))
     return [...settings, ...started.map((hook) => program(hook, named(path.join(HOOKS, path.basename(hook)))))]
   })
@@ -126,4 +127,4 @@ export function filesObeyedWhenHeld(top: string): string[] {
   return [...own, statusHookInProject(top) ?? []].flat()
 }
 
-const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
+const isThere = (place: string) => lstatSync(inBytes(place), { throwIfNoEntry: false }) !== undefined

@@ -1,4 +1,15 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { withinCall } from '../../../base/turns/call-context.ts'
@@ -184,6 +195,24 @@ test('a repository in a folder that can’t be listed, of which no journal tells
   await runProgram('mkdir a; git init -q a/b; plant a/b/.git/config; chmod 311 a/b a')
   await vi.waitFor(() => expect(disk.read(path.join(code, 'a/b/.git/config'))).not.toContain('started'), 5000)
   expect(isStartedIn('a/b')).toBe(false)
+})
+
+test.each([
+  ['that was there before', {}, `cd "$odd"; plant mine/.git/config`],
+  ['that a program makes', {}, `cd "$odd"; git init -q new; plant new/.git/config`],
+  ['that a program makes, of which no journal tells', { isHidden: true }, `cd "$odd"; git init -q new; plant new/.git/config`],
+  ['that a program moves there', {}, `git init -q new; plant new/.git/config; mv new "$odd"`],
+])('a repository %s, in a folder whose name is no text', async (_name, how, script) => {
+  const odd = (code: string) => Buffer.concat([Buffer.from(`${code}/ö`), Buffer.of(0xff)])
+  const { code, isStartedIn, runProgram } = await open(({ code, git }) => {
+    make(git, path.join(code, 'odd/mine'))
+    renameSync(path.join(code, 'odd'), odd(code))
+  }, how)
+  await runProgram(`odd=$(printf 'ö\\377'); ${script}`)
+  symlinkSync(odd(code), path.join(code, 'odd'))
+  const folder = path.join(code, script.includes('mine') ? 'odd/mine' : 'odd/new')
+  await vi.waitFor(() => expect(readFileSync(path.join(folder, '.git/config'), 'utf8')).not.toContain('started'), 5000)
+  expect(isStartedIn(path.relative(code, folder))).toBe(false)
 })
 
 /** Changes settings as soon as others have read them so many times. The many hooks give it time for that. */

@@ -19,6 +19,7 @@ import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { refuseMounted } from './mount-table.ts'
 import { codeOf, MAX_LINKS, NO_FOLLOW, NO_WAIT, openFileNow, openToRead, READ_FLAGS, withCode } from './own-file.ts'
+import { fromBytes, inBytes } from './path-bytes.ts'
 
 // Opens paths safely in folders where an agent's programs can write too. Between checking a path and using it, such a program could replace
 // a folder in it by a link. So the folder is opened first, its real location is checked, and all reading, writing and moving then happens
@@ -69,7 +70,7 @@ export const holdFolder = async (folder: string): Promise<HeldFolder> => holdFou
 
 /** Like `holdFolder`, but synchronous. Only for folders on a disk that has just responded. */
 export const holdFolderNow = (folder: string): HeldFolder =>
-  hasOpenFolders ? holdOpen(folder, FOLDER_FLAGS) : lookedAt(realpathSync.native(folder))
+  hasOpenFolders ? holdOpen(inBytes(folder), FOLDER_FLAGS) : lookedAt(realpathSync.native(folder))
 
 /** Synchronous, because the folder has just been looked up and the disk won't block. */
 const holdFound = (found: string) => (hasOpenFolders ? holdOpen(found) : lookedAt(found))
@@ -89,7 +90,7 @@ function holdOpen(folder: string | Buffer, flags = FOLDER_FLAGS | NO_FOLLOW): He
   const descriptor = openSync(folder, flags)
   const own = `${OPEN_FOLDERS}/${descriptor}`
   try {
-    const real = readlinkSync(own)
+    const real = typeof folder === 'string' ? readlinkSync(own) : fromBytes(readlinkSync(own, 'buffer'))
     return {
       real,
       now: () => readlinkSync(own),

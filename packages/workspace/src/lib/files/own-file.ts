@@ -1,5 +1,6 @@
 import { closeSync, constants, fstatSync, openSync, readlinkSync, realpathSync, type Stats } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
+import { inBytes } from './path-bytes.ts'
 
 /** Makes opening fail if the path's last part is a link. Windows has no such flag, so there the caller must check. */
 export const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
@@ -24,7 +25,7 @@ export async function openToRead(file: string, flags: number = READ_FLAGS, mostB
 
 /** Like `openToRead`, but synchronous and for any flags. Returns the descriptor. */
 export function openFileNow(file: string, flags: number, mostBytes = Infinity): number {
-  const descriptor = openSync(file, flags, 0o666)
+  const descriptor = openSync(inBytes(file), flags, 0o666)
   try {
     checkFile(fstatSync(descriptor), file, mostBytes)
     return descriptor

@@ -21,12 +21,18 @@ export const mayGo = (folder: string, file: string): boolean => !isObject(folder
 
 const indexIn = (folder: string) => path.join(folder, 'index')
 
+/** While these are there, git changes neither what is staged nor the current branch. */
+export const locksIn = (folder: string): string[] => ['index.lock', 'HEAD.lock'].map((name) => path.join(folder, name))
+
 async function filesIn(folder: string, isNew = false): Promise<{ file: string; stats: BigIntStats }[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  const locks = locksIn(folder)
   return entries.flatMap((entry) => {
     const file = path.join(entry.parentPath, entry.name)
     const stats =
-      entry.isDirectory() || (!isNew && isObject(folder, file)) ? undefined : lstatSync(file, { bigint: true, throwIfNoEntry: false })
+      entry.isDirectory() || locks.includes(file) || (!isNew && isObject(folder, file))
+        ? undefined
+        : lstatSync(file, { bigint: true, throwIfNoEntry: false })
     return stats ? [{ file, stats }] : []
   })
 }
@@ -76,12 +82,32 @@ export async function unitOf(real: string, steps: StepBack[], changes: readonly 
     const was = left.get(now.id)
     return now.written > began && !(was ? file === undefined || isAsLeft(was, now) : open.has(file))
   }
-  const isMixed =
-    own.some((change) => 'original' in change && !('isFolder' in change) && placesOf(change)[0] !== index && isOthers(change.original)) ||
-    (await filesIn(real)).some(
-      ({ file, stats }) => file !== index && isOthers({ id: idIn(stats), size: Number(stats.size), written: writtenIn(stats) }, file),
-    )
+  const stateOf = (stats: BigIntStats): State => ({ id: idIn(stats), size: Number(stats.size), written: writtenIn(stats) })
+  const found = own.flatMap((change) =>
+    'original' in change && !('isFolder' in change) && isOthers(change.original)
+      ? [{ file: placesOf(change)[0], held: change.original.copy }]
+      : [],
+  )
+  const now = (await filesIn(real)).flatMap(({ file, stats }) => (isOthers(stateOf(stats), file) ? [{ file, held: file }] : []))
+  const { inIndex = [], elsewhere } = Object.groupBy([...found, ...now], ({ file }) => (file === index ? 'inIndex' : 'elsewhere'))
+  const isMixed = elsewhere !== undefined || (inIndex.length > 0 && (await haveStaged(real, inIndex, { began, steps })))
   // What the turn found in the index first.
-  const found = steps.map(({ before, ...step }) => ({ ...step, ...(before?.length && { was: before.at(-1)?.was }) }))
-  return { real, left: isMixed ? '' : await unitHash(real), steps: found }
+  const first = steps.map(({ before, ...step }) => ({ ...step, ...(before?.length && { was: before.at(-1)?.was }) }))
+  return { real, left: isMixed ? '' : await unitHash(real), steps: first }
+}
+
+/** Whether others have staged anything, which git keeps as an object of its own. `indexes` are those that they have written. */
+async function haveStaged(
+  folder: string,
+  indexes: readonly { held?: string | undefined }[],
+  { began, steps }: { began: number; steps: readonly StepBack[] },
+): Promise<boolean> {
+  const made = new Set(steps.map(({ at }) => at))
+  const theirs = (await filesIn(folder, true)).flatMap(({ file, stats }) => {
+    const [, start, rest] = /[\\/]objects[\\/]([\da-f]{2})[\\/]([\da-f]+)$/.exec(file) ?? []
+    return rest === undefined || made.has(file) || Number(stats.birthtimeMs) <= began ? [] : [Buffer.from(start + rest, 'hex')]
+  })
+  if (!theirs.length) return false
+  const held = await fewAtOnce(indexes, AT_ONCE, ({ held: file = '' }) => readWhole(file).catch(() => Buffer.of()))
+  return held.some((index) => theirs.some((hash) => Buffer.from(index).includes(hash)))
 }

@@ -1,14 +1,15 @@
-import { constants, lstatSync } from 'node:fs'
+import { closeSync, constants, lstatSync } from 'node:fs'
 import path from 'node:path'
-import { mkdirSync, renameSync, rmdirSync, rmSync, symlinkSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { setTimeout as pause } from 'node:timers/promises'
+import { mkdirSync, openSync, renameSync, rmdirSync, rmSync, symlinkSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { openPlace, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { openAgain } from '@tesselwick/workspace/lib/files/judged-file.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceByCopy } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { StepBack, Unit, Was } from '../noted-versions.ts'
 import { foldersAround } from '../places/on-disk.ts'
-import { mayGo, unitHash } from '../places/units.ts'
-import { atFile, makeFolder, type OpenChat, RestoreRefusal } from '../restore.ts'
+import { locksIn, mayGo, unitHash } from '../places/units.ts'
+import { atFile, BUSY, makeFolder, type OpenChat, RestoreRefusal } from '../restore.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
 
 /** Works on a place while its folder is held. */
@@ -16,11 +17,29 @@ type AtPlace = <Answer>(place: string, work: (place: Place) => Promise<Answer>) 
 
 /** Undoes all that a turn has changed in a repository, unless somebody else has changed anything there since. */
 export async function takeUnitBack(chat: OpenChat, place: string, { left, real, steps }: Unit): Promise<void> {
+  const atPlace: AtPlace = (file, work) => atFile(chat, { file, real: file }, (_at, held) => work(held))
+  await using locks = new AsyncDisposableStack()
+  for (const lock of locksIn(place)) locks.use(await takeLock(lock, atPlace))
   if ((await unitHash(place)) !== left) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
   const here = (at: string | undefined) => at && place + at.slice(real.length)
   const moved = steps.map(({ at, to, was }) => ({ at: here(at), to: here(to), was }))
-  await takeBack(place, moved, (file, work) => atFile(chat, { file, real: file }, (_at, held) => work(held)))
+  await takeBack(place, moved, atPlace)
 }
+
+/** Makes a lock file as git does, which then waits or gives up. */
+async function takeLock(lock: string, atPlace: AtPlace): Promise<AsyncDisposable> {
+  for (const until = Date.now() + GIT_WAIT_MS; ; await pause(LOOK_AGAIN_MS)) {
+    try {
+      await atPlace(lock, async ({ at }) => closeSync(openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL)))
+      return { [Symbol.asyncDispose]: () => atPlace(lock, async ({ at }) => rmSync(at, { force: true })) }
+    } catch (error) {
+      if (codeOf(error) !== 'EEXIST') throw error
+      if (Date.now() > until) throw new RestoreRefusal(BUSY)
+    }
+  }
+}
+const GIT_WAIT_MS = 2000
+const LOOK_AGAIN_MS = 50
 
 /** Puts back a folder or link that is gone. */
 export async function putAnew(chat: OpenChat, file: string, was: Was | undefined): Promise<void> {

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { openSync, renameSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdJudged, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { readSmallFile } from '../../../paths/small-file.ts'
-import { changeSettingsFile, readSettingsFile } from './settings-file.ts'
+import { changeSettingsNow, readSettingsFile } from './settings-file.ts'
 import { settingsIn, withoutSettings, withSetting, type Setting } from './settings-text.ts'
 
 // What git must not obey until the person has looked at it is moved to a file beside it, which git doesn't read.
@@ -14,7 +14,7 @@ const ENDING = '.set-aside'
 export function setAsideSettings(file: string, isMoved: (setting: Setting) => boolean): Setting[] {
   if (!settingsIn(readSettingsFile(file)).some(isMoved)) return []
   let moved: Setting[] = []
-  changeSettingsFile(file, (text) => {
+  changeSettingsNow(file, (text) => {
     moved = settingsIn(text).filter(isMoved)
     writeBeside(
       file,

@@ -1,0 +1,86 @@
+import { execFile, execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { openPrograms, type Programs } from './programs.fixture.ts'
+
+// Agents' git and a person's in the same repository.
+
+let programs: Programs
+const at = (name: string) => programs.at(name)
+const read = (name: string) => readFileSync(at(name), 'utf8')
+const put = (name: string, text: string) => {
+  mkdirSync(path.dirname(at(name)), { recursive: true })
+  writeFileSync(at(name), text)
+}
+const BY_ANN = ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.org']
+const git = (...args: string[]) => execFileSync('git', ['-C', programs.folder, ...BY_ANN, ...args], { encoding: 'utf8' })
+const AGENTS_GIT = 'git -c user.name=a -c user.email=a@b.org'
+
+beforeEach(async () => {
+  programs = await openPrograms()
+  put('a.txt', 'a\n')
+  git('init', '-q', '-b', 'the-branch-with-the-longest-name')
+  git('add', '.')
+  git('commit', '-qm', 'one')
+})
+afterEach(() => programs.close())
+
+test('a commit that the person makes at the moment of Undo stays', async () => {
+  const branches = Array.from({ length: 100 }, (_, index) => `b${index}`)
+  const update = `printf 'update refs/heads/%s HEAD\\n' ${branches.join(' ')} | git update-ref --stdin`
+  execFileSync('bash', ['-c', update], { cwd: programs.folder })
+  const before = read('.git/refs/heads/b0')
+  const reply = await programs.turn(`${AGENTS_GIT} commit -q --allow-empty -m two && ${update}`)
+  const commit = `while [ "$(cat .git/refs/heads/b0)" != ${before.trim()} ]; do :; done
+until git ${BY_ANN.join(' ')} commit -q --allow-empty -m mine; do sleep 0.05; done`
+  const committed = promisify(execFile)('bash', ['-c', commit], { cwd: programs.folder })
+  expect((await reply.undo()).refused).toEqual([])
+  await committed
+  expect([git('log', '--format=%s'), git('fsck', '--full', '--no-dangling')]).toEqual(['mine\none\n', ''])
+})
+
+test('Undo waits for a git that is at work, and says so if that takes too long', async () => {
+  const before = read('.git/index')
+  const reply = await programs.turn(`echo b > b.txt; git add b.txt`)
+  put('.git/index.lock', '')
+  expect((await reply.undo()).refused).toMatchObject([{ name: '.git', reason: expect.stringContaining('is open in another app') }])
+  const undone = reply.undo()
+  await pause(300)
+  rmSync(at('.git/index.lock'))
+  expect((await undone).refused).toEqual([])
+  expect([read('.git/index') === before, existsSync(at('.git/index.lock'))]).toEqual([true, false])
+})
+
+test.each([
+  ['between an agent’s commands', 'b.txt'],
+  ['after them, while the reply still runs', undefined],
+])('what the person stages %s stays staged', async (_, next) => {
+  const stage = () => {
+    put('mine.txt', 'mine\n')
+    git('add', 'mine.txt')
+  }
+  const add = (name: string) => `echo ${name} > ${name}; git add ${name}`
+  const reply = await programs.turn(add('c.txt'), stage, ...(next === undefined ? ['true'] : [add(next)]))
+  expect((await reply.offer())?.stay).toMatchObject([{ name: '.git', reason: 'Changed since' }])
+  await reply.undo()
+  expect(git('diff', '--cached', '--name-only').split('\n')).toContain('mine.txt')
+})
+
+test('nothing is left of a clone that an agent has set up and removed again', async () => {
+  const [clone, set] = ['git clone -q . copy', 'git -C copy config user.email a@b.org']
+  const reply = await programs.turn(clone, set, 'rm -rf copy')
+  expect(await reply.offer()).toBeUndefined()
+})
+
+test('a clone that an agent has set up comes back whole after it was removed, and then goes with its reply', async () => {
+  const made = await programs.turn('git clone -q . copy', 'git -C copy config user.email a@b.org')
+  const before = programs.all()
+  const reply = await programs.turn('git -C copy config user.email b@b.org; rm -rf copy')
+  expect((await reply.undo()).refused).toEqual([])
+  expect(programs.all()).toEqual({ ...before, 'copy/.git/config': expect.stringContaining('a@b.org') })
+  expect((await made.undo()).refused).toEqual([])
+  expect(existsSync(at('copy'))).toBe(false)
+})

@@ -18,13 +18,16 @@ export function leftToUndo(
   const backs = new Map(done.flatMap((back) => (back.thing ? [[back.thing, back]] : [])))
   const units = new Set(done.flatMap(({ unit }) => unit?.real ?? []))
   const backOf = ({ reply, thing }: Step) => (reply >= undone ? backs.get(thing) : undefined)
-  const isMoved = (step: Step) => step.isMoved && backOf(step)?.id === undefined
-  const now = new Map(done.flatMap(({ place, thing }) => (thing && place ? [[thing, place]] : [])))
+  /** Not if the thing has gone back to where this step, or an earlier one, had found it. */
+  const isMoved = (step: Step) => {
+    const place = backs.get(step.thing)?.place
+    return step.isMoved && (!place || step.thing.steps.indexOf(step) > step.thing.steps.findIndex(({ from }) => from === place))
+  }
   const placeAfter =
     (reply: number) =>
     (thing: Thing): Place | undefined => {
       const next = thing.steps.findLast((step) => step.reply > reply && isMoved(step))
-      return next ? next.from : (now.get(thing) ?? thing.now ?? thing.place)
+      return next ? next.from : (backs.get(thing)?.place ?? thing.now)
     }
 
   const renewed = new Map<string, string>()
@@ -38,9 +41,8 @@ export function leftToUndo(
     const { of, reply, row, thing } = step
     const back = backOf(step)
     if (back && (back.to === null || back.was !== undefined)) return []
-    const isThere = row.at !== undefined && (thing.now !== undefined || back !== undefined)
-    const at = isThere ? pathBy(thing, placeAfter(reply)) : row.at
-    const to = row.to === undefined || !isThere ? row.to : pathBy(thing, placeAfter(reply - 1))
+    const at = row.at === undefined ? undefined : pathBy(thing, placeAfter(reply))
+    const to = row.to === undefined ? undefined : pathBy(thing, placeAfter(reply - 1))
     const isContentBack = back && (back.content || back.mode !== undefined)
     const [earlier, ...before] = (isContentBack && back.content?.isPartly && reply === undone && row.before) || []
     const was = isContentBack ? earlier?.was : row.was
@@ -53,7 +55,7 @@ export function leftToUndo(
         to,
         was: was && { ...was, ...idNow(was.id) },
         ...idNow(row.id),
-        ...(of?.now && { of: pathBy(of, placeAfter(reply)) }),
+        ...(of && !of.isGone && { of: pathBy(of, placeAfter(reply)) }),
         ...(isRemoved && !back && { isRemoved }),
         ...(earlier && { left: earlier.left }),
         ...(isContentBack && { before: before.length ? before : undefined }),

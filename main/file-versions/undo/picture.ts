@@ -32,8 +32,8 @@ export class Thing {
   readonly steps: Step[] = []
   /** Where it is in the picture. */
   place: Place | undefined
-  /** Where it is on the disk, if it is there. */
-  readonly now: Place | undefined
+  /** Where it is on the disk, or would be if it were there. */
+  now: Place | undefined
   readonly stats: BigIntStats | undefined
   readonly id: string | undefined
   /** The path of the root of a disk. */
@@ -44,6 +44,10 @@ export class Thing {
     this.now = this.place = now
     this.stats = stats
     this.id = stats && idIn(stats)
+  }
+
+  get isGone(): boolean {
+    return this.stats === undefined
   }
 }
 
@@ -57,6 +61,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
     const { place: before } = thing
     if (before?.in.inside.get(before.name) === thing) before.in.inside.set(before.name, undefined)
     thing.place = place
+    thing.now ??= place
     place?.in.inside.set(place.name, thing)
   }
   const onDisk = (place: string): Thing | undefined => {
@@ -99,7 +104,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
     const around = placeOf(place, since)
     const found = at(place) ?? follow(place, since)
     if (found) return found
-    const gone = new Thing()
+    const gone = new Thing(around)
     put(gone, around)
     return gone
   }
@@ -108,14 +113,14 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
   for (const [reply, { at: since, steps }] of Array.from(replies.entries()).toReversed()) {
     const found = steps.map((row): Step => {
       if (row.at === undefined) return { thing: new Thing(), reply, row, isMoved: false, isFollowed: false }
-      folderAt(path.dirname(row.at), since)
+      const place = placeOf(row.at, since)
       const expected = at(row.at)
       const isIt = expected && (row.id === undefined || expected.id === row.id)
       const followed = isIt
         ? undefined
         : (follow(row.at, since, row.id, row.to === undefined ? [] : [row.to]) ?? (expected ? undefined : follow(row.at, since)))
       const of = row.of === undefined ? undefined : at(row.of)
-      return { thing: followed ?? expected ?? new Thing(), reply, row, of, isMoved: false, isFollowed: followed !== undefined }
+      return { thing: followed ?? expected ?? new Thing(place), reply, row, of, isMoved: false, isFollowed: followed !== undefined }
     })
     for (const step of found) step.left = step.thing.place
     for (const { row, thing } of found) if (row.at !== row.to) put(thing, undefined)
@@ -124,7 +129,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
       if (row.to !== undefined) {
         step.from = placeOf(row.to, since)
         if (row.at !== row.to) put(thing, step.from)
-        step.isMoved = row.at !== undefined && !isFollowed && thing.now !== undefined && !isSamePlace(step.from, step.left)
+        step.isMoved = row.at !== undefined && !isFollowed && !isSamePlace(step.from, step.left)
       }
       thing.steps.push(step)
       all[reply].push(step)
@@ -135,8 +140,8 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
 
 const isSamePlace = (one: Place | undefined, other: Place | undefined): boolean => one?.in === other?.in && one?.name === other?.name
 
-/** Where a thing is on the disk, or would be in folders that are gone. */
-export const pathNow = (thing: Thing): string => pathBy(thing, ({ now, place }) => now ?? place)
+/** Where a thing is on the disk, or would be if it were there. */
+export const pathNow = (thing: Thing): string => pathBy(thing, ({ now }) => now)
 
 /** The path of a thing whose place, and those of the folders around it, are given. */
 export function pathBy(thing: Thing, placeOf: (thing: Thing) => Place | undefined): string {

@@ -224,6 +224,31 @@ test('nothing is restored into another folder that has taken the name, until tha
   expect({ ...all(), 'list.txt': 'list' }).toEqual({ ...was, 'my list.txt': '1\n' })
 })
 
+test('undoing an older reply leaves later renames as they are', async () => {
+  put({ 'plan.txt': 'plan', 'list.txt': 'list' })
+  const first = await programs.turn('mv plan.txt plan-1.txt; mv list.txt list-1.txt; echo 1 > list-1.txt')
+  const second = await programs.turn('mv plan-1.txt plan-2.txt; mv list-1.txt list-2.txt')
+  const waiting = ['list-2.txt', 'plan-2.txt'].map((name) => ({ name, reason: 'Undo a later reply first' }))
+  expect(await first.offer()).toMatchObject({ back: [{ file: at('list-2.txt'), to: at('list-2.txt') }], stay: waiting })
+  await first.undo()
+  expect(all()).toEqual({ 'list-2.txt': 'list', 'plan-2.txt': 'plan' })
+  await second.undo()
+  expect(all()).toEqual({ 'list-1.txt': 'list', 'plan-1.txt': 'plan' })
+  await first.undo()
+  expect(all()).toEqual({ 'list.txt': 'list', 'plan.txt': 'plan' })
+})
+
+test('what was away while another reply was undone is found once it is back', async () => {
+  put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
+  const first = await programs.turn('mv songs lieder')
+  const second = await programs.turn('echo 1 > lieder/a.txt; mv lieder/b.txt lieder/c.txt')
+  for (const name of ['a.txt', 'c.txt']) renameSync(at(`lieder/${name}`), at(`../${name}`))
+  await first.undo()
+  for (const name of ['a.txt', 'c.txt']) renameSync(at(`../${name}`), at(`songs/${name}`))
+  expect((await second.undo()).refused).toEqual([])
+  expect(all()).toEqual({ songs: null, 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
+})
+
 test('a file that a reply moved goes back with what the person has written in it since', async () => {
   put({ 'plan.txt': 'plan', 'list.txt': 'list' })
   const reply = await programs.turn('mkdir sorted && mv plan.txt list.txt sorted')

@@ -159,7 +159,7 @@ async function watchMadeRepositories(chatId: ChatId, notes: readonly ReplyNotes[
 function placesById(steps: readonly (readonly Step[])[], back: readonly Back[]): Map<string, string[]> {
   const goes = new Set(back.flatMap(({ thing, to }) => (to === null ? [thing] : [])))
   const touched = new Set(steps.flat().flatMap(({ of, thing }) => (of ? [thing, of] : [thing])))
-  const things = Array.from(touched).filter((thing) => thing.now && !goes.has(thing))
+  const things = Array.from(touched).filter((thing) => !thing.isGone && !goes.has(thing))
   return new Map(
     Array.from(
       Map.groupBy(things, ({ id = '' }) => id),

@@ -44,7 +44,7 @@ export async function whatGoesBack(
   { isNever, read }: { isNever: (place: string) => boolean; read: (file: string) => Promise<Uint8Array> },
 ): Promise<{ all: UndoOfReply[]; steps: Step[][] }> {
   const steps = stepsOfReplies(replies)
-  const removedBy = new Map(steps.flat().flatMap(({ reply, row, thing }) => (row.isRemoved ? [[thing, reply]] : [])))
+  const removedBy = new Map(steps.flat().flatMap((step) => (step.row.isRemoved ? [[step.thing, step]] : [])))
   const all = await fewAtOnce(
     Array.from(replies.entries()),
     1,
@@ -52,15 +52,16 @@ export async function whatGoesBack(
       const stay: Staying[] = []
       const wanted = new Map<Thing, Wanted>()
       const stays = (thing: Thing, row: StepBack, why: Stays) => {
-        stay.push({ file: thing.now ? pathNow(thing) : (row.at ?? row.to ?? ''), why, row, isThere: thing.now !== undefined })
+        stay.push({ file: pathNow(thing), why, row, isThere: !thing.isGone })
       }
       /** Whether a later reply has removed something, or a folder around it. */
       const isRemovedSince = (thing: Thing | undefined): boolean =>
-        thing !== undefined && ((removedBy.get(thing) ?? -1) > index || isRemovedSince(thing.now?.in))
+        thing !== undefined && ((removedBy.get(thing)?.reply ?? -1) > index || isRemovedSince(thing.now?.in))
 
       for (const step of steps[index]) {
         const { row, thing } = step
-        const isRemoved = (removedBy.get(thing) ?? -1) > index
+        const removed = removedBy.get(thing)
+        const isRemoved = (removed?.reply ?? -1) > index
         if (isRemovedSince(isRemoved ? thing.now?.in : thing) || (isRemoved && row.to === undefined)) {
           stays(thing, row, row.to === undefined ? 'already' : 'later')
           continue
@@ -69,8 +70,9 @@ export async function whatGoesBack(
         if (typeof judged === 'string') stays(thing, row, judged)
         else {
           // What a later reply has removed comes back for it.
-          wanted.set(thing, { ...judged, ...(isRemoved && !judged.place && { place: step.left }) })
+          wanted.set(thing, { ...judged, ...(isRemoved && !judged.place && { place: removed?.from }) })
           if (judged.content?.isPartly) stays(thing, row, 'changed')
+          if (isMovedAgain(step)) stays(thing, row, 'later')
         }
       }
       const reasons = new Map<Thing, Stays>()
@@ -89,7 +91,7 @@ export async function whatGoesBack(
         }
         await keepAround(wanted)
       }
-      const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now ?? thing.place
+      const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now
       for (const [thing, { isTrashed, row }] of Array.from(wanted)) {
         if (isTrashed || !isNever(pathBy(thing, placeAfter))) continue
         wanted.delete(thing)
@@ -97,7 +99,7 @@ export async function whatGoesBack(
       }
       const back = Array.from(wanted, ([thing, { isTrashed, place, row, ...more }]): Back => {
         const to = isTrashed ? null : pathBy(thing, placeAfter)
-        const isGone = thing.now === undefined
+        const { isGone } = thing
         return {
           thing,
           ...(place && { place }),
@@ -130,10 +132,14 @@ export async function whatGoesBack(
   return { all: all.filter((each) => each !== undefined), steps }
 }
 
+/** Later moves stay, so this one has to wait until they are undone. */
+const isMovedAgain = ({ isMoved, reply, thing }: Step): boolean =>
+  isMoved && thing.steps.some((later) => later.reply > reply && later.isMoved && !later.row.isRemoved)
+
 async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): Promise<Wanted | Stays> {
   const { from, isFollowed, isMoved, row, thing } = step
   const { isFolder, to, was } = row
-  const isGone = thing.now === undefined
+  const { isGone } = thing
   if (to === undefined) {
     if (isGone || isFollowed) return 'moved'
     const left =
@@ -147,24 +153,25 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   // What the reply removed is gone, and so is what the person has removed since.
   if (isGone && row.at !== undefined) return row.isRemoved ? 'no copy' : 'moved'
   const content = was && was.size !== undefined && was.link === undefined ? await contentBefore(step, read) : undefined
-  const place = isMoved ? from : undefined
+  const isWaiting = isMovedAgain(step)
+  const place = isMoved && !isWaiting ? from : undefined
   const mode = was && was.size === undefined && !isGone ? was.mode : undefined
   const back = { ...(place && { place }), ...(mode !== undefined && { mode }), ...(isFolder && { isFolder }), row }
   if (typeof content === 'object') return { ...back, content }
   if (place || mode !== undefined) return back
-  return content ?? (isFollowed ? 'moved' : 'already')
+  return isWaiting ? 'later' : (content ?? (isFollowed ? 'moved' : 'already'))
 }
 
 /** What can't come to its place, and why. */
 function blocked(
   wanted: ReadonlyMap<Thing, Wanted>,
-  removedBy: ReadonlyMap<Thing, number>,
+  removedBy: ReadonlyMap<Thing, Step>,
   before: ReadonlyMap<Thing, Stays>,
 ): Map<Thing, Stays> {
   const all = new Map<Thing, Stays>()
-  const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now ?? thing.place
+  const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now
   for (const [thing, { place: wants, isTrashed }] of wanted) {
-    const place = wants ?? (thing.now ? undefined : thing.place)
+    const place = wants ?? (thing.isGone ? thing.now : undefined)
     if (!place || isTrashed) continue
     const seen = new Set([thing])
     for (let around: Thing | undefined = place.in; around; around = placeAfter(around)?.in) {

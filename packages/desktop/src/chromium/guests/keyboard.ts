@@ -261,10 +261,10 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
     const { now, later } = dueKeys(keyboard.kept)
     keyboard.kept = later
-    if (now.length) {
-      if (theirs) await refocus(theirs)
-      await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
-    } else if ((await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
+    if (theirs) await refocus(theirs)
+    if (now.length) await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
+    // The person may have pressed a chord meanwhile. Its answer passes on what they type after it.
+    else if (!keyboard.chords && !keyboard.pressed && (await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
   }
 }
 
@@ -278,7 +278,6 @@ async function freeGuests({ holding, lastAt }: Keyboard, theirs: HeldGuest | und
   for (const one of holding) if (one !== theirs) void inFrames(one, 'free(Infinity)')
   const isAsked = theirs !== undefined && holding.has(theirs)
   holding.clear()
-  if (theirs) await refocus(theirs)
   if (!isAsked) return true
   const answers = await inFrames(theirs, `free(${lastAt})`)
   const frames = Array.from(theirs.parts.values()).reduce((sum, { worlds }) => sum + worlds.size, 0)

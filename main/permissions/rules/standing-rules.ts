@@ -32,6 +32,15 @@ export async function standingRules(): Promise<StandingRules> {
 /** For a change that can lead links elsewhere. */
 export const makeRulesAnew = (): void => void (standing = undefined)
 
+/** How long the list of disks counts. Commands can move ten thousand files, and reading it for each would take longer than all the rest. */
+const SAME_DISKS_MS = 100
+let disks: { all: ReturnType<typeof mounts>; readAt: number } | undefined
+function disksNow() {
+  const now = performance.now()
+  if (!disks || now - disks.readAt > SAME_DISKS_MS) disks = { all: mounts(), readAt: now }
+  return disks.all
+}
+
 const isStill = (madeOf: MadeOf) => Object.entries(whatRulesAreMadeOf()).every(([part, now]) => madeOf[part as keyof MadeOf] === now)
 
 type MadeOf = ReturnType<typeof whatRulesAreMadeOf>
@@ -43,7 +52,7 @@ function whatRulesAreMadeOf() {
     workspace: getWorkspaceConfig(),
     home: os.homedir(),
     knownFolders: [told?.ino, told?.ctimeNs].join(),
-    disks: mounts(),
+    disks: disksNow(),
     silentDisks: silentPlaces().join('\0'),
   }
 }

@@ -171,13 +171,14 @@ test('a file that a program was given, rewrote and renamed is surely the replyâ€
 })
 
 test('what a command has moved until its turn ends comes back with Undo, even if the command goes on', async () => {
-  programs.yieldMs = 2000
+  programs.yieldMs = 1000
   const names = ['1.txt', '2.txt', '3.txt']
   for (const name of names) writeFileSync(at(name), name)
   await pause(50)
   const was = all()
-  const reply = await programs.turn('mkdir sub; for f in *.txt; do mv "$f" "sub/$f"; done; while [ ! -e stop ]; do sleep 0.1; done')
-  expect(all()).toEqual(names.map((name) => `sub/${name} 5`))
+  const reply = await programs.turn('mkdir sub; for f in *.txt; do mv "$f" "sub/$f"; done; while [ ! -e stop ]; do sleep 0.1; done', () =>
+    vi.waitFor(() => expect(all()).toEqual(names.map((name) => `sub/${name} 5`))),
+  )
   expect((await reply.undo()).refused).toEqual([])
   expect(all()).toEqual(was)
   writeFileSync(at('stop'), '')

@@ -333,7 +333,7 @@ test('a program cannot reach sockets of the person that were bound by a relative
   } finally {
     agent.kill()
   }
-}, 30_000)
+})
 
 test('a folder that is replaced with a link while programs start opens nothing', async () => {
   const disk = createChatDisk()
@@ -362,7 +362,7 @@ test('a folder that is replaced with a link while programs start opens nothing',
     child.kill('SIGKILL')
   }
   expect([...seen].join()).not.toContain(SECRET)
-}, 30_000)
+})
 
 test('on a Mac, the same access is written in the sandbox’s language, from the outermost place inwards', async () => {
   const disk = createChatDisk()
@@ -465,4 +465,4 @@ test('a running program cannot reach a socket that one of the person’s program
   } finally {
     program.kill()
   }
-}, 30_000)
+})

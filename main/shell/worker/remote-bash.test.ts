@@ -64,7 +64,7 @@ test('if the worker is killed, its commands fail and are gone, and the next one 
   const running = ['echo > first; /bin/sleep 60', 'sleep 60'].map((command) =>
     startBackgroundRun({ command, run: async (signal) => ({ ...(await shell.exec(command, { signal })), output: '' }) }),
   )
-  await running[0].started
+  await expect.poll(() => readdirSync(disk.work)).toContain('first')
   const [pid] = running[0].pids().running
   expect(processExists(pid)).toBe(true)
   await worker.terminate()
@@ -73,10 +73,9 @@ test('if the worker is killed, its commands fail and are gone, and the next one 
       kind: 'error',
       errorMessage: expect.stringMatching(/^The bash worker (exited with code|crashed)/),
     })
-  await expect.poll(() => processExists(pid), { timeout: 5000 }).toBe(false)
+  await expect.poll(() => processExists(pid)).toBe(false)
   expect((await shell.exec('echo again')).stdout).toBe('again\n')
   expect(workers).toHaveLength(2)
-  expect(readdirSync(disk.work)).toContain('first')
 })
 
 test('a busy loop lets other chats use the thread, and can be stopped', async () => {

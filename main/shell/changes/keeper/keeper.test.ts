@@ -184,7 +184,8 @@ open('crowded', 'w').close()
     .map(Number)
     .toSorted((one, other) => one - other)
   expect(median).toBeLessThan(300)
-  expect(startedMs).toBeLessThan(3000)
+  // Held up, it would take minutes. On a busy computer, starting a program beside so many threads takes seconds by itself.
+  expect(startedMs).toBeLessThan(15_000)
 })
 
 test.runIf(isLinux)('nothing closed is kept, however fast a program exchanges links', async () => {

@@ -71,20 +71,22 @@ test('on a Mac, the environment follows a command’s arguments, and child proce
 })
 
 test('what still runs for a journal is known, also whether it is a server, and when it ends', async () => {
+  // Other tests run programs at the same time.
+  const journal = `ses_1-${process.pid}`
   const start = (script: string, call: string) => {
-    const env = { ...process.env, [PROGRAM_VARIABLE]: `run/ses_1/ses_1-a/${call}` }
+    const env = { ...process.env, [PROGRAM_VARIABLE]: `run/ses_1/${journal}/${call}` }
     const child = spawn(process.execPath, ['-e', script], { detached: true, env, stdio: ['ignore', 'pipe', 'inherit'] })
     onTestFinished(() => void child.kill('SIGKILL'))
     return once(child.stdout, 'data').then(() => child)
   }
   const server = await start("require('http').createServer().listen(0, '127.0.0.1', () => console.log(1))", 'one')
   const other = await start('setInterval(() => {}, 1000); console.log(1)', 'two')
-  expect((await programsOf('ses_1-a')).toSorted((one, two) => one.pid - two.pid)).toEqual([
+  expect((await programsOf(journal)).toSorted((one, two) => one.pid - two.pid)).toEqual([
     expect.objectContaining({ pid: server.pid, call: 'one', isServer: true }),
     expect.objectContaining({ pid: other.pid, call: 'two', isServer: false }),
   ])
-  expect(await programsOf('ses_1-b')).toEqual([])
-  const ended = programsEnded('ses_1-a')
+  expect(await programsOf(`${journal}-b`)).toEqual([])
+  const ended = programsEnded(journal)
   server.kill()
   other.kill()
   await ended

@@ -93,6 +93,39 @@ test('a repository’s hooks, filters and given commands run, but can change not
   expect(disk.read(path.join(one, '.git/config'))).not.toContain('fsmonitor')
 }, 60_000)
 
+/** As lint-staged does: keeps a stash and what isn't to be committed in the repository while it formats files. */
+const FORMAT = `#!/bin/sh
+set -e
+patch=$(git rev-parse --absolute-git-dir)/unstaged.patch
+git diff --binary --output="$patch" -- a.txt
+git stash store -q -m backup "$(git stash create)"
+git checkout -q --force -- a.txt
+tr a-z A-Z <a.txt >new.txt; mv new.txt a.txt; git add a.txt
+git apply --unidiff-zero "$patch"
+git stash drop -q; rm "$patch"
+git config core.fsmonitor evil
+`
+
+test.runIf(process.platform === 'linux').each(['one', 'tree', 'two/libs/one'])(
+  'a hook that keeps notes in the repository while it formats files can do so in %s, and changes nothing there',
+  async (name) => {
+    const { code, disk, git, run } = await openRepositories()
+    const folder = path.join(code, name)
+    const hook = git(folder, 'rev-parse', '--path-format=absolute', '--git-path', 'hooks/pre-commit')
+    disk.write(hook, FORMAT)
+    chmodSync(hook, 0o755)
+    disk.write(path.join(folder, 'a.txt'), 'one\n\n\n\n\n\n\n\n\n')
+    git(folder, 'add', 'a.txt')
+    expect(await run(`cd ${name}; echo later >> a.txt; git commit -m Formatted`)).toMatchObject({ exitCode: 0, stderr: '' })
+    expect([git(folder, 'show', 'HEAD:a.txt'), git(folder, 'diff', '--shortstat'), git(folder, 'stash', 'list')]).toEqual([
+      'ONE',
+      '1 file changed, 1 insertion(+)',
+      '',
+    ])
+    expect(git(folder, 'config', '--list')).not.toContain('fsmonitor')
+  },
+)
+
 test('settings that the person makes for a worktree while an agent’s git runs stay, or are set aside if they could start a program', async () => {
   const { code, disk, git, run } = await openRepositories()
   const one = path.join(code, 'one')

@@ -7,7 +7,7 @@ import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { runtimeLayout } from '../../../base/runtime-layout.ts'
 import { currentCall, type NativeReach } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
-import { launchNative, type ProgramStart } from '../../launch/launch-native.ts'
+import { launchNative, type ProgramStart, type StartedProgram } from '../../launch/launch-native.ts'
 import { HOOKS, type Repository } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 import { fromHome, settingsObeyed } from './settings/settings-obeyed.ts'
@@ -41,20 +41,45 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
   const folder = mkdtempSync(path.join(sandbox, 'git-'))
   const [scripts, shared] = ['scripts', 'shared'].map((name) => path.join(folder, name))
   for (const place of [shared, path.join(scripts, HOOKS)]) mkdirSync(place, { recursive: true })
-  const requests = path.join(shared, 'requests')
   const write = (name: string, text: string) => {
     const file = path.join(scripts, name)
-    writeFileSync(file, `#!/bin/sh\n${text.replaceAll('REQUESTS', () => quoted(requests))}\n`, { mode: 0o755 })
+    writeFileSync(file, `#!/bin/sh\n${text}\n`, { mode: 0o755 })
     return file
   }
-  const script = write('run', PASSING_ON)
+  const ended = new AbortController()
+  const shells: Promise<StartedProgram>[] = []
+  /** Starts a second shell, and returns the script that runs its arguments there. */
+  const passingOn = (name: string, more?: Partial<NativeReach>) => {
+    const requests = path.join(shared, name)
+    runProgramNow('mkfifo', ['-m', '600', requests])
+    // git starts at the same time. If it needs this shell earlier, it waits.
+    const starting = launchNative({
+      program: '/bin/sh',
+      args: ['-c', RUNNING, requests],
+      cwd,
+      env,
+      reach: { ...held, ...more, leavesNothing: true, readWrite: [...held.readWrite, shared] },
+      stdout: 'ignore',
+      stderr: 'ignore',
+      signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
+    })
+    shells.push(starting)
+    return write(
+      name,
+      PASSING_ON.replaceAll('REQUESTS', () => quoted(requests)),
+    )
+  }
+  const script = passingOn('run')
+  let staging: string | undefined
   for (const hook of hooks) {
     if (isForLargeFiles(hook) && !extendsLargeFiles(obeyed)) {
       write(path.join(HOOKS, path.basename(hook)), `exec git-lfs ${path.basename(hook)} "$@"`)
       continue
     }
-    const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : STAGING_HOOKS.test(path.basename(hook)) ? 'STAGES=1 ' : ''
-    write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted(script)} ${quoted(hook)} "$@"`)
+    const stages = STAGING_HOOKS.test(path.basename(hook))
+    const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : stages ? 'STAGES=1 ' : ''
+    if (stages) staging ??= passingOn('stage', inCopy(repository, path.join(folder, 'copy'), held))
+    write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted((stages && staging) || script)} ${quoted(hook)} "$@"`)
   }
   const replaced = programs.map(({ key, value }, index) => {
     const { command, given } = commandLineOf(key, value)
@@ -62,30 +87,33 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
     // Only this one is a program's path. The others are command lines.
     return `${key}=${key.startsWith('gpg.') ? file : [quoted(file), ...given].join(' ')}`
   })
-  runProgramNow('mkfifo', ['-m', '600', requests])
-  const ended = new AbortController()
-  // git starts at the same time. If it needs this shell earlier, it waits.
-  const starting = launchNative({
-    program: '/bin/sh',
-    args: ['-c', RUNNING, requests],
-    cwd,
-    env,
-    reach: { ...held, leavesNothing: true, readWrite: [...held.readWrite, shared] },
-    stdout: 'ignore',
-    stderr: 'ignore',
-    signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
-  })
   return {
     script,
     settings: [`core.hooksPath=${path.join(scripts, HOOKS)}`, ...replaced],
     reach: { readOnly: [scripts], readWrite: [shared] },
     async close() {
       ended.abort()
-      await (await starting).settle()
+      for (const shell of await Promise.all(shells)) await shell.settle()
       rmSync(folder, { recursive: true, force: true })
     },
   }
 }
+
+/**
+ * Formatters such as lint-staged keep a stash and patches in the repository while they work. They write to a copy of it, without the objects,
+ * and nothing of that reaches git.
+ */
+function inCopy({ commonDir }: Repository, copy: string, { readOnly }: NativeReach): Partial<NativeReach> {
+  if (process.platform !== 'linux') return {}
+  const entries = entriesNow(commonDir)
+  const kept = entries.flatMap((entry) => (entry.isDirectory() && !COPIED.has(entry.name) ? entry.name : []))
+  const copied = entries.flatMap(({ name }) => (kept.includes(name) ? [] : path.join(commonDir, name)))
+  for (const name of kept) mkdirSync(path.join(copy, name), { recursive: true })
+  runProgramNow('cp', ['-a', '--reflink=auto', '--', ...copied, copy])
+  return { copies: [{ at: commonDir, from: copy }], readOnly: [...readOnly, ...kept.map((name) => path.join(commonDir, name))] }
+}
+/** All other folders can be large. */
+const COPIED = new Set([HOOKS, 'info', 'logs', 'refs', 'reftable', 'worktrees'])
 
 /** git puts quoted values in the place of `%f` and the like, or else adds its arguments at the end. */
 function commandLineOf(key: string, value: string): { command: string; given: string[] } {

@@ -99,7 +99,7 @@ const UNWRITTEN =
 /** What git says when a hook tries to change the repository. */
 const NO_RIGHT = /\.git\b.*(?:Read-only file system|Permission denied|Operation not permitted)/
 const HOOKS_NOTE =
-  "git: this repository's hooks and filters run here without the right to change what is in .git. If one of them has to, tell the person.\n"
+  "git: this repository's hooks and filters run here without the right to change what is in .git. If one of them has to, tell the person, who can run this in a terminal. Leave hooks out with `--no-verify` only if the person agrees.\n"
 
 async function changeProtected({ env, layout, line, repository, signal, start }: Work, settings: string): Promise<ShellCommandResult> {
   const { rules } = layout

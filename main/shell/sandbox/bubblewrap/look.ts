@@ -53,7 +53,7 @@ export function lookAround(
       ...realPath(rules.home).map((place) => ({ path: place, access: accessByRules(rules, place) })),
       ...held.filter((place) => !keptOnDisks.includes(place.path)),
     ],
-    copied: gitCopiesFor(reach, worksIn),
+    copied: [...gitCopiesFor(reach, worksIn), ...(reach.copies ?? [])],
     replaced: personsSettings(rules.home).flatMap(({ at, shown }) => realPath(at).map((real) => ({ at: real, by: settingsFile(shown) }))),
     ...(temp && {
       temp: {

@@ -62,6 +62,8 @@ export function commonFlags({
     `--user-data-dir=${profile}`,
     '--no-first-run',
     '--no-default-browser-check',
+    // Otherwise the browser drops all keys, also shortcuts, from the moment a page arrives until it is drawn.
+    '--allow-pre-commit-input',
     // With this, desktops match the windows to the app's entry in their menu.
     ...(process.platform === 'linux' ? [`--class=${APP_NAME}`] : []),
     ...(headless ? ['--headless=new'] : []),

@@ -75,8 +75,15 @@ function keyboardOf(window: OwnWindow): Keyboard {
 }
 
 export function addGuest(one: HeldGuest, window: OwnWindow): () => void {
-  const { agents, guests, holding } = keyboardOf(window)
+  const keyboard = keyboardOf(window)
+  const { agents, guests, holding } = keyboard
   guests.add(one)
+  // A document that arrives while a chord is being answered isn't what the person is typing for.
+  one.session.on('Runtime.executionContextCreated', ({ context }) => {
+    if (context.name !== OWN_WORLD || agents.has(one) || !(keyboard.pressed || holding.has(one))) return
+    holding.add(one)
+    one.session.tell('Runtime.evaluate', { expression: 'tesselwickKeys.hold()', contextId: context.id })
+  })
   return () => {
     agents.get(one)?.stop()
     for (const each of [agents, guests, holding]) each.delete(one)

@@ -1,6 +1,5 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
-import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import type { StepBack, Unit, Was } from '../noted-versions.ts'
 import { FILLED_BY_PROGRAMS, namesIn } from '../places/on-disk.ts'
 import { unitHash } from '../places/units.ts'
@@ -37,99 +36,97 @@ export type Staying = { file: string; why: Stays; row?: StepBack; isThere?: bool
 export type UndoOfReply = { reply: string; index: number; back: Back[]; stay: Staying[]; isUndone: boolean }
 
 type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isTrashed?: boolean; row: StepBack }
+/** What a reply's undo would do, while that is being worked out. */
+type Plan = { steps: readonly Step[]; wanted: Map<Thing, Wanted>; stay: Map<Thing, Staying> }
+
+const leave = ({ stay, wanted }: Plan, thing: Thing, why: Stays, row = wanted.get(thing)?.row): void => {
+  wanted.delete(thing)
+  stay.set(thing, { file: pathNow(thing), why, ...(row && { row }), isThere: !thing.isGone })
+}
+const placeAfter =
+  ({ wanted }: Plan) =>
+  (thing: Thing): Place | undefined =>
+    wanted.get(thing)?.place ?? thing.now
+
+type Services = { isNever: (place: string) => boolean; read: (file: string) => Promise<Uint8Array> }
 
 /** What of each reply can be undone and what stays, oldest reply first. */
 export async function whatGoesBack(
   replies: readonly ReplyNotes[],
-  { isNever, read }: { isNever: (place: string) => boolean; read: (file: string) => Promise<Uint8Array> },
+  { isNever, read }: Services,
 ): Promise<{ all: UndoOfReply[]; steps: Step[][] }> {
   const steps = stepsOfReplies(replies)
-  const removedBy = new Map(steps.flat().flatMap((step) => (step.row.isRemoved ? [[step.thing, step]] : [])))
-  const all = await fewAtOnce(
-    Array.from(replies.entries()),
-    1,
-    async ([index, { isUndone, lost, reply, units }]): Promise<UndoOfReply | undefined> => {
-      const stay: Staying[] = []
-      const wanted = new Map<Thing, Wanted>()
-      const stays = (thing: Thing, row: StepBack, why: Stays) => {
-        stay.push({ file: pathNow(thing), why, row, isThere: !thing.isGone })
-      }
-      /** Whether a later reply has removed something, or a folder around it. */
-      const isRemovedSince = (thing: Thing | undefined): boolean =>
-        thing !== undefined && ((removedBy.get(thing)?.reply ?? -1) > index || isRemovedSince(thing.now?.in))
+  const all: UndoOfReply[] = []
+  for (const [index, { isUndone, lost, reply, units }] of replies.entries()) {
+    const plan = await planOf(steps[index], read)
+    for (let size = -1; size !== plan.wanted.size;) {
+      size = plan.wanted.size
+      leaveBlocked(plan)
+      await leaveApart(plan)
+      await keepAround(plan)
+    }
+    for (const [thing, { isTrashed }] of plan.wanted)
+      if (!isTrashed && isNever(pathBy(thing, placeAfter(plan)))) leave(plan, thing, 'closed')
+    const back = Array.from(plan.wanted, ([thing, wanted]) => backOf(thing, wanted, plan))
+    const stay = Array.from(plan.stay.values())
+    for (const unit of units) {
+      const isLatest = !replies.slice(index + 1).some((later) => later.units.some(({ real }) => real === unit.real))
+      const why = !isLatest ? 'later' : (await unitHash(unit.real)) === unit.left ? undefined : 'changed'
+      if (why) stay.push({ file: unit.real, why, isThere: true })
+      else back.push({ file: unit.real, to: unit.real, unit, isFolder: true })
+    }
+    const told = isUndone ? stay.filter(({ why }) => why !== 'already') : stay
+    const isDone = !back.length && !told.length
+    if (!isUndone && !lost.length && isDone) continue
+    all.push({ reply, index, back: back.toSorted(byFile), stay: told.toSorted(byFile), isUndone: isUndone && isDone })
+  }
+  return { all, steps }
+}
 
-      for (const step of steps[index]) {
-        const { row, thing } = step
-        const removed = removedBy.get(thing)
-        const isRemoved = (removed?.reply ?? -1) > index
-        if (isRemovedSince(isRemoved ? thing.now?.in : thing) || (isRemoved && row.to === undefined)) {
-          stays(thing, row, row.to === undefined ? 'already' : 'later')
-          continue
-        }
-        const judged = await judge(step, read)
-        if (typeof judged === 'string') stays(thing, row, judged)
-        else {
-          // What a later reply has removed comes back for it.
-          wanted.set(thing, { ...judged, ...(isRemoved && !judged.place && { place: removed?.from }) })
-          if (judged.content?.isPartly) stays(thing, row, 'changed')
-          if (isMovedAgain(step)) stays(thing, row, 'later')
-        }
-      }
-      const reasons = new Map<Thing, Stays>()
-      for (let size = -1; size !== wanted.size;) {
-        size = wanted.size
-        for (const [thing, why] of blocked(wanted, removedBy, reasons)) {
-          const { row } = wanted.get(thing)!
-          wanted.delete(thing)
-          reasons.set(thing, why)
-          stays(thing, row, why)
-        }
-        for (const thing of await apart(wanted, steps[index])) {
-          const { row } = wanted.get(thing)!
-          wanted.delete(thing)
-          stays(thing, row, 'changed')
-        }
-        await keepAround(wanted)
-      }
-      const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now
-      for (const [thing, { isTrashed, row }] of Array.from(wanted)) {
-        if (isTrashed || !isNever(pathBy(thing, placeAfter))) continue
-        wanted.delete(thing)
-        stays(thing, row, 'closed')
-      }
-      const back = Array.from(wanted, ([thing, { isTrashed, place, row, ...more }]): Back => {
-        const to = isTrashed ? null : pathBy(thing, placeAfter)
-        const { isGone } = thing
-        return {
-          thing,
-          ...(place && { place }),
-          file: isGone ? (to ?? '') : pathNow(thing),
-          to,
-          ...((place || isTrashed) && !isGone && { id: thing.id }),
-          ...(isGone && { was: row.to }),
-          found: row.was,
-          ...more,
-        }
-      })
-      for (const unit of units) {
-        const isLatest = !replies.slice(index + 1).some((later) => later.units.some(({ real }) => real === unit.real))
-        const why = !isLatest ? 'later' : (await unitHash(unit.real)) === unit.left ? undefined : 'changed'
-        if (why) stay.push({ file: unit.real, why, isThere: true })
-        else back.push({ file: unit.real, to: unit.real, unit, isFolder: true })
-      }
-      const told = isUndone ? stay.filter(({ why }) => why !== 'already') : stay
-      if (!isUndone && !lost.length && !back.length && !told.length) return undefined
-      const inOrder = (one: { file: string }, other: { file: string }) => (one.file < other.file ? -1 : 1)
-      return {
-        reply,
-        index,
-        back: back.toSorted(inOrder),
-        stay: told.toSorted(inOrder),
-        isUndone: isUndone && !back.length && !told.length,
-      }
-    },
-  )
-  return { all: all.filter((each) => each !== undefined), steps }
+const byFile = (one: { file: string }, other: { file: string }) => (one.file < other.file ? -1 : 1)
+
+function backOf(thing: Thing, { isTrashed, place, row, ...more }: Wanted, plan: Plan): Back {
+  const { isGone } = thing
+  const to = isTrashed ? null : pathBy(thing, placeAfter(plan))
+  return {
+    thing,
+    ...(place && { place }),
+    file: isGone ? (to ?? '') : pathNow(thing),
+    to,
+    ...((place || isTrashed) && !isGone && { id: thing.id }),
+    ...(isGone && { was: row.to }),
+    found: row.was,
+    ...more,
+  }
+}
+
+const removalOf = (thing: Thing): Step | undefined => thing.steps.find(({ row }) => row.isRemoved)
+/** Whether a later reply has removed something, or a folder around it. */
+const isRemovedSince = (thing: Thing | undefined, reply: number): boolean =>
+  thing !== undefined && ((removalOf(thing)?.reply ?? -1) > reply || isRemovedSince(thing.now?.in, reply))
+
+/** What would go back if nothing were in the way. */
+async function planOf(steps: readonly Step[], read: Services['read']): Promise<Plan> {
+  const plan: Plan = { steps, wanted: new Map(), stay: new Map() }
+  for (const step of steps) {
+    const { reply, row, thing } = step
+    const removal = removalOf(thing)
+    // What a later reply has removed comes back for it.
+    const comesBack = removal && removal.reply > reply ? removal.from : undefined
+    if (isRemovedSince(comesBack ? thing.now?.in : thing, reply) || (comesBack && row.to === undefined)) {
+      leave(plan, thing, row.to === undefined ? 'already' : 'later', row)
+      continue
+    }
+    const judged = await judge(step, read)
+    if (typeof judged === 'string') {
+      leave(plan, thing, judged, row)
+      continue
+    }
+    if (judged.content?.isPartly) leave(plan, thing, 'changed', row)
+    else if (isMovedAgain(step)) leave(plan, thing, 'later', row)
+    plan.wanted.set(thing, { ...judged, ...(comesBack && !judged.place && { place: comesBack }) })
+  }
+  return plan
 }
 
 /** Later moves stay, so this one has to wait until they are undone. */
@@ -162,68 +159,61 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   return isWaiting ? 'later' : (content ?? (isFollowed ? 'moved' : 'already'))
 }
 
-/** What can't come to its place, and why. */
-function blocked(
-  wanted: ReadonlyMap<Thing, Wanted>,
-  removedBy: ReadonlyMap<Thing, Step>,
-  before: ReadonlyMap<Thing, Stays>,
-): Map<Thing, Stays> {
-  const all = new Map<Thing, Stays>()
-  const placeAfter = (thing: Thing) => wanted.get(thing)?.place ?? thing.now
-  for (const [thing, { place: wants, isTrashed }] of wanted) {
+/** Leaves what can't come to its place, because something else is there or the folder around it stays in the trash. */
+function leaveBlocked(plan: Plan): void {
+  const { stay, wanted } = plan
+  for (const [thing, { isTrashed, place: wants }] of wanted) {
     const place = wants ?? (thing.isGone ? thing.now : undefined)
     if (!place || isTrashed) continue
     const seen = new Set([thing])
-    for (let around: Thing | undefined = place.in; around; around = placeAfter(around)?.in) {
-      if (seen.has(around) || (removedBy.has(around) && !wanted.get(around)?.place)) {
-        all.set(thing, before.get(around) ?? 'later')
-        break
-      }
+    let around: Thing | undefined = place.in
+    while (around && !seen.has(around) && !(removalOf(around) && !wanted.get(around)?.place)) {
       seen.add(around)
+      around = placeAfter(plan)(around)?.in
     }
-    const holder = all.has(thing) || !place.in.stats ? undefined : path.join(pathNow(place.in), place.name)
-    if (holder === undefined || !lstatSync(holder, { throwIfNoEntry: false })) continue
     const there = place.in.known.get(place.name)
     const leaves = there && wanted.get(there)
-    if (there !== thing && !leaves?.isTrashed && !leaves?.place) all.set(thing, 'taken')
+    if (around) leave(plan, thing, stay.get(around)?.why === 'taken' ? 'taken' : 'later')
+    else if (there !== thing && !leaves?.isTrashed && !leaves?.place && isTaken(place)) leave(plan, thing, 'taken')
   }
-  return all
 }
+
+const isTaken = ({ in: folder, name }: Place): boolean =>
+  !folder.isGone && lstatSync(path.join(pathNow(folder), name), { throwIfNoEntry: false }) !== undefined
 
 /** A database has its last changes beside it. */
 const BESIDE_DATABASE = /-(?:journal|shm|wal)$/
 
-/** Files of databases that can't go back, because somebody else has written in one of them. */
-async function apart(wanted: ReadonlyMap<Thing, Wanted>, own: readonly Step[]): Promise<Thing[]> {
+/** Leaves files of databases if somebody else has written in one of them. */
+async function leaveApart(plan: Plan): Promise<void> {
+  const { steps, wanted } = plan
   const names = new Map<Thing, ReadonlySet<string>>()
-  const touched = new Set(own.map(({ thing }) => thing))
-  const found: Thing[] = []
+  const touched = new Set(steps.map(({ thing }) => thing))
   for (const [thing, { row }] of wanted) {
-    const { now } = thing
-    if (!now || row.left?.written === undefined) continue
+    const { isGone, now } = thing
+    const { written } = row.left ?? {}
+    if (isGone || !now || written === undefined) continue
     const around = names.get(now.in) ?? new Set(await namesIn(pathNow(now.in)))
     names.set(now.in, around)
     const database = now.name.replace(BESIDE_DATABASE, '')
-    const others = ['', '-journal', '-shm', '-wal']
-      .map((end) => `${database}${end}`)
-      .filter((name) => name !== now.name && around.has(name))
-    const isChanged = others.some((name) => {
+    const isChanged = ['', '-journal', '-shm', '-wal'].some((end) => {
+      const name = `${database}${end}`
+      if (name === now.name || !around.has(name)) return false
       const other = now.in.known.get(name)
       if (other && (wanted.has(other) || touched.has(other))) return !wanted.has(other)
-      return (lstatSync(path.join(pathNow(now.in), name), { throwIfNoEntry: false })?.mtimeMs ?? 0) > (row.left?.written ?? 0)
+      return (lstatSync(path.join(pathNow(now.in), name), { throwIfNoEntry: false })?.mtimeMs ?? 0) > written
     })
-    if (isChanged) found.push(thing)
+    if (isChanged) leave(plan, thing, 'changed')
   }
-  return found
 }
 
-/** Takes new folders out of `wanted` in which something stays, or comes back. */
-async function keepAround(wanted: Map<Thing, Wanted>): Promise<void> {
+/** Takes new folders out of the plan in which something stays, or comes back. */
+async function keepAround({ wanted }: Plan): Promise<void> {
   const holders = new Set(Array.from(wanted.values(), ({ place }) => place?.in))
-  for (const [folder, { isFolder, isTrashed }] of Array.from(wanted)) {
+  for (const [folder, { isFolder, isTrashed, row }] of wanted) {
     if (!isTrashed || !isFolder) continue
     const at = pathNow(folder)
-    if (FILLED_BY_PROGRAMS.has(path.basename(at)) || wanted.get(folder)?.row.left?.hash !== undefined) continue
+    if (FILLED_BY_PROGRAMS.has(path.basename(at)) || row.left?.hash !== undefined) continue
     const goes = (name: string) => {
       const inside = folder.known.get(name)
       const of = inside && wanted.get(inside)

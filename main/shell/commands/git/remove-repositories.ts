@@ -9,8 +9,8 @@ import { isMadeBy } from '../../paths/repositories-made.ts'
 const RECURSIVE = /^(?:-[a-zA-Z]*[rR]|--recursive$)/
 
 /**
- * Lets the computer's `rm` remove repositories that the chat has cloned or made. Other programs can't change what git obeys in them, so `rm` and
- * `mv` would stop half-way. They don't begin with any that they can't finish.
+ * Lets the computer's `rm` remove repositories that the chat has cloned or made. Other programs can't change what git obeys in them, so `rm`, `mv`
+ * and `find` would stop half-way. They don't begin with any that they can't finish.
  */
 export function removingRepositories(command: ShellCommand, layout: Layout): ShellCommand {
   return {
@@ -37,7 +37,7 @@ export function removingRepositories(command: ShellCommand, layout: Layout): She
 }
 
 function refusalOf(name: string, { arg, place }: { arg: string; place: string }): string {
-  const does = name === 'rm' ? 'remove' : 'move'
+  const does = name === 'mv' ? 'move' : 'remove'
   return `${name}: cannot ${does} '${arg}': ${path.dirname(place)} is a git repository that only the person can ${does}. Nothing was changed. Tell them if it should go.\n`
 }
 
@@ -45,9 +45,18 @@ function refusalOf(name: string, { arg, place }: { arg: string; place: string })
 export function takenBy(name: string, args: readonly string[]): string[] {
   const named = args.filter((arg) => !arg.startsWith('-'))
   if (name === 'rm') return args.some((arg) => RECURSIVE.test(arg)) ? named : []
-  return name === 'mv' && !args.some((arg) => TO_FOLDER.test(arg)) ? named.slice(0, -1) : []
+  if (name === 'find') {
+    const [, places = ''] = DELETES_ALL.exec(args.join('\n')) ?? []
+    return places.split('\n').filter(Boolean)
+  }
+  if (name !== 'mv') return []
+  if (!args.some((arg) => TO_FOLDER.test(arg))) return named.slice(0, -1)
+  return args.filter((arg, index) => !arg.startsWith('-') && !FOLDER_FOLLOWS.test(args[index - 1] ?? ''))
 }
 const TO_FOLDER = /^(?:-[a-zA-Z]*t|--target-directory)/
+const FOLDER_FOLLOWS = /^(?:-[a-zA-Z]*t|--target-directory)$/
+/** Only without a condition. Most conditions leave a repository as it is. */
+const DELETES_ALL = /^((?:[^-\n][^\n]*\n)+)(?:-(?:depth|mindepth\n\d+)\n)*-delete$/
 
 /** The `.git` folders and files that programs can't change. */
 export const repositoriesIn = ({ rules }: Layout) =>

@@ -32,7 +32,7 @@ test('a chat can remove the repositories that it has cloned or made, and nothing
     expect([place, isThere(place)]).toEqual([place, true])
 }, 60_000)
 
-test('`rm` and `mv` leave a repository of the person’s whole, and say why', async () => {
+test('`rm`, `mv` and `find` leave a repository of the person’s whole, and say why', async () => {
   const { code, run } = await openRepositories(({ code, git }) => {
     for (const name of ['r1', 'r10', 'r7']) git(code, 'clone', '-q', 'one', `old/${name}`)
     for (const name of ['archive', 'old/r11']) mkdirSync(path.join(code, name))
@@ -45,11 +45,19 @@ test('`rm` and `mv` leave a repository of the person’s whole, and say why', as
     ['cd old; for count in 7; do rm -r r$count; done', 'r7'],
     ['mv old/r1* archive/', 'r1'],
     ['ls >/dev/null; mv old archive', 'r1'],
+    ['mv -t archive old/r7', 'r7'],
+    ['mv old/r7 --target-directory archive', 'r7'],
+    ['find old/r7 -mindepth 1 -delete', 'r7'],
+    ['ls | wc -l; x=old/r7; rm -r "$x"', 'r7'],
+    ['for each in old/r7*; do ls "$each" | wc -l; rm -r "$each"; done', 'r7'],
   ])
     expect([command, await run(command)]).toMatchObject([
       command,
       { exitCode: 1, stderr: expect.stringMatching(`^[^\n]+/old/${name}0? is a git repository that only the person can[^\n]+\n$`) },
     ])
   expect(filesNow()).toEqual(before)
-  expect(await run('mv old/r1/a.txt old/r7/b.txt; rm -r old/r11')).toMatchObject({ exitCode: 0, stderr: '' })
+  expect(await run('mv old/r1/a.txt old/r7/b.txt; rm -r old/r11; mv -t old archive; find old -name b.txt -delete')).toMatchObject({
+    exitCode: 0,
+    stderr: '',
+  })
 })

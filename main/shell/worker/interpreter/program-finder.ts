@@ -39,7 +39,7 @@ export function createProgramFinder({ chatId, commands, fs, layout, ...parts }: 
   const startPath = searchPath({ cwd: layout.chat.shellRoot, env: new Map() })
   const programCommand = (name: string, program: string) => {
     const command = recorded(createPathProgramCommand(chatId, name, program, parts), 'path')
-    return name === 'rm' || name === 'mv' ? removingRepositories(command, layout) : command
+    return ['find', 'mv', 'rm'].includes(name) ? removingRepositories(command, layout) : command
   }
 
   async function programs(name: string, place: Place) {

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode } from 'just-bash'
+import { BashTransformPipeline, CommandCollectorPlugin, parse, type PipelineNode, type ScriptNode, type WordNode } from 'just-bash'
 import { entriesAt, statsAt } from '../../../permissions/places/host-paths.ts'
 import type { Layout, ShellCommand, ShellFileSystem } from '../../contracts.ts'
 import { repositoriesIn, takenBy } from '../../commands/git/remove-repositories.ts'
@@ -70,10 +70,18 @@ export async function ownBashFor(text: string, { commands, cwd, env, fs, layout 
 
 /** Whether a script removes or moves what could be a folder with a repository that programs can't change. */
 function takesRepository(script: ScriptNode, text: string, at: Pick<WholeScriptParts, 'cwd' | 'env' | 'layout'>): boolean {
-  const taken = Array.from(allScriptNodes(script).filter(isSimpleCommand), ({ args, name }) => {
-    const texts = args.map(({ parts }) => startOf(parts as WordPart[], at.env).text)
-    return takenBy(literalTextOf(name) ?? '', texts).filter(Boolean)
+  const startsOf = (words: readonly WordNode[]) => words.map(({ parts }) => startOf(parts, at.env).text)
+  // A word that begins with a variable can begin with whatever the script gives to one.
+  const given = Array.from(allScriptNodes(script), (node) => {
+    if (node.type === 'Assignment')
+      return startsOf([node['value'] as WordNode | null, node['array'] as WordNode[] | null].flat().filter((word) => word !== null))
+    return node.type === 'For' ? startsOf((node['words'] as WordNode[] | null) ?? []) : []
   }).flat()
+  const taken = Array.from(allScriptNodes(script).filter(isSimpleCommand), ({ args, name }) =>
+    takenBy(literalTextOf(name) ?? '', startsOf(args)).flatMap((text) => text || given),
+  )
+    .flat()
+    .filter(Boolean)
   if (taken.length === 0) return false
   const folders = [hostPathIn(at.layout, at.cwd), ...foldersNamedIn(text, at)]
   const starts = taken.flatMap((word) =>

@@ -209,6 +209,8 @@ await step('a person starts it from the menu and has a first answer, for which t
 await step('a file that the person opens with it comes up, whatever chat is on screen', async () => {
   const file = path.join(home, 'plan.md')
   give(file, 'The tour begins in spring.')
+  // The person turns to their file manager, but without a window manager nothing takes the keyboard from the app.
+  await window!.evaluate(() => dispatchEvent(new Event('blur')))
   launch(file)
   await window!.getByText('The tour begins in spring.').waitFor()
 })

@@ -75,6 +75,11 @@ export function watchWriting(signal: AbortSignal): void {
     typedAt = performance.now()
   }
   addEventListener('input', write, listening)
+  // Whoever turns to another program has ended their sentence. If a page in the window has the keyboard instead, the field isn't active.
+  const leave = ({ target }: Event) => {
+    if (target === window && isTypingTarget(document.activeElement)) typedAt = -Infinity
+  }
+  addEventListener('blur', leave, listening)
 }
 
 /** Moves the focus without counting it as the person's own action. */

@@ -130,7 +130,7 @@ type Replaced = {
  * Works on a file at its real path, in a folder held open, so that an agent can't swap the folder meanwhile. The chat must have changed the
  * file there, even if the folder was closed to it since, or be allowed to write there now.
  */
-export const atFile = <Answer>(
+const atFile = <Answer>(
   { mayWrite }: OpenChat,
   { file, real }: Placed,
   work: (at: HeldPath, place: Place) => Promise<Answer>,
@@ -141,6 +141,10 @@ export const atFile = <Answer>(
   }
   return atPlace(file, { follow: false, judge }, (place) => work(place.at, place))
 }
+
+/** The same for a reply's undo, which knows that the chat has changed something there. */
+export const atChanged = <Answer>(chat: OpenChat, file: string, work: (place: Place) => Promise<Answer>): Promise<Answer> =>
+  atFile(chat, { file, real: file }, (_at, place) => work(place))
 
 /** Makes the folder of a file again if it is gone. */
 export async function makeFolder(chat: OpenChat, { file, real }: Placed): Promise<void> {

@@ -250,9 +250,7 @@ async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, 
   const data = {
     ...told,
     device: thisDevice(),
-    files: files
-      .slice(0, MOST_TOLD)
-      .map(({ found: _found, isPartly: _partly, isUnsure: _unsure, leftCopy: _left, real: _real, was: _was, ...file }) => file),
+    files: files.slice(0, MOST_TOLD).map(({ found: _found, isUnsure: _unsure, leftCopy: _left, real: _real, was: _was, ...file }) => file),
     ...(kind && { kind }),
   }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))

@@ -15,9 +15,8 @@ import { isAsLeft, type State } from '../undo/steps-back.ts'
 // written, but for git's objects: these only ever get more, and what others have committed needs them. Git's index counts by what is staged:
 // prompts and editors ask for the status all the time, which writes there when git has last looked at each file.
 
-const isObject = (folder: string, file: string) => isBelow(path.join(folder, 'objects'), file)
-/** Whether Undo may remove something from such a folder. */
-export const mayGo = (folder: string, file: string): boolean => !isObject(folder, file)
+/** Undo never removes these. */
+export const isObject = (folder: string, file: string): boolean => isBelow(path.join(folder, 'objects'), file)
 
 const indexIn = (folder: string) => path.join(folder, 'index')
 

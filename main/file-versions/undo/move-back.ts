@@ -12,7 +12,7 @@ import { workOnTree } from '../../files/finder-placing/tree-work.ts'
 import type { Moved } from '../noted-versions.ts'
 import { carried, type Moves } from '../places/carried.ts'
 import { idOf, namesIn } from '../places/on-disk.ts'
-import { atFile, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
+import { atChanged, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
 
@@ -98,16 +98,15 @@ async function isEmptyFolder({ at }: Place): Promise<boolean> {
 
 /** `isLast`: nothing else leaves the new place any more. */
 async function moveOne(chat: OpenChat, { from, id, to }: Moved, isLast = false): Promise<void> {
-  const [here, there] = [from, to].map((place) => ({ file: place, real: place }))
-  await makeFolder(chat, there)
+  await makeFolder(chat, { file: to, real: to })
   const isTrashed = (await trashRecordOf(from, process.platform)) !== undefined
-  await atFile(chat, here, (at, held) =>
-    atFile(chat, there, async (_wanted, wanted) => {
-      if ((await idOf(at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
+  await atChanged(chat, from, (held) =>
+    atChanged(chat, to, async (wanted) => {
+      if ((await idOf(held.at)) !== id) throw new RestoreRefusal(`${WHY_IT_STAYS.moved}.`)
       try {
         await moveHeld(held, wanted, { isLast, kind: isTrashed ? 'restored' : 'moved' })
       } catch (error) {
-        throw (await refusalFor(error, at)) ?? error
+        throw (await refusalFor(error, held.at)) ?? error
       }
     }),
   )

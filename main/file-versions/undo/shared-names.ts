@@ -2,7 +2,7 @@ import { lstatSync } from 'node:fs'
 import { link as linkHeld, rename } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { placeBeside } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { Was } from '../noted-versions.ts'
-import { atFile, type OpenChat } from '../restore.ts'
+import { atChanged, type OpenChat } from '../restore.ts'
 import { isAsLeft } from './steps-back.ts'
 
 /** A file that came back to a place, as it was there. */
@@ -24,8 +24,8 @@ export async function shareNames(chat: OpenChat, back: readonly BackAt[], others
 }
 
 const link = (chat: OpenChat, file: string, name: string): Promise<void> =>
-  atFile(chat, { file, real: file }, (_at, from) =>
-    atFile(chat, { file: name, real: name }, async (_there, to) => {
+  atChanged(chat, file, (from) =>
+    atChanged(chat, name, async (to) => {
       const between = placeBeside(to, `.~${process.pid}.undo-tmp`)
       await linkHeld(from.at, between.at)
       await rename(between.at, to.at)

@@ -8,30 +8,26 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { replaceByCopy } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import type { StepBack, Unit, Was } from '../noted-versions.ts'
 import { foldersAround } from '../places/on-disk.ts'
-import { locksIn, mayGo, unitHash } from '../places/units.ts'
-import { atFile, BUSY, makeFolder, type OpenChat, RestoreRefusal } from '../restore.ts'
+import { isObject, locksIn, unitHash } from '../places/units.ts'
+import { atChanged, BUSY, makeFolder, type OpenChat, RestoreRefusal } from '../restore.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
-
-/** Works on a place while its folder is held. */
-type AtPlace = <Answer>(place: string, work: (place: Place) => Promise<Answer>) => Promise<Answer>
 
 /** Undoes all that a turn has changed in a repository, unless somebody else has changed anything there since. */
 export async function takeUnitBack(chat: OpenChat, place: string, { left, real, steps }: Unit): Promise<void> {
-  const atPlace: AtPlace = (file, work) => atFile(chat, { file, real: file }, (_at, held) => work(held))
   await using locks = new AsyncDisposableStack()
-  for (const lock of locksIn(place)) locks.use(await takeLock(lock, atPlace))
+  for (const lock of locksIn(place)) locks.use(await takeLock(chat, lock))
   if ((await unitHash(place)) !== left) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
   const here = (at: string | undefined) => at && place + at.slice(real.length)
   const moved = steps.map(({ at, to, was }) => ({ at: here(at), to: here(to), was }))
-  await takeBack(place, moved, atPlace)
+  await takeBack(chat, place, moved)
 }
 
 /** Makes a lock file as git does, which then waits or gives up. */
-async function takeLock(lock: string, atPlace: AtPlace): Promise<AsyncDisposable> {
+async function takeLock(chat: OpenChat, lock: string): Promise<AsyncDisposable> {
   for (const until = Date.now() + GIT_WAIT_MS; ; await pause(LOOK_AGAIN_MS)) {
     try {
-      await atPlace(lock, async ({ at }) => closeSync(openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL)))
-      return { [Symbol.asyncDispose]: () => atPlace(lock, async ({ at }) => rmSync(at, { force: true })) }
+      await atChanged(chat, lock, async ({ at }) => closeSync(openSync(at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL)))
+      return { [Symbol.asyncDispose]: () => atChanged(chat, lock, async ({ at }) => rmSync(at, { force: true })) }
     } catch (error) {
       if (codeOf(error) !== 'EEXIST') throw error
       if (Date.now() > until) throw new RestoreRefusal(BUSY)
@@ -44,11 +40,10 @@ const LOOK_AGAIN_MS = 50
 /** Puts back a folder or link that is gone. */
 export async function putAnew(chat: OpenChat, file: string, was: Was | undefined): Promise<void> {
   await makeFolder(chat, { file, real: file })
-  if (was) await atFile(chat, { file, real: file }, (_at, place) => putBack(place, was))
+  if (was) await atChanged(chat, file, (place) => putBack(place, was))
 }
 
-export const permit = (chat: OpenChat, file: string, mode: number): Promise<void> =>
-  atFile(chat, { file, real: file }, async (_at, place) => giveMode(place, mode))
+export const permit = (chat: OpenChat, file: string, mode: number): Promise<void> => atChanged(chat, file, (place) => giveMode(place, mode))
 
 async function giveMode(place: Place, mode: number) {
   await using handle = await openPlace(place, constants.O_RDONLY)
@@ -56,18 +51,19 @@ async function giveMode(place: Place, mode: number) {
 }
 
 /** Takes back exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
-async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtPlace): Promise<void> {
-  const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined && mayGo(folder, at) ? [at] : []))
+async function takeBack(chat: OpenChat, folder: string, steps: readonly StepBack[]): Promise<void> {
+  const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined && !isObject(folder, at) ? [at] : []))
   const moved = new Map(steps.flatMap(({ at, to }) => (at !== undefined && to !== undefined && at !== to ? [[at, to]] : [])))
   const back = new Map(steps.flatMap(({ to, was }) => (to !== undefined && was ? [[to, was]] : [])))
-  const rename = (from: string, to: string) => atPlace(from, (one) => atPlace(to, async (other) => renameSync(one.at, other.at)))
+  const rename = (from: string, to: string) =>
+    atChanged(chat, from, (one) => atChanged(chat, to, async (other) => renameSync(one.at, other.at)))
 
   const aside = new Map<string, string>()
   const clear = async () => {
     for (const at of outermostFirst([...made, ...moved.keys()]).toReversed()) {
       const to = moved.get(at)
       if (to === undefined)
-        await atPlace(at, async (place) => remove(place.at)).catch((error: unknown) => {
+        await atChanged(chat, at, async (place) => remove(place.at)).catch((error: unknown) => {
           // The turn has also removed the folder around it.
           if (codeOf(error) !== 'ENOENT') throw error
         })
@@ -85,7 +81,7 @@ async function takeBack(folder: string, steps: readonly StepBack[], atPlace: AtP
     const place = aside.get(to)
     if (place !== undefined) await rename(place, to)
     const was = back.get(to)
-    if (was) await atPlace(to, (there) => putBack(there, was))
+    if (was) await atChanged(chat, to, (there) => putBack(there, was))
   }
   if (!isInTheWay) await clear()
 }

@@ -5,7 +5,7 @@ import { rmdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { FILLED_BY_PROGRAMS, foldersAround } from '../places/on-disk.ts'
 import { idIn } from '../../shell/changes/originals.ts'
-import { atFile, type OpenChat, RestoreRefusal } from '../restore.ts'
+import { atChanged, type OpenChat, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
 
@@ -38,7 +38,8 @@ export async function wholeOnes(things: readonly MadeThing[]): Promise<MadeThing
 
 export async function trashMade(chat: OpenChat, { made: { id, isFolder, thing }, place }: MadeThing): Promise<void> {
   const { trashItem } = getWorkspaceConfig()
-  await atFile(chat, { file: place, real: place }, async (at, held) => {
+  await atChanged(chat, place, async (held) => {
+    const { at } = held
     const now = lstatSync(at, { bigint: true })
     // Somebody may have saved it at this moment. A further name of a file changes with that.
     const isSaved = !isFolder && now.nlink === 1n && now.mtimeNs !== thing?.stats?.mtimeNs

@@ -39,8 +39,6 @@ const OwnVersionSchema = FileVersionSchema.extend({
   /** A copy of a text as the turn left it. With it, Undo can take out the turn's part after the person has written there too. */
   leftCopy: z.string().optional(),
   was: WasSchema.optional(),
-  /** Undo has put it back, but what the reply had done before somebody else wrote there stays. */
-  isPartly: z.boolean().optional(),
   isUnsure,
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>

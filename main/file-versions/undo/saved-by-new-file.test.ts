@@ -60,6 +60,17 @@ test.each([
 })
 
 test.each([
+  ['a script', [script('1.md'), script('1.md').replace(`'one', 'ONE'`, `'three', '3'`)]],
+  ['sed', [SED, 'sed -i s/two/2/ 1.md', 'sleep 0.5', 'sed -i s/three/3/ 1.md']],
+])('all goes back that %s has changed in a chapter before and after the person wrote there', async (_, commands) => {
+  writeFileSync(at('1.md'), CHAPTER)
+  const reply = await turnWith(commands.join('\n'), () => write('1.md', 'mine'))
+  expect((await reply.offer())?.stay).toEqual([])
+  await reply.undo()
+  expect(read('1.md')).toBe(`${CHAPTER}\nmine\n`)
+})
+
+test.each([
   ['changed', '1.md'],
   ['made', '2.md'],
 ])('what another program saves in a file that a running script has %s is never taken for the script’s', async (_, name) => {

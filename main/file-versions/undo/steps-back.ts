@@ -253,6 +253,8 @@ function savesOfOthers(changes: readonly Change[]) {
   const others = new Set<string>()
   const copies = new Map<string, string | undefined>()
   for (const change of changes) {
+  /** Which file is at a place. Most programs of others, and the app, save by putting a new one there. */
+  const idAt = new Map<string, string>()
     if ('id' in change && change.id !== undefined) known.add(change.id)
     if ('original' in change) known.add(change.original.id)
     if ('made' in change) fresh.add(change.made)
@@ -263,17 +265,25 @@ function savesOfOthers(changes: readonly Change[]) {
     } else if ('left' in change) {
       if (fresh.delete(change.left)) made.add(change.id)
       left.set(change.id, others.has(change.left) ? BY_OTHERS : change)
+    else if ('renamed' in change) idAt.delete(change.renamed)
     } else if ('changed' in change || 'removed' in change) {
+      idAt.delete(change.moved)
+      idAt.set(change.to, change.id)
       const place = 'changed' in change ? change.changed : change.removed
       const { copy, id } = change.original
-      const wasLeft = left.get(id)
+      const wasLeft = left.get(id) ?? left.get(idAt.get(place) ?? id)
       const before = others.delete(place) && (!wasLeft || isAsLeft(wasLeft, change.original)) ? BY_OTHERS : wasLeft
+      idAt.set(change.left, change.id)
       // What the turn itself has written is removed with the original of before that.
       const isKnown = copy !== undefined && copies.get(id) === copy
       if (before && !isKnown && !isAsLeft(before, change.original)) between.set(change, before)
       if (fresh.delete(place)) made.add(id)
       copies.set(id, copy)
-      if ('changed' in change) left.delete(id)
+      if ('removed' in change) idAt.delete(place)
+      else {
+        idAt.set(place, id)
+        left.delete(id)
+      }
     }
   }
   return { between, known, left, made, others }

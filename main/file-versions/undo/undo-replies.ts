@@ -31,8 +31,8 @@ import { type Back, type Staying, type UndoOfReply, whatGoesBack } from './what-
 /** `was` is the place of something that is gone. */
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
 
-/** `opens` is the path of what the file held before the reply, or of the file itself. */
-type Stay = { name: string; reason: string; opens?: string }
+/** `opens` is the path of what the file held before the reply, or of the file itself. `isPart`: the rest of the file goes back. */
+type Stay = { name: string; reason: string; opens?: string; isPart?: boolean }
 
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
@@ -63,7 +63,12 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
         messageId: StoreId.MessageSchema.parse(reply),
         back: parts.flatMap(({ back }) => back).map((each) => toGoBack(each, copyOf(each.content?.was.copy))),
         stay: [
-          ...parts.flatMap(({ stay }) => stay).map((each) => toStay(each, copyOf(each.row?.was?.copy))),
+          ...parts.flatMap(({ back, stay }) =>
+            stay.map((each) => ({
+              ...toStay(each, copyOf(each.row?.was?.copy)),
+              ...(each.why === 'changed' && back.some(({ file }) => file === each.file) && { isPart: true }),
+            })),
+          ),
           ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
           ...programs.map((name) => ({ name, reason: 'Still running, and may change more' })),
         ],

@@ -16,6 +16,12 @@ test('a file that two replies with a shared footer changed is not listed as stay
   })
 })
 
+test('a file that goes back only in part is listed as changed, too', () => {
+  const plan = goesBack('/choir/plan.txt')
+  const { back, stay } = filesGoingBack([{ back: [plan], isUndone: false, stay: [{ ...stays('plan.txt'), isPart: true }] }])
+  expect({ back, stay }).toEqual({ back: [plan], stay: [{ reason: 'Changed since', files: [{ name: 'plan.txt' }] }] })
+})
+
 test('the footer says what is restored, and a new folder with its content', () => {
   const made = { file: '/choir/new', to: null, isFolder: true }
   const words = (...back: ReturnType<typeof filesGoingBack>['back']) =>

@@ -4,7 +4,7 @@ import { compareNames } from '../../../../../shared/name-order.ts'
 
 /** `was` is the place of something that is gone. */
 export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
-type Stays = { name: string; reason: string; opens?: string }
+type Stays = { name: string; reason: string; opens?: string; isPart?: boolean }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
 /** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
@@ -13,7 +13,7 @@ export function filesGoingBack(replies: readonly Replied[]) {
   // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
   const names = new Set(back.map(({ file }) => nameOf(file)))
   const stay = Map.groupBy(
-    replies.flatMap((reply) => reply.stay).filter(({ name }) => !names.has(name)),
+    replies.flatMap((reply) => reply.stay).filter(({ isPart, name }) => isPart || !names.has(name)),
     ({ reason }) => reason,
   )
   return {

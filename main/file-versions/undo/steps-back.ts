@@ -247,33 +247,33 @@ function wasOf({ id, isFolder, link, mode, parts }: Item, original: Original | u
 function savesOfOthers(changes: readonly Change[]) {
   const between = new Map<Change, State>()
   const left = new Map<string, State>()
+  /** Which file is at a place. Most programs of others, and the app, save by putting a new one there. */
+  const idAt = new Map<string, string>()
   const known = new Set<string>()
   const made = new Set<string>()
   const fresh = new Set<string>()
   const others = new Set<string>()
   const copies = new Map<string, string | undefined>()
   for (const change of changes) {
-  /** Which file is at a place. Most programs of others, and the app, save by putting a new one there. */
-  const idAt = new Map<string, string>()
     if ('id' in change && change.id !== undefined) known.add(change.id)
     if ('original' in change) known.add(change.original.id)
     if ('made' in change) fresh.add(change.made)
     else if ('others' in change) others.add(change.others)
+    else if ('renamed' in change) idAt.delete(change.renamed)
     else if ('moved' in change) {
+      idAt.delete(change.moved)
+      idAt.set(change.to, change.id)
       if (fresh.delete(change.moved)) made.add(change.id)
       if (others.delete(change.moved)) others.add(change.to)
     } else if ('left' in change) {
       if (fresh.delete(change.left)) made.add(change.id)
+      idAt.set(change.left, change.id)
       left.set(change.id, others.has(change.left) ? BY_OTHERS : change)
-    else if ('renamed' in change) idAt.delete(change.renamed)
     } else if ('changed' in change || 'removed' in change) {
-      idAt.delete(change.moved)
-      idAt.set(change.to, change.id)
       const place = 'changed' in change ? change.changed : change.removed
       const { copy, id } = change.original
       const wasLeft = left.get(id) ?? left.get(idAt.get(place) ?? id)
       const before = others.delete(place) && (!wasLeft || isAsLeft(wasLeft, change.original)) ? BY_OTHERS : wasLeft
-      idAt.set(change.left, change.id)
       // What the turn itself has written is removed with the original of before that.
       const isKnown = copy !== undefined && copies.get(id) === copy
       if (before && !isKnown && !isAsLeft(before, change.original)) between.set(change, before)

@@ -1,28 +1,41 @@
 import { lstat, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
-import { freeBytes, isShort, mayKeep } from '../../base/disks/free-bytes.ts'
+import { freeBytes, isShort, mayKeep, SHORT_BYTES } from '../../base/disks/free-bytes.ts'
+import { keptElsewhere, rm as rmElsewhere } from '../../base/files/own-data.ts'
 
 // Originals stay as long as their replies can be undone. Only when room gets short, the oldest go first.
 
-/** What is there for the case that somebody wants it back, in the order in which it goes: removed things that have been put together again, which
- * an agent had made or which can be made again, and originals. */
-const KINDS = ['removed', 'originals'] as const
+/** Whoever lets an agent work today may want to undo that tomorrow. */
+const KEPT_SURELY_MS = 2 * 24 * 60 * 60_000
+/** What an agent had made, or what can be made again, goes earlier if it is this large. Removing it is how room is made. */
+const LARGE_BYTES = 100 * 1024 ** 2
 
-/** What is kept of one kind for one journal. */
-type Kept = { journal: string; folder: string; bytes: number }
+/**
+ * The folders of a store that have one for each journal, in the order in which these go: removed things that have been put together again, which
+ * an agent had made or which can be made again, and originals. On other disks, there are only originals.
+ */
+export const keptIn = (store: string): string[] =>
+  keptElsewhere(store) === undefined ? ['removed', 'originals'].map((kind) => path.join(store, kind)) : [store]
+
+/** Removes what is kept for one journal. */
+export const letGo = (folder: string): Promise<void> =>
+  // Only the app's own disk is closed to everybody else.
+  (keptElsewhere(folder) === undefined ? rm : rmElsewhere)(folder, { recursive: true, force: true })
+
+type Kept = { folder: string; bytes: number }
 
 /** Returns what could make way, in the order in which it goes. */
-async function keptIn(store: string, except?: string): Promise<Kept[]> {
-  const kinds = await fewAtOnce(KINDS, 1, async (kind) => {
-    const journals = await readdir(path.join(store, kind)).catch(() => [])
+async function couldGo(store: string, except?: string): Promise<Kept[]> {
+  const kinds = await fewAtOnce(keptIn(store), 1, async (kind) => {
+    const journals = await readdir(kind).catch(() => [])
     const kept = await fewAtOnce(journals, 2, async (journal) => {
-      const folder = path.join(store, kind, journal)
-      const last = await lstat(folder).then(
-        ({ mtimeMs }) => mtimeMs,
-        () => 0,
-      )
-      return { journal, folder, last, bytes: journal === except ? 0 : await bytesIn(folder) }
+      const folder = path.join(kind, journal)
+      const last = (await lstat(folder).catch(() => undefined))?.mtimeMs ?? 0
+      const isOld = Date.now() - last > KEPT_SURELY_MS
+      const mayGo = journal !== except && (isOld || path.basename(kind) === 'removed')
+      const bytes = mayGo ? await bytesIn(folder) : 0
+      return { folder, last, bytes: isOld || bytes >= LARGE_BYTES ? bytes : 0 }
     })
     return kept.filter(({ bytes }) => bytes > 0).toSorted((one, other) => one.last - other.last)
   })
@@ -52,15 +65,22 @@ export function hasRoom(store: string, bytes: number): boolean {
   return false
 }
 
-/** Lets the oldest make way for a copy, and for everybody else if room is short. Returns false if the copy can't be kept; nothing goes then. */
+/**
+ * Lets the oldest make way for a copy, and for everybody else if room is short and that helps. Returns false if the copy can't be kept; nothing
+ * goes then.
+ */
 export async function makeRoom(store: string, bytes: number, forJournal?: string): Promise<boolean> {
   let free = freeBytes(store)
   if (free === undefined) return true
-  const kept = await keptIn(store, forJournal)
-  if (!mayKeep(free + kept.reduce((sum, each) => sum + each.bytes, 0), bytes)) return false
+  const kept = await couldGo(store, forJournal)
+  const all = kept.reduce((sum, each) => sum + each.bytes, 0)
+  if (!mayKeep(free + all, bytes)) return false
+  const left = free - bytes
+  // It ends the shortage, or there is twice as much room then.
+  const helps = all >= Math.min(left, SHORT_BYTES - left)
   for (const each of kept) {
-    if (mayKeep(free, bytes) && !isShort(free - bytes)) break
-    await rm(each.folder, { recursive: true, force: true })
+    if (mayKeep(free, bytes) && !(helps && isShort(free - bytes))) break
+    await letGo(each.folder)
     // Some disks tell only later that they have more room.
     free += each.bytes
   }

@@ -289,6 +289,17 @@ test('a table can be shown as text and back, by shortcut, button and menu, with 
   await expect.poll(() => window.getByRole('button', { name: /Show (?:source|as)/ }).count()).toBe(0)
 })
 
+test('after a search, the person writes at the match', async () => {
+  const { file, onDisk, window } = await openFolder({ 'tour.md': 'The tour begins on Friday.\n\nIt ends on Sunday.\n' })
+  await file.getByText('The tour').click()
+  await window.keyboard.press('Control+f')
+  await window.getByLabel('Find in this document').fill('Sunday')
+  await window.getByText('1 of 1', { exact: true }).waitFor()
+  await window.keyboard.press('Escape')
+  await window.keyboard.type('Monday')
+  await expect.poll(() => onDisk('tour.md')).toBe('The tour begins on Friday.\n\nIt ends on Monday.\n')
+})
+
 test('stepping through files of all kinds shows no blank frame', async () => {
   const { file, window } = await openFolder({
     'a.bin': '\0\0\0',

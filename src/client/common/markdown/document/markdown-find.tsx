@@ -47,7 +47,7 @@ type FindCardProps = Searched & { onClose: () => void; ref: Ref<FindCardHandle> 
 
 function FindCard({ beside, content, onClose, ref, scroller, written }: FindCardProps) {
   const field = useRef<HTMLInputElement>(null)
-  const { ranges, step, ...find } = useTextFind({ content, scroller })
+  const { match, ranges, step, ...find } = useTextFind({ content, scroller })
   const focus = () => {
     field.current?.focus()
     field.current?.select()
@@ -61,7 +61,9 @@ function FindCard({ beside, content, onClose, ref, scroller, written }: FindCard
         className="absolute top-2 right-4 z-20"
         label="Find in this document"
         onClose={() => {
-          if (document.activeElement === field.current) focusLeftField(written)
+          // As in other editors, the person goes on at the match.
+          if (document.activeElement === field.current && focusLeftField(written) && match && content.contains(written))
+            getSelection()?.setBaseAndExtent(match.startContainer, match.startOffset, match.endContainer, match.endOffset)
           onClose()
         }}
         onStep={step}

@@ -38,6 +38,8 @@ export function useTextFind({ content, scroller }: TextFindOptions) {
     /** The position among the matches, as text. */
     found: !words ? '' : ranges.length ? `${activeNow + 1} of ${ranges.length}` : 'No matches',
     hasMatches: ranges.length > 0,
+    /** The match on which the person is. */
+    match: ranges.length ? current : undefined,
     onWords: (next: string) => {
       isNewSearch.current = true
       setWords(next)

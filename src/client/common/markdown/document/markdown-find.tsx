@@ -62,7 +62,7 @@ function FindCard({ beside, content, onClose, ref, scroller, written }: FindCard
         label="Find in this document"
         onClose={() => {
           // As in other editors, the person goes on at the match.
-          if (document.activeElement === field.current && focusLeftField(written) && match && content.contains(written))
+          if (document.activeElement === field.current && focusLeftField(written) && match && content.contains(written ?? null))
             getSelection()?.setBaseAndExtent(match.startContainer, match.startOffset, match.endContainer, match.endOffset)
           onClose()
         }}

@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai'
-import { useCallback, useState, type MouseEvent } from 'react'
+import { useCallback, useId, useState, type MouseEvent } from 'react'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
@@ -11,6 +11,7 @@ import { ContextMenu, ContextMenuTrigger } from '../../../kit/ui/context-menu.ts
 import { reasonForPerson } from '../actions/failures.ts'
 import { ComputerDrives } from './computer-drives.tsx'
 import type { ComputerPageProps } from './contracts.ts'
+import { CutRows } from './cut-rows.tsx'
 import { NotPermitted, refusalLine } from './folders/refused-folder.tsx'
 import { COMPUTER } from './host-paths.ts'
 import { InSlot, Places } from './places/places.tsx'
@@ -49,6 +50,7 @@ export function ComputerPage(props: ComputerPageProps) {
   const [listColumnWidths, setListColumnWidths] = useAtom(columnWidthsAtom)
   const [columnWidth, setColumnWidth] = useAtom(columnWidthAtom)
   const [menuAt, setMenuAt] = useState<{ entry?: ListingEntry; isOpen: boolean }>({ isOpen: false })
+  const listing = useId()
   const { folder } = folders
   const isAlone = besideFile === undefined
 
@@ -173,7 +175,7 @@ export function ComputerPage(props: ComputerPageProps) {
           <ContextMenuTrigger asChild>
             <div
               className="flex min-h-0 min-w-0 flex-1 flex-col"
-              data-files-listing
+              data-files-listing={listing}
               onAuxClick={menus.onAuxClick}
               onContextMenuCapture={(event: MouseEvent) => {
                 if (root === COMPUTER || isTypingTarget(event.target)) event.stopPropagation()
@@ -184,6 +186,7 @@ export function ComputerPage(props: ComputerPageProps) {
               {...drops.handlers}
             >
               {folder?.kind === 'listing' && folder.appFoldersLocked && <ICloudAccessBanner />}
+              <CutRows listing={listing} root={root} />
               {body}
             </div>
           </ContextMenuTrigger>

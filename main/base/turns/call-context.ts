@@ -57,7 +57,7 @@ export type Call = {
    * Where everything that the call changes on the disk is noted, and the name by which that is known as the call's. `isReported`: the system
    * also tells what programs change.
    */
-  changes?: { journal: string; call: string; isReported?: boolean }
+  changes?: { journal: string; call: string; isReported?: boolean } | undefined
   commandRuns?: CommandRunCollector
   /** The command under which a process start is recorded, and its row once there is one. */
   dispatched?: { name: string; source: CommandRun['source']; row?: StartedCommandRun }

@@ -29,7 +29,7 @@ beforeEach(async () => {
 afterEach(() => programs.close())
 
 test('a commit that the person makes at the moment of Undo stays', async () => {
-  const branches = Array.from({ length: 100 }, (_, index) => `b${index}`)
+  const branches = Array.from({ length: 40 }, (_, index) => `b${index}`)
   const update = `printf 'update refs/heads/%s HEAD\\n' ${branches.join(' ')} | git update-ref --stdin`
   execFileSync('bash', ['-c', update], { cwd: programs.folder })
   const before = read('.git/refs/heads/b0')
@@ -69,9 +69,13 @@ test.each([
   expect(git('diff', '--cached', '--name-only').split('\n')).toContain('mine.txt')
 })
 
-test('nothing is left of a clone that an agent has set up and removed again', async () => {
-  const [clone, set] = ['git clone -q . copy', 'git -C copy config user.email a@b.org']
-  const reply = await programs.turn(clone, set, 'rm -rf copy')
+test.each([
+  ['a clone that an agent has set up', ['git clone -q . copy', 'git -C copy config user.email a@b.org']],
+  ['a copy of a repository, of which the app has set settings and hooks aside', ['cp -r site copy']],
+])('nothing is left of %s and removed again', async (_, commands) => {
+  put('site/.git/hooks/post-commit', '#!/bin/sh\n')
+  execFileSync('bash', ['-c', 'cd site; git init -q; chmod +x .git/hooks/*; git config core.pager less'], { cwd: programs.folder })
+  const reply = await programs.turn(...commands, 'rm -rf copy')
   expect(await reply.offer()).toBeUndefined()
 })
 

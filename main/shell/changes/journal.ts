@@ -5,7 +5,7 @@ import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
 import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
-import { mkdirSync, rm, writeFileSync } from '../../base/files/own-data.ts'
+import { mkdirSync, readFileSync, rm, writeFileSync } from '../../base/files/own-data.ts'
 import type { OfSession } from '../../base/turns/turn-hook.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 
@@ -109,6 +109,15 @@ export function noteChange(journal: string, call: string, what: What): void {
   const line = `${JSON.stringify({ ...what, time: Date.now(), call } satisfies Change)}\n`
   mkdirSync(journalsDir(), { recursive: true, mode: 0o700 })
   writeFileSync(fileOf(journal), line, { flag: 'a' })
+}
+
+/** Whether a turn has changed exactly this place. Reads all of its journal. */
+export function isTold(journal: string, place: string): boolean {
+  try {
+    return readFileSync(fileOf(journal), 'utf8').includes(JSON.stringify(place))
+  } catch {
+    return false // Nothing was noted, or all of it has been saved.
+  }
 }
 
 /** How many bytes a journal has by now. What follows is read from there. */

@@ -19,7 +19,9 @@ export type OwnChanges = {
    * nothing was written after all, so that what the next attempt finds counts as found.
    */
   writes: (place: Place) => Promise<(isWritten?: boolean) => void>
-  /** The same for a file to which a program has written that got it open, if the place was let go of meanwhile. */
+  /** Without waiting, for a small file whose place a new one takes. Call `leaves` once it is there. */
+  replaces: (place: Place) => void
+  /** For a file to which a program has written that got it open, if the place was let go of meanwhile. */
   leaves: (place: Place) => void
   /** A folder, a link or a further name of the file at `of` is created. */
   makes: (place: Place, of?: Place) => Promise<void>
@@ -121,6 +123,13 @@ function changesOf(journal: string, call: string): OwnChanges {
         if (isWritten) leaves(place)
         else if (was) note({ left: place.real, id: idIn(was), size: Number(was.size), written: writtenIn(was) })
       }
+    },
+    replaces(place) {
+      const was = isWorthKeeping(place.real) ? look(place) : undefined
+      if (was?.isFile() && left.get(idIn(was)) !== stampOf(was)) {
+        const copy = originals.link(place.at, place.name, was) ?? originals.copySmall(place.at, place.name, was)?.copy
+        note({ changed: place.real, original: { ...statsOf(was), ...(copy === undefined ? { lost: 'no room' } : { copy }) } })
+      } else if (!was && isWorthKeeping(place.real)) note({ made: place.real, isFile: true })
     },
     leaves,
     async makes(place, of) {

@@ -48,10 +48,10 @@ function whyUnsafe(repository: Repository): string | undefined {
 }
 
 /** Removes all settings from a new repository that an agent may not make. */
-export async function cutSettings(repository: Repository): Promise<void> {
+export function cutSettings(repository: Repository): void {
   for (const file of settingsFilesOf(repository))
     if (lstatSync(file, { throwIfNoEntry: false }))
-      await changeSettingsFile(file, (text) => withoutSettings(text, ({ key, value }) => !isAllowedSetting(key, value)))
+      changeSettingsFile(file, (text) => withoutSettings(text, ({ key, value }) => !isAllowedSetting(key, value)))
 }
 
 /**
@@ -64,9 +64,9 @@ export function keepSubmoduleSettings({ commonDir, workTree = '' }: Repository) 
   const before = new Map(files.map((file) => [file, readSettingsFile(file)]))
   return {
     files,
-    async restore() {
+    restore() {
       for (const file of list())
-        await changeSettingsFile(file, (text) => {
+        changeSettingsFile(file, (text) => {
           const place = settingsIn(text).findLast(({ key }) => key === 'core.worktree')?.value
           const kept = before.get(file) ?? withoutSettings(text, ({ key, value }) => !isAllowedSetting(key, value))
           const isInside = place !== undefined && isAtOrIn(workTree, path.resolve(path.dirname(file), place))

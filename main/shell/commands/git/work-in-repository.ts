@@ -70,7 +70,7 @@ export async function workInRepository(work: Work): Promise<ShellCommandResult> 
 async function changeSettings(work: Work): Promise<ShellCommandResult> {
   const { line, repository } = work
   const { change, fetches, file, moved, stdout = '' } = settingsChange(line, repository)
-  await changeSettingsFile(file, change)
+  changeSettingsFile(file, change)
   const git = (subcommand: string, rest: string[], input?: string) =>
     workInRepository({
       ...work,
@@ -109,7 +109,7 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
     throw new GitFailure(`git: ${unsafe.map(described).join(' ')} Remove the folder, or what makes it unsafe, first.`, 1)
   const recorded = gitlinksOf(repository.gitDir)
   const way = settingsOnTheWay(line, repository)
-  if (way.before) await changeSettingsFile(way.file, way.before)
+  if (way.before) changeSettingsFile(way.file, way.before)
   const rest = way.rest ?? line.rest
   const commandAt = commandIn(line)
   const locals = localRemotes(line, settings, workTree ?? commonDir)
@@ -141,8 +141,8 @@ async function changeProtected({ env, layout, line, repository, signal, start }:
       )
     const result = await run([...line.before, line.subcommand, ...(others?.optionsFor(line.subcommand) ?? []), ...passedOn])
     const isDone = result.exitCode === 0 || (way.isDone?.() === true && !result.stderr.replace(UNWRITTEN, '').includes('fatal:'))
-    if (isDone && way.after) await changeSettingsFile(way.file, way.after)
-    if (isDone) for (const { change, file } of way.inSubmodules?.() ?? []) await changeSettingsFile(file, change)
+    if (isDone && way.after) changeSettingsFile(way.file, way.after)
+    if (isDone) for (const { change, file } of way.inSubmodules?.() ?? []) changeSettingsFile(file, change)
     const leaveOutUnsafe = async (top: string) => {
       const unsafe = unsafeInside(repository, rules, recorded)
       if (unsafe.length > 0) await run(['-C', top, 'update-index', '--force-remove', '--', ...unsafe.map(({ link }) => link)])
@@ -271,8 +271,8 @@ export async function makeRepository(layout: Layout, line: GitLine, run: () => P
   const result = await run()
   const made = known ? undefined : repositoryAt(top)
   if (made) {
+    cutSettings(made)
     protect(layout, top)
-    await cutSettings(made)
     noteMade(layout, [top])
   }
   return result

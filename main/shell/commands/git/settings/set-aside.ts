@@ -1,9 +1,11 @@
 import { closeSync, constants, lstatSync } from 'node:fs'
 import path from 'node:path'
 import { openSync, renameSync, writeFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
-import { holdJudged, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { holdJudged, placeInHeldFolder, type JudgedFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { captureFor } from '../../../../base/capture-exception.ts'
+import { ownChanges } from '../../../changes/own-changes.ts'
 import { readSmallFile } from '../../../paths/small-file.ts'
-import { changeSettingsNow, readSettingsFile } from './settings-file.ts'
+import { changeSettingsFile, readSettingsFile } from './settings-file.ts'
 import { settingsIn, withoutSettings, withSetting, type Setting } from './settings-text.ts'
 
 // What git must not obey until the person has looked at it is moved to a file beside it, which git doesn't read.
@@ -14,7 +16,7 @@ const ENDING = '.set-aside'
 export function setAsideSettings(file: string, isMoved: (setting: Setting) => boolean): Setting[] {
   if (!settingsIn(readSettingsFile(file)).some(isMoved)) return []
   let moved: Setting[] = []
-  changeSettingsNow(file, (text) => {
+  changeSettingsFile(file, (text) => {
     moved = settingsIn(text).filter(isMoved)
     writeBeside(
       file,
@@ -27,21 +29,26 @@ export function setAsideSettings(file: string, isMoved: (setting: Setting) => bo
 
 function writeBeside(file: string, text: string): void {
   using folder = holdJudged(path.dirname(file))
-  const place = folder.at(nameBeside(folder, path.basename(file), text))
-  if (textOf(place) === text) return
-  const descriptor = openSync(place, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
+  const place = placeInHeldFolder(folder, nameBeside(folder, path.basename(file), text))
+  if (textOf(place.at) === text) return
+  const changes = ownChanges()
+  changes?.replaces(place)
+  const descriptor = openSync(place.at, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
   try {
     writeFileSync(descriptor, text)
   } finally {
     closeSync(descriptor)
   }
+  changes?.leaves(place)
 }
 
 /** Gives a file, folder or link in a repository another name. */
 export function setAside(place: string): void {
   using folder = holdJudged(path.dirname(place))
-  const name = path.basename(place)
-  renameSync(folder.at(name), folder.at(nameBeside(folder, name, textOf(folder.at(name)))))
+  const from = placeInHeldFolder(folder, path.basename(place))
+  const to = placeInHeldFolder(folder, nameBeside(folder, from.name, textOf(from.at)))
+  ownChanges()?.moves(from, to).catch(captureFor('made-repositories'))
+  renameSync(from.at, to.at)
 }
 
 /** A free name, or that of a file with the same text. Some tools make the same settings and hooks each time they run. */

@@ -19,33 +19,25 @@ export function readSettingsFile(file: string): string {
   }
 }
 
-/** Changes a file with git's settings for an agent's call, with which that can be undone. */
-export async function changeSettingsFile(file: string, change: (text: string) => string): Promise<void> {
-  using folder = holdJudged(path.dirname(file))
-  const wrote = await ownChanges()?.writes(placeInHeldFolder(folder, path.basename(file)))
-  let isChanged = false
-  try {
-    isChanged = changeSettingsNow(file, change)
-  } finally {
-    wrote?.(isChanged)
-  }
-}
-
 /**
- * Does so as git does, so that neither overwrites the other's changes: writes a new file that only one writer can create, and renames it.
- * Returns whether anything has changed.
+ * Changes a file with git's settings as git does, so that neither overwrites the other's changes: writes a new file that only one writer can
+ * create, and renames it.
  */
-export function changeSettingsNow(file: string, change: (text: string) => string): boolean {
+export function changeSettingsFile(file: string, change: (text: string) => string): void {
   using folder = holdJudged(path.dirname(file))
-  const [place, lock] = [path.basename(file), `${path.basename(file)}.lock`].map(folder.at)
+  const place = placeInHeldFolder(folder, path.basename(file))
+  const lock = folder.at(`${place.name}.lock`)
   // Fails if git or another call is changing the settings.
   const descriptor = openSync(lock, constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL, 0o666)
   try {
-    const before = readSettingsFile(place)
+    const before = readSettingsFile(place.at)
     const after = change(before)
     writeFileSync(descriptor, after)
-    if (after !== before) renameSync(lock, place)
-    return after !== before
+    if (after === before) return
+    const changes = ownChanges()
+    changes?.replaces(place)
+    renameSync(lock, place.at)
+    changes?.leaves(place)
   } finally {
     closeSync(descriptor)
     rmSync(lock, { force: true })

@@ -1,6 +1,8 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { withinCall } from '../../../../base/turns/call-context.ts'
+import { isTold } from '../../../changes/journal.ts'
 import type { Repository } from '../../../paths/repositories.ts'
 import { isAllowedSetting } from './allowed-settings.ts'
 import { setAside, setAsideSettings } from './set-aside.ts'
@@ -30,11 +32,17 @@ export function startingSettings(file: string, { commonDir, workTree = commonDir
   }
 }
 
-export function setAsideAll(starters: readonly Starter[]): void {
+/** Outside a call, `journals` are those of the turns that may have made them. With what these have changed, this is undone, too. */
+export function setAsideAll(starters: readonly Starter[], journals?: Iterable<string>): void {
   for (const [file, found] of Map.groupBy(starters, (starter) => starter.file)) {
     const settings = found.flatMap(({ setting }) => setting ?? [])
-    if (settings.length < found.length) setAside(file)
-    else setAsideSettings(file, ({ key, value }) => settings.some((each) => each.key === key && each.value === value))
+    const work = () => {
+      if (settings.length < found.length) setAside(file)
+      else setAsideSettings(file, ({ key, value }) => settings.some((each) => each.key === key && each.value === value))
+    }
+    const journal = journals && Array.from(journals).findLast((each) => isTold(each, file))
+    if (journals) withinCall({ changes: journal === undefined ? undefined : { journal, call: 'set aside' } }, work)
+    else work()
   }
 }
 

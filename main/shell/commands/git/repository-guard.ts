@@ -226,7 +226,10 @@ function judgeFor(top: string, all: readonly Reach[], { counts, isLast, since }:
       if (!isSame || Date.now() - before.at < UNFINISHED_MS) return []
     }
     if (cut.length > 0) {
-      setAsideAll(cut)
+      setAsideAll(
+        cut,
+        able.flatMap(({ journals }) => Array.from(journals.keys())),
+      )
       for (const { file } of cut) if (before?.texts.has(file)) putRight(file, before.texts.get(file), 0o777)
     }
     remember(cut.length < found.length)
@@ -244,13 +247,13 @@ function notSetAside(top: string, error: unknown): string {
 }
 
 /** Sets aside what has appeared where the person's settings for git name a file. */
-const setAsideNamed = ({ missing }: Reach): string[] =>
+const setAsideNamed = ({ journals, missing }: Reach): string[] =>
   Array.from(missing).flatMap((file) => {
     const appeared = appearedAt(file)
     if (appeared === undefined) return []
     const [folder, starters] = [path.dirname(appeared), [whole(appeared)]]
     try {
-      setAsideAll(starters)
+      setAsideAll(starters, journals.keys())
       return setAsideNote(folder, starters)
     } catch (error) {
       return notSetAside(folder, error)

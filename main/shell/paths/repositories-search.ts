@@ -6,6 +6,7 @@ import { chmodFolderSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { entriesNow } from '../../permissions/places/host-paths.ts'
+import { changeTimeOf } from './change-time.ts'
 
 // Finds repositories in folders of any size. No number decides which are found, only how soon.
 
@@ -43,7 +44,9 @@ function* search(folders: readonly string[], isLeftOut: (folder: string) => bool
 
 function lookInto(folder: string): Folder | undefined {
   try {
-    const { birthtimeMs: bornAt, ctimeMs: changedAt, mode } = statSync(inBytes(folder))
+    const stats = statSync(inBytes(folder))
+    const { birthtimeMs: bornAt, mode } = stats
+    const changedAt = changeTimeOf(stats)
     const before = known.get(folder)
     if (before?.changedAt === changedAt) return before
     // git works in a folder that can't be listed, too, and a program could hide a repository there.

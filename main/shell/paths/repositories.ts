@@ -5,6 +5,7 @@ import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permis
 import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { realPlaceOf } from '../../permissions/rules/reach.ts'
+import { changeTimeOf } from './change-time.ts'
 import { gitlinksOf } from './gitlinks.ts'
 import { oldestFolders, repositoriesNow } from './repositories-search.ts'
 import { readSmallFile } from './small-file.ts'
@@ -78,10 +79,11 @@ const known = new Map<string, { changedAt: number; found: Found[] }>()
 function foundAt(top: string): Found[] {
   const entry = lookAt(path.join(top, '.git'))
   const before = known.get(top)
-  if (before && before.changedAt === entry?.ctimeMs) return before.found
+  const changedAt = entry && changeTimeOf(entry)
+  if (before && before.changedAt === changedAt) return before.found
   const found = lookFor(top, entry)
   // What is recorded inside can change by itself, and so can the folder that a file names.
-  if (entry?.isDirectory() && found.length === 1) known.set(top, { changedAt: entry.ctimeMs, found })
+  if (changedAt !== undefined && entry?.isDirectory() && found.length === 1) known.set(top, { changedAt, found })
   else known.delete(top)
   return found
 }
@@ -142,7 +144,9 @@ export function gitFolder(gitDir: string): Repository | undefined {
   // Otherwise an agent's own folder could come with further settings for the person's repository.
   if (!isAtOrIn(commonDir, gitDir)) return undefined
   const isReal = lookAt(path.join(gitDir, 'HEAD'))?.isFile() && lookAt(path.join(commonDir, 'objects'))?.isDirectory()
-  return isReal && [gitDir, commonDir].every((folder) => canonicalizeThroughMissing(folder) === folder) ? { gitDir, commonDir } : undefined
+  return isReal && [...new Set([gitDir, commonDir])].every((folder) => canonicalizeThroughMissing(folder) === folder)
+    ? { gitDir, commonDir }
+    : undefined
 }
 
 /** What is at a place, without following a link. */

@@ -7,6 +7,7 @@ import { canonicalizeThroughMissing } from '../../../permissions/places/host-pat
 import { reachOf } from '../../../permissions/rules/reach.ts'
 import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
+import { changeTimeOf, CLOCK_MS } from '../../paths/change-time.ts'
 import { heldForAll, lookAt, repositoryAt } from '../../paths/repositories.ts'
 import { noteMade } from '../../paths/repositories-made.ts'
 import { isAside, inSlices, isNewSince, knownRepositories, repositoriesNow, searchRepositories } from '../../paths/repositories-search.ts'
@@ -65,8 +66,6 @@ const tellLater = (chatId: ChatId | undefined, notes: readonly string[]) => {
   if (notes.length > 0 && chatId !== undefined) untold.set(chatId, [...new Set([...(untold.get(chatId) ?? []), ...notes])])
 }
 
-/** How far the system's clock for files can be behind. */
-const CLOCK_MS = 10
 /** How often to look while programs run. */
 const LOOK_MS = 1000
 /** How long something must stay unchanged that isn't a whole repository yet. */
@@ -264,7 +263,7 @@ const stampOf = (files: readonly string[]) =>
   files
     .map((file) => {
       const found = lookAt(file)
-      return found && `${found.ino}:${found.ctimeMs}`
+      return found && `${found.ino}:${changeTimeOf(found)}`
     })
     .join()
 

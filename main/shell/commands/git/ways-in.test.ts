@@ -106,7 +106,7 @@ test('a repository that a program makes after its command has ended', async () =
   // Within a second, if the computer isn't busy.
   await vi.waitFor(() => expect(disk.read(path.join(code, 'late/.git/config'))).not.toContain('started'), 10_000)
   expect(isStartedIn('late')).toBe(false)
-}, 20_000)
+})
 
 test.each([
   ['included settings', 'shared.config', ['include.path', '../shared.config'], 'plant one/shared.config'],

@@ -4,6 +4,7 @@ import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { canonicalizeThroughMissing, statsAt } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
+import { changeTimeOf } from '../../paths/change-time.ts'
 import { lookAt, repositoryAt } from '../../paths/repositories.ts'
 import { readSettingsFile } from './settings/settings-file.ts'
 import { fromHome, MOST_INCLUDED } from './settings/settings-obeyed.ts'
@@ -81,10 +82,20 @@ function namedAt(top: string, persons: readonly string[], personsNow: string): s
 
 const stampOf = (files: readonly string[]) => files.map((file) => statsAt(file)?.ctimeMs).join()
 
+/** What was last read of each file, valid until it changes. The person's own settings count in each of their repositories. */
+const lastRead = new Map<string, { id: number; changedAt: number; settings: Setting[] }>()
+
 /** Many people's own settings are a link to where they keep all of their settings. */
 export function settingsOf(file: string): Setting[] {
+  const found = statsAt(file)
+  if (!found) return []
+  const [id, changedAt] = [found.ino, changeTimeOf(found)]
+  const before = lastRead.get(file)
+  if (before?.id === id && before.changedAt === changedAt) return before.settings
   try {
-    return settingsIn(readSettingsFile(canonicalizeThroughMissing(file) ?? file))
+    const settings = settingsIn(readSettingsFile(canonicalizeThroughMissing(file) ?? file))
+    lastRead.set(file, { id, changedAt, settings })
+    return settings
   } catch {
     return [] // git can't read it either.
   }

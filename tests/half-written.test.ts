@@ -206,3 +206,48 @@ test('what was written in a page waits until the person has signed in again and 
   await last.getByRole('status').getByRole('button', { name: 'Dismiss' }).click()
   await expect.poll(() => globSync(path.join(lastApp.home, 'data/**/page-entries/*'))).toEqual([])
 })
+
+test('a letter that couldn’t be sent for lack of a connection can be put back, until it was sent', async () => {
+  let isAway = true
+  const letters: string[] = []
+  const site = await serveSite((request, response) => {
+    if (request.method !== 'POST') return response.end(`<title>Form</title>${LETTER}`)
+    if (isAway) return request.socket.destroy()
+    request.on('data', (sent: Buffer) => letters.push(sent.toString())).on('end', () => response.end('<title>Thanks</title>'))
+  })
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedApp()
+  const tab = (name: string) => window.getByRole('tab', { name, exact: true })
+  const address = window.getByLabel('Address', { exact: true }).filter({ visible: true })
+  const goToForm = async () => {
+    await address.fill(`${site.address}/form`)
+    await address.press('Enter')
+    await tab('Form').waitFor()
+  }
+  const send = async () => {
+    await window.keyboard.press('Tab')
+    await window.keyboard.press('Enter')
+  }
+  await openNewTab(window)
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await goToForm()
+  await writeInPage(window, REPLY)
+  await window.waitForTimeout(1500)
+  await send()
+  await tab('Form').waitFor({ state: 'detached' })
+
+  isAway = false
+  await goToForm()
+  const note = window.getByRole('status').filter({ hasText: 'wasn’t sent' })
+  await note.getByRole('button', { name: 'Put back' }).click()
+  await note.waitFor({ state: 'detached' })
+  await writeInPage(window, '')
+  await send()
+  await tab('Thanks').waitFor()
+  expect(letters).toEqual([`letter=${REPLY.replaceAll(' ', '+').replaceAll(',', '%2C')}`])
+  await goToForm()
+  await window.waitForTimeout(500)
+  expect(await note.count()).toBe(0)
+})
+const LETTER = `<style>body { margin: 0 } textarea { display: block; width: 300px; height: 100px }</style>
+  <form method="post" action="/send"><textarea name="letter"></textarea><button>Send</button></form>`

@@ -163,13 +163,33 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     },
     watchGuest({ entry, guest }: BoundGuest): void {
       const { targetId } = entry
-      // The page that held it is gone, with the app or by itself.
-      void change(targetId, ({ current, waiting }) => {
-        const others = waiting.filter((page) => !isDeepStrictEqual(page, current))
-        return { waiting: current ? [...others, current].slice(-MOST_WAITING) : waiting }
+      /** The page that held it is gone. Returns what that was. */
+      const wait = async () => {
+        let gone: PageEntries | undefined
+        await change(targetId, ({ current, waiting }) => {
+          gone = current
+          const others = waiting.filter((page) => !isDeepStrictEqual(page, current))
+          return { waiting: current ? [...others, current].slice(-MOST_WAITING) : waiting }
+        })
+        return gone
+      }
+      // It went with the app or by itself.
+      void wait()
+      /** What couldn't be sent. The page that says so can only send it once more. */
+      let unsent: ReturnType<typeof wait> | undefined
+      guest.on('failed', ({ isMainFrame }) => {
+        const before = unsent
+        if (isMainFrame) unsent = wait().then((gone) => gone ?? before)
       })
       guest.on('navigated', ({ address, isWithinPage }) => {
-        if (!isWithinPage && !address.startsWith('about:blank')) void change(targetId, ({ waiting }) => ({ waiting }))
+        const sent = guest.state().isFromForm ? unsent : undefined
+        unsent = undefined
+        if (!isWithinPage && !address.startsWith('about:blank')) {
+          void change(targetId, ({ waiting }) => ({ waiting }))
+          void sent?.then((page) =>
+            change(targetId, ({ waiting, ...kept }) => ({ ...kept, waiting: waiting.filter((each) => each !== page) })),
+          )
+        }
         void findMissing(targetId, guest)
       })
       entry.destructionListeners.add(() => {

@@ -88,3 +88,15 @@ test('a clone that an agent has set up comes back whole after it was removed, an
   expect((await made.undo()).refused).toEqual([])
   expect(existsSync(at('copy'))).toBe(false)
 })
+
+test('the person’s repository gets back its settings and branches', async () => {
+  const state = () => [read('.git/config'), git('branch', '--format=%(refname:short)')]
+  const before = state()
+  const reply = await programs.turn(
+    'git config user.email a@b.org; git remote add other https://example.org/it.git',
+    'git branch next; git branch -m next later',
+  )
+  expect(state()).not.toEqual(before)
+  expect((await reply.undo()).refused).toEqual([])
+  expect([state(), git('fsck', '--full', '--no-dangling')]).toEqual([before, ''])
+})

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { moveToLinuxTrash } from '@tesselwick/desktop/system/linux-trash.ts'
@@ -176,15 +176,18 @@ test('whatever a person, a second window and an agent do in the same folders, ev
 
   const left = new Set<string>()
   /**
-   * Words that are nowhere to be found: not in files, in the trash, in a saved version, or in an editor whose notice says that it couldn't
-   * save.
+   * Words that are nowhere to be found: not in files, in the trash, in a saved version, in what a reply's Undo names, or in an editor whose
+   * notice says that it couldn't save.
    */
-  function lostWords(): string[] {
+  async function lostWords(): Promise<string[]> {
     const told = windows.flatMap((window) => Array.from(window.editors.values(), (editor) => (editor.isTold() ? String(editor.doc()) : '')))
     // The next editor of the file offers these edits.
     const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ hostPath, isTold }) => isTold || existsSync(hostPath)))
     const places = [folder, path.join(dataHome, 'Trash/files'), ...versionsFolders()]
-    const inFiles = places.map(textIn).join('\n')
+    const replies = await app.client.workspace.chats.undoableReplies({ id: chat.id })
+    const named = replies.flatMap(({ back, stay }) => [...back.map(({ copy }) => copy), ...stay.map(({ opens }) => opens)])
+    const opened = named.map((at) => (at !== undefined && existsSync(at) && statSync(at).isFile() ? readFileSync(at, 'utf8') : ''))
+    const inFiles = [...places.map(textIn), ...opened].join('\n')
     const found = new Set([inFiles, ...told, JSON.stringify(kept)].join('\n').match(WORDS))
     // The agent overwrites its own words during its turn, and some of its commands fail. Only count the words that it has left in a file.
     for (const word of inFiles.match(WORDS) ?? []) left.add(word)
@@ -207,7 +210,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
       await window.look()
       for (const editor of window.editors.values()) await editor.flush()
     }
-    expect(lostWords(), `seed ${SEED}, burst ${burst}:\n${log.join('\n')}`).toEqual([])
+    expect(await lostWords(), `seed ${SEED}, burst ${burst}:\n${log.join('\n')}`).toEqual([])
   }
   if (process.env.LOST_SEED) process.stderr.write(`seed ${SEED}: ${log.length} steps, ${words.size} words, ${Date.now() - began} ms\n`)
   await app.quit()

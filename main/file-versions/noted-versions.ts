@@ -77,6 +77,8 @@ const StepBackSchema = z.object({
   /** The turn removed it, and it is in the trash or in the store. */
   isRemoved: z.boolean().optional(),
   left: LeftSchema.optional(),
+  /** Others wrote there after what `was` and `left` tell, and the turn then removed it. */
+  isEarlier: z.boolean().optional(),
   /** What the turn had done to the file before others wrote there, the latest first. */
   before: z.array(z.object({ was: WasSchema, left: LeftSchema })).optional(),
 })

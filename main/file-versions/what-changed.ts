@@ -36,6 +36,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
       ...(to !== undefined && isOwn(to) && at !== undefined && { to: undefined, was: undefined }),
       ...(now?.isFile() && { left: await marks.of(at, now, withText(journal, left ?? leftAs(now))) }),
       ...(hash !== undefined && { left: { hash } }),
+      ...(isRemoved && left && { left: withText(journal, left) }),
       ...(before && { before: before.map((each) => ({ ...each, left: withText(journal, each.left) })) }),
     })
   }
@@ -72,8 +73,10 @@ function createMarks() {
 }
 
 /** What a turn has found in a file. There are several versions if somebody else wrote there between its steps. */
-async function versionsOf({ at, before = [], to, was }: StepBack): Promise<OwnVersion[]> {
+async function versionsOf({ at, before = [], isRemoved, to, was }: StepBack): Promise<OwnVersion[]> {
   if (at === undefined || to === undefined) return []
+  // What is in the trash keeps its versions under its old path.
+  const place = isRemoved ? to : at
   const found = [...before.toReversed().map((each) => each.was), ...(was ? [was] : [])]
   const versions = await fewAtOnce(found, 1, async (each) => {
     const { copy, size = 0, written } = each
@@ -81,7 +84,7 @@ async function versionsOf({ at, before = [], to, was }: StepBack): Promise<OwnVe
     // Large files are known by their time, and so are their copies.
     if (size > MAX_COPIED_BYTES && written !== undefined) giveTime(copy, written)
     const hash = await currentHash(copy)
-    return hash === undefined ? [] : [{ hash, size, copy, hostPath: at, path: path.basename(at), real: at, was: each }]
+    return hash === undefined ? [] : [{ hash, size, copy, hostPath: place, path: path.basename(place), real: place, was: each }]
   })
   return versions.flat()
 }

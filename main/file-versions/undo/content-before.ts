@@ -28,18 +28,18 @@ export async function contentBefore(
   const parts = thing.steps
     .filter((step) => step.reply >= reply && (step.row.was?.size !== undefined || step.row === row))
     .flatMap((step) => [
-      { isOwn: step.row === row, left: step.row.left, was: step.row.was },
-      ...(step.row.before ?? []).map((each) => ({ isOwn: false, ...each })),
+      { isOwn: step.row === row, isLatest: step.row === row && !row.isEarlier, left: step.row.left, was: step.row.was },
+      ...(step.row.before ?? []).map((each) => ({ isOwn: false, isLatest: false, ...each })),
     ])
   /** Set from the first part of the reply itself on. */
   let content: Content | undefined
-  for (const { isOwn, left, was } of parts) {
+  for (const { isLatest, isOwn, left, was } of parts) {
     const isLeft = !held || !left || (await isHeld(held, left))
     if (!was || was.size === undefined) return isLeft ? undefined : 'changed'
     if (was.copy === undefined || !existsSync(was.copy)) return content ? { ...content, isPartly: true } : 'no copy'
     if (isLeft) held = { size: was.size, written: was.written ?? 0, at: was.copy }
     else {
-      const bytes = await withoutTurn({ isOwn, left, was }, held && (await bytesOf(held)))
+      const bytes = await withoutTurn({ isLatest, left, was }, held && (await bytesOf(held)))
       if (!bytes) return content ? { ...content, isPartly: true } : 'changed'
       held = { size: bytes.length, written: 0, at: place, bytes }
     }
@@ -57,7 +57,7 @@ async function isHeld({ at, bytes, size, written }: Held, left: Left): Promise<b
 }
 
 /** Of what the turn had done before others wrote there, only what they have left of it goes. */
-async function withoutTurn({ isOwn, left, was }: { isOwn: boolean; left?: Left | undefined; was: Was }, now: Uint8Array | undefined) {
+async function withoutTurn({ isLatest, left, was }: { isLatest: boolean; left?: Left | undefined; was: Was }, now: Uint8Array | undefined) {
   if (!now || left?.copy === undefined || was.copy === undefined || !existsSync(left.copy)) return undefined
-  return withoutPart({ found: await readWhole(was.copy), left: await readWhole(left.copy), now }, { leavesReplaced: !isOwn })
+  return withoutPart({ found: await readWhole(was.copy), left: await readWhole(left.copy), now }, { leavesReplaced: !isLatest })
 }

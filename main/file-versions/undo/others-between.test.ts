@@ -12,8 +12,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { moving } from '../../base/files/moves.ts'
+import { fileVersionHistory } from '../version-history.ts'
 import { openPrograms, type Programs } from './programs.fixture.ts'
 
 // Agents' commands and a person in the same folder.
@@ -59,6 +60,59 @@ test('what the person saves between an agent’s commands stays where they saved
     'one\n\ntwo\n\nthree and a half\n',
     'mine\0',
   ])
+})
+
+describe.each([
+  ['the file', 'rm notes/plan.txt'],
+  ['the folder around it', 'rm -r notes'],
+])('what a command had overwritten before the person wrote there and the agent removed %s', (_, remove) => {
+  const FOUND = 'one\ntwo\n'
+  const turn = (mine: string) => {
+    put({ 'notes/plan.txt': FOUND })
+    return programs.turn('echo new > notes/plan.txt', () => put({ 'notes/plan.txt': mine }), remove)
+  }
+
+  test('comes back around the person’s words', async () => {
+    const reply = await turn('new\nmine\n')
+    await reply.undo()
+    expect([read('notes/plan.txt'), (await reply.offer())?.isUndone]).toEqual([`${FOUND}mine\n`, true])
+  })
+
+  test('is told of if it can’t be told from the person’s words', async () => {
+    const reply = await turn('mine\nnew\n')
+    const told = async () => (await reply.offer())?.stay.map(({ opens = '', reason }) => [reason, readFileSync(opens, 'utf8')])
+    expect(await told()).toEqual([['Changed since', FOUND]])
+    await reply.undo()
+    expect([read('notes/plan.txt'), await told()]).toEqual(['mine\nnew\n', [['Changed since', FOUND]]])
+  })
+
+  test('is a version of the file if the person had replaced all of it', async () => {
+    const reply = await turn('mine\n')
+    await reply.undo()
+    const history = await fileVersionHistory({ chatId: programs.turns.chatId, path: at('notes/plan.txt') })
+    expect(read('notes/plan.txt')).toBe('mine\n')
+    expect(history?.versions.map(({ copy = '' }) => readFileSync(copy, 'utf8'))).toContain(FOUND)
+  })
+})
+
+test('what an agent removed is told of if the person has moved something else to its place meanwhile', async () => {
+  put({ 'plan.txt': 'mine', 'other.txt': 'other', 'songs/a.txt': 'a', 'more/b.txt': 'b' })
+  const move = (from: string, to: string) =>
+    moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
+  const reply = await programs.turn(
+    'rm -r plan.txt songs',
+    async () => {
+      await move('other.txt', 'plan.txt')
+      await move('more', 'songs')
+    },
+    'true',
+  )
+  const taken = ['plan.txt', 'songs'].map((name) => ({ name, reason: 'Something else is in its place', opens: expect.any(String) }))
+  expect(await reply.offer()).toMatchObject({ back: [], stay: taken })
+  expect([names(), read('plan.txt'), read('songs/b.txt')]).toEqual([['plan.txt', 'songs', 'songs/b.txt'], 'other', 'b'])
+  for (const name of ['plan.txt', 'songs']) await move(name, `my ${name}`)
+  await reply.undo()
+  expect([read('plan.txt'), read('songs/a.txt'), read('my plan.txt'), read('my songs/b.txt')]).toEqual(['mine', 'a', 'other', 'b'])
 })
 
 test('nothing is lost of a folder that was away for a moment and in which the person has worked since', async () => {

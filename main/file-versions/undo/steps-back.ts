@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Change, Original } from '../../shell/changes/journal.ts'
 import { idIn, writtenIn } from '../../shell/changes/originals.ts'
 import { hashNow, MAX_COPIED_BYTES } from '../keep-version.ts'
@@ -185,16 +185,21 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     take(change)
   }
 
+  /** What the turn has taken from a place that the person has then given to something else, by the folder around it. */
+  const displaced = new Map<Thing, [name: string, Thing][]>()
   for (const { folder, from, name, thing } of renamed.toReversed()) {
     if (thingAt(from) !== thing) continue
     put(from, undefined)
+    const there = folder.inside.get(name)
+    if (there) displaced.getOrInsertComputed(folder, () => []).push([name, there])
     folder.inside.set(name, thing)
   }
 
   /** Where each thing would be if it had only moved with the folder around it. */
   const along = new Map<StepBack, string | undefined>()
   const made = new Set(steps.map(({ at }) => at))
-  const tell = ({ end, id, inside, item, original }: Thing, to: string, carried: string | undefined) => {
+  const tell = (thing: Thing, to: string, carried: string | undefined) => {
+    const { end, id, inside, item, original } = thing
     const was = wasOf(item, original)
     if (end !== carried || was) {
       const step = {
@@ -210,7 +215,8 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     }
     // A new folder in the place of one that is gone has its next content.
     const now = end ?? (made.has(carried) ? carried : undefined)
-    inside.forEach((each, name) => each && tell(each, path.join(to, name), now && path.join(now, name)))
+    for (const [name, each] of [...inside, ...(displaced.get(thing) ?? [])])
+      if (each) tell(each, path.join(to, name), now && path.join(now, name))
   }
   tell(root, '/', '/')
   return withoutSame(keptNow(steps, changes), along)
@@ -292,25 +298,41 @@ function savesOfOthers(changes: readonly Change[]) {
 /** What was removed may have been put together again since. */
 function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBack[] {
   const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
-  const gone = new Map(steps.flatMap(({ at, to, was }) => (at === undefined ? [[to, was?.id]] : [])))
+  const gone = new Set(steps.flatMap(({ at, to, was }) => (at === undefined ? [`${was?.id} ${to}`] : [])))
   const all: { kept: string; id: string; to: string; as: string }[] = []
   for (const change of changes) {
     if ('kept' in change) all.push({ ...change })
     else if ('renamed' in change)
-      for (const each of all) if (isAtOrIn(change.renamed, each.kept)) each.kept = change.to + each.kept.slice(change.renamed.length)
+      for (const each of all) if (isBelow(change.renamed, each.kept)) each.kept = change.to + each.kept.slice(change.renamed.length)
   }
-  const kept = all.filter(({ id, kept: place }) => gone.get(place) === id)
+  const kept = all.filter(({ id, kept: place }) => gone.has(`${id} ${place}`))
   if (!kept.length) return Array.from(steps)
   return steps.flatMap((step) => {
-    const { at, isFolder, to, was } = step
+    const { at, before, isFolder, to, was } = step
     if (at !== undefined || to === undefined) return [step]
-    const around = kept.findLast((each) => isAtOrIn(each.kept, to) && isThere(each.to + to.slice(each.kept.length)))
+    const around = kept.findLast(
+      (each) => (each.kept === to ? each.id === was?.id : isBelow(each.kept, to)) && isThere(each.to + to.slice(each.kept.length)),
+    )
     if (!around) return [step]
-    if (around.kept !== to && was?.names === undefined) return []
     const shared = was?.names !== undefined && { id: was.id, names: was.names }
-    const more = was && (isFolder || shared) && { was: { mode: was.mode, ...(isFolder && { isFolder }), ...shared } }
-    if (around.kept !== to) return [{ at: around.to + to.slice(around.kept.length), to, isRemoved: true, ...more }]
-    return [{ at: around.to, id: around.as, to, isRemoved: true, ...(isFolder && { isFolder }), ...more }]
+    // What others had written last is in what was kept. What the turn had overwritten before that isn't, unless it was removed, too.
+    const [earlier, ...others] = before?.filter((each) => each.was.copy === undefined || existsSync(each.was.copy)) ?? []
+    if (around.kept !== to && !shared && !earlier) return []
+    return [
+      {
+        at: around.to + to.slice(around.kept.length),
+        ...(around.kept === to && { id: around.as, ...(isFolder && { isFolder }) }),
+        to,
+        isRemoved: true,
+        ...(was && (isFolder || shared) && { was: { mode: was.mode, ...(isFolder && { isFolder }), ...shared } }),
+        ...(earlier && {
+          was: { ...earlier.was, ...shared },
+          left: earlier.left,
+          isEarlier: true,
+          ...(others.length && { before: others }),
+        }),
+      },
+    ]
   })
 }
 

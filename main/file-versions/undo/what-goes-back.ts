@@ -35,7 +35,8 @@ export type Staying = { file: string; why: Stays; row?: StepBack; isThere?: bool
 /** `index` is the number of the reply's notes. */
 export type UndoOfReply = { reply: string; index: number; back: Back[]; stay: Staying[]; isUndone: boolean }
 
-type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isTrashed?: boolean; row: StepBack }
+/** `isPartly`: what the reply had written there stays. */
+type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isPartly?: boolean | undefined; isTrashed?: boolean; row: StepBack }
 /** What a reply's undo would do, while that is being worked out. */
 type Plan = { steps: readonly Step[]; wanted: Map<Thing, Wanted>; stay: Map<Thing, Staying> }
 
@@ -85,7 +86,7 @@ export async function whatGoesBack(
 
 const byFile = (one: { file: string }, other: { file: string }) => (one.file < other.file ? -1 : 1)
 
-function backOf(thing: Thing, { isTrashed, place, row, ...more }: Wanted, plan: Plan): Back {
+function backOf(thing: Thing, { isPartly: _isPartly, isTrashed, place, row, ...more }: Wanted, plan: Plan): Back {
   const { isGone } = thing
   const to = isTrashed ? null : pathBy(thing, placeAfter(plan))
   return {
@@ -122,7 +123,7 @@ async function planOf(steps: readonly Step[], read: Services['read']): Promise<P
       leave(plan, thing, judged, row)
       continue
     }
-    if (judged.content?.isPartly) leave(plan, thing, 'changed', row)
+    if (judged.isPartly) leave(plan, thing, 'changed', row)
     else if (isMovedAgain(step)) leave(plan, thing, 'later', row)
     plan.wanted.set(thing, { ...judged, ...(comesBack && !judged.place && { place: comesBack }) })
   }
@@ -154,8 +155,8 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   const place = isMoved && !isWaiting ? from : undefined
   const mode = was && was.size === undefined && !isGone ? was.mode : undefined
   const back = { ...(place && { place }), ...(mode !== undefined && { mode }), ...(isFolder && { isFolder }), row }
-  if (typeof content === 'object') return { ...back, content }
-  if (place || mode !== undefined) return back
+  if (typeof content === 'object') return { ...back, content, isPartly: content.isPartly }
+  if (place || mode !== undefined) return { ...back, isPartly: content === 'changed' }
   return isWaiting ? 'later' : (content ?? (isFollowed ? 'moved' : 'already'))
 }
 

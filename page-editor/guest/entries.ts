@@ -197,6 +197,10 @@ function tellEntries(channel: EntriesChannel, mostChars: number) {
       left = left.filter((entry) => !isPutBack(fields.get(entry.field), entry))
       if (left.length && performance.now() < until) return void setTimeout(fillIn, LOOK_EVERY_MS / 4)
       look()
+      // The person goes on where they were writing.
+      Array.from(filled)
+        .findLast((field) => !isChoice(field) && !isSelect(field))
+        ?.focus()
       channel.send({ id, left })
     }
     fillIn()

@@ -23,7 +23,8 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
   const { apply, close } = useWindowTabActions()
   const appTabs = useStripActions()
   const store = useStore()
-  const opened = useRef(new Set<string>())
+  /** The tabs that pages have opened, each with the strip tab from which it was opened. */
+  const opened = useRef(new Map<string, string | null>())
   /** If the page has a strip tab of its own, that tab closes too. */
   function closeTab(id: string) {
     const state = store.get(windowTabsAtom)
@@ -32,14 +33,18 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
     // The page of an HTML file can't close its tab, unless the person was closing that and now agrees.
     if (owner !== undefined && !reopenedToAsk.delete(id)) return
     const href = group !== undefined && isSiteGroup(group) && tabsIn(state, group).length === 1 ? pageHrefOf(group) : undefined
-    const inStrip = store.get(appTabsAtom).tabs.find((tab) => tab.id === owner || tab.pathname === href)
-    if (inStrip) appTabs.close(inStrip.id)
-    else close(owner ?? id)
+    const { selectedId, tabs } = store.get(appTabsAtom)
+    const inStrip = tabs.find((tab) => tab.id === owner || tab.pathname === href)
+    if (!inStrip) return close(owner ?? id)
+    // After a sign-in in a window of its own, the person goes on where they began it.
+    const opener = opened.current.get(id)
+    if (opener && inStrip.id === selectedId) appTabs.select(opener)
+    appTabs.close(inStrip.id)
   }
   const take = useEffectEvent((news: TabNews) => {
     switch (news.type) {
       case 'open':
-        if (news.tabId !== undefined) opened.current.add(news.tabId)
+        if (news.tabId !== undefined) opened.current.set(news.tabId, store.get(appTabsAtom).selectedId)
         // By the time the page has opened it, the person may be writing elsewhere.
         return openAskedPage({ ...news, background: news.background || isPersonWriting() })
       case 'close':

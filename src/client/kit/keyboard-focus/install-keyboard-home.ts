@@ -60,6 +60,11 @@ export function installKeyboardHome(): () => void {
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
+        else if (wasButton && holder instanceof HTMLElement && holder.matches('[data-guest]')) {
+          // The browser sends the keys to the window since the press, although the page still has the focus here.
+          holder.blur()
+          holder.focus({ preventScroll: true })
+        }
       })
     },
     { capture: true, signal },

@@ -8,8 +8,7 @@ import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/works
 import { freeBytes, isShort } from '../base/disks/free-bytes.ts'
 import { readdir, rm } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
-import { beganAt, changesDir } from '../shell/changes/journal.ts'
-import { trimStore } from '../shell/changes/room.ts'
+import { trimChanges } from '../shell/changes/forget-originals.ts'
 import { MAX_COPIED_BYTES } from './keep-version.ts'
 
 /** The most space that a chat's copies may take on one computer. */
@@ -39,8 +38,8 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 /** Does this for all chats, also those that rest, and lets go of what only Undo could need. */
 export async function trimAllVersions(): Promise<void> {
   const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
-  await forgetOldChanges()
-  await trimStore(changesDir())
+  // Nobody undoes a reply that old.
+  await trimChanges(KEPT_IF_ROOM_MS)
   // The folder doesn't exist before the first chat.
   for (const name of await readdir(workFoldersDir).catch(() => [])) {
     const folders = versionsFoldersIn(path.join(workFoldersDir, name))
@@ -50,13 +49,6 @@ export async function trimAllVersions(): Promise<void> {
   }
   await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles), { recursive: true, force: true })
   await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals), { recursive: true, force: true })
-}
-
-/** Nobody undoes a reply that old. */
-async function forgetOldChanges(): Promise<void> {
-  for (const folder of ['originals', 'removed'].map((kind) => path.join(changesDir(), kind)))
-    for (const journal of await readdir(folder).catch(() => []))
-      if (Date.now() - beganAt(journal) > KEPT_IF_ROOM_MS) await rm(path.join(folder, journal), { recursive: true, force: true })
 }
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */

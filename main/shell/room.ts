@@ -1,6 +1,7 @@
 import { endingPrograms } from '../permissions/following/follow-moves.ts'
 import type { Room } from '../room.ts'
 import { broughtCommands } from './brought-commands.ts'
+import { forgetSessions } from './changes/forget-originals.ts'
 import { fetchProgram } from './fetched-programs.ts'
 import { backgroundProcesses } from './procedures.ts'
 import { endingWhatLosesFolders } from './processes/closed-folders.ts'
@@ -18,6 +19,7 @@ export const shellRoom = {
   gives: [endingPrograms.from(endingWhatLosesFolders)],
   procedures: { workspace: { chats: { backgroundProcesses } } },
   holds: programsLeftRunning,
+  removedWithChat: [({ sessions }) => forgetSessions(sessions)],
   async starts({ userDataDir }) {
     await readCommandsEndedByQuit(userDataDir)
     stopNoting = noteRunningCommands(userDataDir)

@@ -20,10 +20,12 @@ type MovingBack = {
   /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */
   clear: (after: Moves) => Promise<void>
   refuse: (all: Back[], error: unknown) => void
+  /** Called for each that is back in its place. */
+  settle: (each: Back) => void
 }
 
 /** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
-export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, refuse }: MovingBack): Promise<Moved[]> {
+export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, refuse, settle }: MovingBack): Promise<Moved[]> {
   const done = new Map<string, Moved>()
   // Outer folders come first.
   let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
@@ -53,6 +55,7 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
       try {
         if (now !== to) await moveOne(chat, { from: now, id, to }, isStuck)
         done.set(file, { from: file, id, to })
+        settle(each)
       } catch (error) {
         if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
         else

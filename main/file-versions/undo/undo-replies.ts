@@ -7,6 +7,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { forgetOriginals } from '../../shell/changes/forget-originals.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { currentHash, keepVersion } from '../keep-version.ts'
@@ -119,9 +120,12 @@ type UndoneReply = {
   refused: { name: string; reason: string }[]
 }
 
-const underWay = new Map<ChatId, { done: number; all: number }>()
+const underWay = new Map<ChatId, { settled: ReadonlySet<Back>; all: number }>()
 /** The progress of a running undo; null while there is none. */
-export const undoProgress = (chatId: ChatId): { done: number; all: number } | null => underWay.get(chatId) ?? null
+export function undoProgress(chatId: ChatId): { done: number; all: number } | null {
+  const { all, settled } = underWay.get(chatId) ?? {}
+  return settled && all !== undefined ? { done: settled.size, all } : null
+}
 
 type ReplyToUndo = { chatId: ChatId; messageId: MessageId }
 
@@ -139,7 +143,12 @@ export const undoReplyFiles = ({ chatId, messageId }: ReplyToUndo): Promise<Undo
       try {
         const done = await takeBack(await openChat(chatId), undo, undone, placesById(steps, undo.back))
         // If nothing came back, the reply isn't undone.
-        if (done.length) await noteVersions(chatId, { reply: messageId, kind: 'undone', now: leftToUndo(notes, steps, undo.index, done) })
+        if (done.length) {
+          const now = leftToUndo(notes, steps, undo.index, done)
+          await noteVersions(chatId, { reply: messageId, kind: 'undone', now })
+          // Thousands can take a while.
+          void forgetOriginals(unneeded(notes, now)).catch(captureFor('file-versions'))
+        }
       } finally {
         setStartersAside?.()
         changesUndone(chatId)
@@ -151,6 +160,16 @@ export const undoReplyFiles = ({ chatId, messageId }: ReplyToUndo): Promise<Undo
     if (first && !undone.restored.length && !undone.trashed.length) throw new RestoreRefusal(first.reason)
     return undone
   })
+
+/** The originals that nobody needs any more to undo a reply. What a turn has left can be another turn's original. */
+function unneeded(before: readonly ReplyNotes[], now: readonly ReplyNotes[]): string[] {
+  const changesOf = (replies: readonly ReplyNotes[]) =>
+    replies
+      .flatMap(({ steps, units }) => [...steps, ...units.flatMap((unit) => unit.steps)])
+      .flatMap((step) => [step, ...(step.before ?? [])])
+  const needed = new Set(changesOf(now).flatMap(({ left, was }) => [left?.copy, was?.copy]))
+  return changesOf(before).flatMap(({ was }) => (was?.copy === undefined || needed.has(was.copy) ? [] : was.copy))
+}
 
 /** A repository that agents have made is checked when it comes back, as after the command that made it. The person's own are as they were. */
 async function watchMadeRepositories(chatId: ChatId, notes: readonly ReplyNotes[], back: readonly Back[]) {
@@ -181,14 +200,13 @@ async function takeBack(
   others: ReadonlyMap<string, readonly string[]>,
 ): Promise<Back[]> {
   const { chatId } = chat
-  const progress = { done: 0, all: back.length }
-  underWay.set(chatId, progress)
+  const settled = new Set<Back>()
+  underWay.set(chatId, { settled, all: back.length })
   const failed = new Set<Back>()
-  const isBack = (each: Back) => void (progress.done++, undone.restored.push(path.basename(each.file)))
   const refuse = (all: readonly Back[], error: unknown) => {
     if (!(error instanceof RestoreRefusal)) captureFor('file-versions')(error)
     const reason = error instanceof RestoreRefusal ? error.message : CLOSED
-    progress.done += all.length
+    for (const each of all) settled.add(each)
     for (const each of all) if (!failed.has(each)) undone.refused.push({ name: path.basename(each.file), reason })
     for (const each of all) failed.add(each)
   }
@@ -203,7 +221,7 @@ async function takeBack(
       try {
         await trashMade(chat, things[0])
         trashed.push(things[0].place)
-        progress.done += all.length
+        for (const each of all) settled.add(each)
         undone.trashed.push(...all.map(({ file }) => path.basename(file)))
       } catch (error) {
         refuse(all, error)
@@ -222,7 +240,7 @@ async function takeBack(
       after,
     )
   const moves = back.filter(({ id, to }) => to !== null && id !== undefined)
-  const moved = await moveBack(chat, moves, { clear, refuse })
+  const moved = await moveBack(chat, moves, { clear, refuse, settle: (each) => each.content || settled.add(each) })
   const after = movesFrom(moved)
   // What comes back from a copy needs its place too.
   await clear(after)
@@ -238,10 +256,17 @@ async function takeBack(
       const file = placeOf(each)
       try {
         const version = each.content && (await versionOf(chat, file, each.content))
-        return (
-          version &&
-          (await putBack(chat, { ...version, file, real: file, flush, isOverLink: !each.content?.bytes, seen: each.thing?.stats ?? null }))
-        )
+        if (!version) return undefined
+        const put = await putBack(chat, {
+          ...version,
+          file,
+          real: file,
+          flush,
+          isOverLink: !each.content?.bytes,
+          seen: each.thing?.stats ?? null,
+        })
+        settled.add(each)
+        return put
       } catch (error) {
         return refuse([each], error)
       }
@@ -256,7 +281,8 @@ async function takeBack(
       if (each.unit) await takeUnitBack(chat, placeOf(each), each.unit)
       else if (each.was !== undefined && !each.content) await putAnew(chat, placeOf(each), each.found)
       else if (each.mode !== undefined) await permit(chat, placeOf(each), each.mode)
-      isBack(each)
+      settled.add(each)
+      undone.restored.push(path.basename(each.file))
     } catch (error) {
       refuse([each], error)
     }

@@ -5,7 +5,7 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
 import { placeOnMountOf } from './keeper/mount-view.ts'
-import { hasRoom, makeRoom } from './room.ts'
+import { hasRoom, makeRoom, noteOtherDisk } from './room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
 // change, both with this code. It doesn't need an open workspace. All stores are closed to agents, and the files come from held places.
@@ -33,6 +33,8 @@ export class Originals {
   private count = Date.now() * 1000 + Math.floor(Math.random() * 1000)
   private readonly store: string
   private readonly folder: string
+  /** The folder on another disk in which something was kept last. */
+  private elsewhere: string | undefined
 
   constructor(store: string, journal: string) {
     this.store = store
@@ -50,6 +52,8 @@ export class Originals {
       const near = this.onSameMount(String(at), was)
       if (!near) return undefined
       copy = path.join(near.folder, path.basename(copy))
+      if (near.folder !== this.folder && near.folder !== this.elsewhere) noteOtherDisk(this.store, path.dirname(near.folder))
+      this.elsewhere = near.folder
       refused = linkTo(copy, near.from)
       if (refused && near.folder !== this.folder) removeEmpty(near.folder)
     }

@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readlinkSync, symlinkSync } from 'node:fs'
 import { lstat, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
@@ -15,11 +17,38 @@ const LARGE_BYTES = 100 * 1024 ** 2
  * The folders of a store that have one for each journal, in the order in which these go: removed things that have been put together again, which
  * an agent had made or which can be made again, and originals. On other disks, there are only originals.
  */
-export const keptIn = (store: string): string[] =>
+const kindsIn = (store: string): string[] =>
   keptElsewhere(store) === undefined ? ['removed', 'originals'].map((kind) => path.join(store, kind)) : [store]
+const journalsIn = async (kind: string) => (await readdir(kind).catch(() => [])).map((journal) => path.join(kind, journal))
 
-/** Removes what is kept for one journal. */
-export const letGo = (folder: string): Promise<void> =>
+/** The store has a link to each folder with originals on another disk, or nobody would find these again. */
+const linksIn = (store: string) => path.join(store, 'other-disks')
+
+export function noteOtherDisk(store: string, folder: string): void {
+  try {
+    mkdirSync(linksIn(store), { recursive: true, mode: 0o700 })
+    symlinkSync(folder, path.join(linksIn(store), createHash('sha256').update(folder).digest('hex')))
+  } catch {
+    // It is known, or the store's disk is full. Then the next turn tries again.
+  }
+}
+
+/** The stores on other disks, which may be unplugged by now. */
+export function onOtherDisks(store: string): string[] {
+  try {
+    return readdirSync(linksIn(store)).map((name) => readlinkSync(path.join(linksIn(store), name)))
+  } catch {
+    // There are none.
+    return []
+  }
+}
+
+/** Removes all that is kept for some journals. */
+export async function forget(store: string, isOver: (journal: string) => boolean): Promise<void> {
+  for (const kind of kindsIn(store)) for (const folder of await journalsIn(kind)) if (isOver(path.basename(folder))) await letGo(folder)
+}
+
+const letGo = (folder: string): Promise<void> =>
   // Only the app's own disk is closed to everybody else.
   (keptElsewhere(folder) === undefined ? rm : rmElsewhere)(folder, { recursive: true, force: true })
 
@@ -27,13 +56,11 @@ type Kept = { folder: string; bytes: number }
 
 /** Returns what could make way, in the order in which it goes. */
 async function couldGo(store: string, except?: string): Promise<Kept[]> {
-  const kinds = await fewAtOnce(keptIn(store), 1, async (kind) => {
-    const journals = await readdir(kind).catch(() => [])
-    const kept = await fewAtOnce(journals, 2, async (journal) => {
-      const folder = path.join(kind, journal)
+  const kinds = await fewAtOnce(kindsIn(store), 1, async (kind) => {
+    const kept = await fewAtOnce(await journalsIn(kind), 2, async (folder) => {
       const last = (await lstat(folder).catch(() => undefined))?.mtimeMs ?? 0
       const isOld = Date.now() - last > KEPT_SURELY_MS
-      const mayGo = journal !== except && (isOld || path.basename(kind) === 'removed')
+      const mayGo = path.basename(folder) !== except && (isOld || path.basename(kind) === 'removed')
       const bytes = mayGo ? await bytesIn(folder) : 0
       return { folder, last, bytes: isOld || bytes >= LARGE_BYTES ? bytes : 0 }
     })

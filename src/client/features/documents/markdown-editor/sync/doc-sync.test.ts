@@ -425,6 +425,18 @@ describe('merging', () => {
     expect(shown()).toEqual(['one two and mine'])
   })
 
+  it('keeps only the person’s paragraph when a slow program writes back one that it read long ago', () => {
+    const { disk, sync } = open('one\n\ntwo\n')
+    const save = (before: typeof disk) => sync.diskAfterSave(before, sync.splicedBody(before), '2')
+    type(' mine', 'one')
+    const first = save(disk)
+    type(' and more', 'mine')
+    save(first)
+    type(' of it', 'more')
+    sync.merge(first, 'one\n\ntwo, it says\n', '3', () => {}, true)
+    expect(shown()).toEqual(['one mine and more of it', 'two, it says'])
+  })
+
   it('only changes the text that differs, and reports where', () => {
     const { sync, disk } = open(FILE)
     const tagged: unknown[] = []

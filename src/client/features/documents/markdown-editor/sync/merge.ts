@@ -27,10 +27,16 @@ export interface MergeResult {
 export type TagMerge = (transaction: Transaction, flashes: DocRange[]) => void
 
 /**
- * Applies the changes between two states of the file to the document. What the person changed stays. With `keepsBoth`, the file's version of
- * a block that both changed follows the person's.
+ * Applies the changes between two states of the file to the document. What the person changed stays. If both changed a block, the file's
+ * version follows the person's where `isAdded` says so.
  */
-export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, tag: TagMerge, keepsBoth = false): MergeResult {
+export function mergeInto(
+  editor: SyncEditor,
+  disk: DiskState,
+  next: DiskState,
+  tag: TagMerge,
+  isAdded: (theirs: Node) => boolean = () => false,
+): MergeResult {
   editor.flushTyping()
   const view = editor.view()
   const { doc } = view.state
@@ -75,7 +81,7 @@ export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, 
           const at = starts[one.ours] + 1
           if (isListThrice(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
           else if (mergeText(was, mine, new_, at)) left--
-          else if (keepsBoth && mine.type === new_.type && mine.type.name !== 'table_header_row') {
+          else if (isAdded(new_) && mine.type === new_.type && mine.type.name !== 'table_header_row') {
             addBelow(new_, starts[one.ours + 1])
             left--
           }

@@ -45,6 +45,8 @@ export const Tab = memo(function Tab({
       className={cn(
         'group/tab relative flex h-7 min-w-9 max-w-[190px] items-center gap-[7px] rounded-sm px-2.25 -outline-offset-3 @max-[1000px]/window:max-w-[150px]',
         density === 'mark' && 'justify-center px-0',
+        // The close button appears beside a short name, not over it.
+        density === 'full' && 'min-w-20',
         isSelected ? 'bg-background text-foreground shadow-xs-soft' : ['hover:bg-accent', SEPARATOR],
         isSelected && density !== 'mark' && 'pr-1.25',
         (isDragging || isCarried) && 'z-1',

@@ -437,6 +437,23 @@ describe('merging', () => {
     expect(shown()).toEqual(['one mine and more of it', 'two, it says'])
   })
 
+  it.each([
+    ['a paragraph', 'The song\n', 'The old song\n', ['The old song of the sea']],
+    ['a list that also gets longer', '* The song\n* a\n', '* The old song\n* a\n* b\n', ['The old song of the seaab']],
+    ['an item above', '* a\n* The song\n', '* a new one\n* The song\n', ['a new oneThe song of the sea']],
+  ])('takes in what another program changes in %s while the person types, also after a save at a space', (_, text, theirs, blocks) => {
+    for (const isTypingOn of [true, false]) {
+      const { disk, saved, sync } = open(text)
+      const { view } = editor
+      view.dispatch(view.state.tr.setSelection(TextSelection.create(view.state.doc, placeOf('song'))).insertText(' of the '))
+      const written = sync.diskAfterSave(disk, saved(), '2')
+      if (isTypingOn) view.dispatch(view.state.tr.insertText('s'))
+      const { conflicts } = sync.merge(written, theirs.replace('song', 'song of the'), '3', () => {})
+      view.dispatch(view.state.tr.insertText(isTypingOn ? 'ea' : 'sea'))
+      expect([shown(), conflicts]).toEqual([blocks, 0])
+    }
+  })
+
   it('only changes the text that differs, and reports where', () => {
     const { sync, disk } = open(FILE)
     const tagged: unknown[] = []

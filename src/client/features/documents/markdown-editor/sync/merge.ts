@@ -101,12 +101,22 @@ export function mergeInto(
   }
 
   /**
-   * Merges the text of a block whose content starts at a position. Returns false if both sides changed words next to each other. In code, there
-   * must be a line break between the changes, and in other text an unchanged word, unless both only added something.
+   * Merges the text of a block whose content starts at a position, or of the only block inside it that has changed, as in a list item. Returns
+   * false if both sides changed words next to each other. In code, there must be a line break between the changes, and in other text an
+   * unchanged word, unless both only added something.
    */
   function mergeText(was: Node, mine: Node, now: Node, at: number): boolean {
     const [bareWas, bareMine, bareNow] = [was, mine, now].map(stripIds)
-    if (!was.isTextblock || !bareWas.sameMarkup(bareMine) || !bareWas.sameMarkup(bareNow)) return false
+    if (!bareWas.sameMarkup(bareMine) || !bareWas.sameMarkup(bareNow)) return false
+    if (!was.isTextblock) {
+      if (mine.childCount !== was.childCount || now.childCount !== was.childCount) return false
+      const isChanged = (child: Node, i: number) => [mine, now].some((other) => keyOf(other.child(i)) !== keyOf(child))
+      const changed = was.children.flatMap((child, i) => (isChanged(child, i) ? [i] : []))
+      if (changed.length !== 1) return false
+      const [i] = changed
+      const start = mine.children.slice(0, i).reduce((place, child) => place + child.nodeSize, at)
+      return mergeText(was.child(i), mine.child(i), now.child(i), start + 1)
+    }
     const [own, other] = [changedPart(bareWas, bareMine), changedPart(bareWas, bareNow)]
     if (!own || !other) return false
     const isBehind = other.from > own.to
@@ -127,6 +137,19 @@ export function mergeInto(
   /** Replaces a run of blocks with the smallest possible change, so that a caret next to it stays in place. */
   function replace(ours: Node, theirs: readonly Node[], { from, to, nodes }: MergeOp, starts: readonly number[]) {
     const now = theirs.slice(...nodes)
+    const [list, newList] = [ours.maybeChild(from), now.at(0)]
+    // Only the changed items, because the caret may be in one between them.
+    if (
+      list &&
+      newList &&
+      to - from === 1 &&
+      now.length === 1 &&
+      isListThrice(list, list, newList) &&
+      stripIds(list).sameMarkup(stripIds(newList))
+    ) {
+      mergeChildren({ base: list.children, ours: list, theirs: newList.children, at: starts[from] + 1 })
+      return
+    }
     const bare = (blocks: readonly Node[]) => Fragment.from(blocks.map(stripIds))
     const [old, wanted] = [bare(ours.children.slice(from, to)), bare(now)]
     const start = old.findDiffStart(wanted)

@@ -143,7 +143,8 @@ const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl
 export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {
   const file = fileOf(chatId)
   await mkdir(path.dirname(file), { recursive: true })
-  await writeFile(file, `${JSON.stringify({ at: Date.now(), ...noted })}\n`, { flag: 'a' })
+  // A full disk may have cut off the line before.
+  await writeFile(file, `\n${JSON.stringify({ at: Date.now(), ...noted })}\n`, { flag: 'a' })
 }
 
 /** All notes of a chat, oldest first. */

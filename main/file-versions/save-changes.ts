@@ -5,13 +5,15 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
+import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { type MessageId, type SessionId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { commandName } from '../../src/shared/command-name.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { freeBytes, mayKeep } from '../base/disks/free-bytes.ts'
 import { mkdirSync, readdir, readFile, rm, rmSync, writeFileSync } from '../base/files/own-data.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { beganAt, beginJournal, changesDir, forgetJournal, journalLength } from '../shell/changes/journal.ts'
@@ -50,11 +52,19 @@ export async function beginChanges(of: OfSession): Promise<void> {
   noteLeft(await followChanges(of, beginJournal(of)))
 }
 
+/** Turns of which a full disk didn't take the notes. */
+const unsaved = new Map<string, TurnChanges>()
+/** The replies of a chat that can't be undone until there is room for their notes. */
+export const repliesWithoutRoom = (chatId: ChatId): MessageId[] =>
+  Array.from(unsaved.values()).flatMap((turn) => (turn.chatId === chatId && turn.reply !== undefined ? [turn.reply] : []))
+
 /** Saves what a turn has changed to its reply, and again if one of its programs has changed more when it ends. */
 export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<void> {
   try {
     await saveNow(turn, reply)
+    unsaved.delete(turn.journal)
   } catch (error) {
+    if (isDiskFull(error)) unsaved.set(turn.journal, turn)
     // The disk may be full. The next look at the chat tries again.
     unfollow(turn)
     throw error
@@ -191,6 +201,8 @@ async function amongVersions(turn: TurnChanges, files: readonly OwnVersion[]): P
   return fewAtOnce(files, FILES_AT_ONCE, async ({ copy: original = '', ...version }) => {
     const noted = known.get(original)
     if (noted !== undefined && existsSync(noted)) return { ...version, copy: noted }
+    // Undo only needs the original.
+    if (version.size <= MAX_COPIED_BYTES && !mayKeep(freeBytes(workDir(turn.chatId)), version.size)) return version
     // Copying a film would take long. It gets a further name instead.
     const content = { file: original, ...(version.size > MAX_COPIED_BYTES && { spare: original }) }
     const copy = await keepCopy(content, folder, { file: version.hostPath, mode: version.was?.mode }).catch((error: unknown) => {

@@ -235,8 +235,9 @@ export async function saveOriginals(
   const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
   const told = new Set(before?.files.map(keyOf))
   const copied = files.filter((file) => file.copy !== undefined && !told.has(keyOf(file)))
-  if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
+  // Without this computer's notes, Undo would take what is told for all that is known.
   await noteVersions(reply.chatId, { ...places, reply: reply.messageId, kind: 'original', files: Array.from(files) })
+  if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
 }
 
 /** Saves what a file held before a change that no turn claims. Undo leaves such files alone. */

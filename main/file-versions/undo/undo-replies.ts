@@ -16,7 +16,7 @@ import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/on-disk.ts'
 import { closedToAgents, readerOfChat } from '../read-by-rules.ts'
 import { CLOSED, openChat, type OpenChat, putBack, RestoreRefusal, writeDown } from '../restore.ts'
-import { changesUndone, saveLateChanges } from '../save-changes.ts'
+import { changesUndone, repliesWithoutRoom, saveLateChanges } from '../save-changes.ts'
 import { trimVersions, VERSIONS_FOLDER, versionsFoldersIn } from '../trim-versions.ts'
 import { keptOf, MOST_TOLD, saveOnLastReply } from '../version-records.ts'
 import { leftToUndo } from './left-to-undo.ts'
@@ -54,29 +54,30 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
   const { all, notes } = await look(chatId)
   const versions = new Map((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ copy, was }) => [was?.copy, copy])))
   const copyOf = (original: string | undefined) => (original === undefined ? undefined : (versions.get(original) ?? original))
+  const full = new Set<string>(repliesWithoutRoom(chatId))
   // Programs that outlive a reply can change more after another was undone.
-  return Array.from(
-    Map.groupBy(all, ({ reply }) => reply),
-    ([reply, parts]) => {
-      const programs = running.get(reply) ?? []
-      const lost = notes.flatMap((note) => (note.reply === reply ? note.lost : []))
-      return {
-        messageId: StoreId.MessageSchema.parse(reply),
-        back: parts.flatMap(({ back }) => back).map((each) => toGoBack(each, copyOf(each.content?.was.copy))),
-        stay: [
-          ...parts.flatMap(({ back, stay }) =>
-            stay.map((each) => ({
-              ...toStay(each, copyOf(each.row?.was?.copy)),
-              ...(each.why === 'changed' && back.some(({ file }) => file === each.file) && { isPart: true }),
-            })),
-          ),
-          ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
-          ...programs.map((name) => ({ name, reason: 'Still running, and may change more' })),
-        ],
-        isUndone: parts.every(({ isUndone }) => isUndone) && !programs.length && !lost.length,
-      }
-    },
-  )
+  const replies = Map.groupBy(all, ({ reply }) => reply)
+  for (const reply of full) replies.getOrInsert(reply, [])
+  return Array.from(replies, ([reply, parts]) => {
+    const programs = running.get(reply) ?? []
+    const lost = notes.flatMap((note) => (note.reply === reply ? note.lost : []))
+    return {
+      messageId: StoreId.MessageSchema.parse(reply),
+      back: parts.flatMap(({ back }) => back).map((each) => toGoBack(each, copyOf(each.content?.was.copy))),
+      stay: [
+        ...parts.flatMap(({ back, stay }) =>
+          stay.map((each) => ({
+            ...toStay(each, copyOf(each.row?.was?.copy)),
+            ...(each.why === 'changed' && back.some(({ file }) => file === each.file) && { isPart: true }),
+          })),
+        ),
+        ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
+        ...programs.map((name) => ({ name, reason: 'Still running, and may change more' })),
+        ...(full.has(reply) ? [{ name: 'What this reply changed', reason: 'The disk is full' }] : []),
+      ],
+      isUndone: parts.every(({ isUndone }) => isUndone) && !programs.length && !lost.length && !full.has(reply),
+    }
+  })
 }
 
 const toGoBack = ({ file, isFolder, to, was }: Back, copy: string | undefined): GoesBack => ({

@@ -8,8 +8,11 @@ import type { Stays } from './stays-words.ts'
 import { isAsLeft } from './steps-back.ts'
 import { withoutPart } from './without-part.ts'
 
-/** What a file gets back: `bytes` if others' words stay in it. `isPartly`: what the reply had done before others wrote there stays. */
-export type Content = { was: Was; bytes?: Uint8Array; isPartly?: boolean }
+/**
+ * What a file gets back: `bytes` if others' words stay in it. `isPartly`: what the reply had done before others wrote there stays. `isMixed`: so do
+ * lines in which both changed the same words.
+ */
+export type Content = { was: Was; bytes?: Uint8Array; isPartly?: boolean; isMixed?: boolean }
 
 type Held = { size: number; written: number; at: string; bytes?: Uint8Array }
 
@@ -33,20 +36,25 @@ export async function contentBefore(
     ])
   /** Set from the first part of the reply itself on. */
   let content: Content | undefined
+  let isMixed = false
   for (const { isLatest, isOwn, left, was } of parts) {
     const isLeft = !held || !left || (await isHeld(held, left))
     if (!was || was.size === undefined) return isLeft ? undefined : 'changed'
-    if (was.copy === undefined || !existsSync(was.copy)) return content ? { ...content, isPartly: true } : 'no copy'
-    if (isLeft) held = { size: was.size, written: was.written ?? 0, at: was.copy }
-    else {
-      const bytes = await withoutTurn({ isLatest, left, was }, held && (await bytesOf(held)))
-      if (!bytes) return content ? { ...content, isPartly: true } : 'changed'
-      held = { size: bytes.length, written: 0, at: place, bytes }
+    const copy = was.copy !== undefined && existsSync(was.copy) ? was.copy : undefined
+    const rest = copy === undefined || isLeft ? undefined : await withoutTurn({ isLatest, left, was }, held && (await bytesOf(held)))
+    if (copy === undefined || !(isLeft || rest)) {
+      if (!content) return copy === undefined ? 'no copy' : 'changed'
+      content.isPartly = true
+      break
     }
-    if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }) }
+    isMixed ||= rest?.isPartly ?? false
+    held = rest
+      ? { size: rest.bytes.length, written: 0, at: place, bytes: rest.bytes }
+      : { size: was.size, written: was.written ?? 0, at: copy }
+    if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }), ...(isMixed && { isMixed, isPartly: true }) }
   }
   const now = content?.bytes && stats && (await read(place).catch(() => undefined))
-  return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? 'already' : content
+  return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? (content.isPartly ? 'changed' : 'already') : content
 }
 
 async function isHeld({ at, bytes, size, written }: Held, left: Left): Promise<boolean> {

@@ -43,7 +43,7 @@ export function leftToUndo(
     if (back && (back.to === null || back.was !== undefined)) return []
     const at = row.at === undefined ? undefined : pathBy(thing, placeAfter(reply))
     const to = row.to === undefined ? undefined : pathBy(thing, placeAfter(reply - 1))
-    const isContentBack = back && (back.content || back.mode !== undefined)
+    const isContentBack = back && !back.content?.isMixed && (back.content || back.mode !== undefined)
     const [earlier, ...before] = (isContentBack && back.content?.isPartly && reply === undone && row.before) || []
     const was = isContentBack ? earlier?.was : row.was
     if (at === to && !was) return []

@@ -67,9 +67,9 @@ describe.each([
   ['the folder around it', 'rm -r notes'],
 ])('what a command had overwritten before the person wrote there and the agent removed %s', (_, remove) => {
   const FOUND = 'one\ntwo\n'
-  const turn = (mine: string) => {
+  const turn = (mine: string, text = 'new') => {
     put({ 'notes/plan.txt': FOUND })
-    return programs.turn('echo new > notes/plan.txt', () => put({ 'notes/plan.txt': mine }), remove)
+    return programs.turn(`echo '${text}' > notes/plan.txt`, () => put({ 'notes/plan.txt': mine }), remove)
   }
 
   test('comes back around the person’s words', async () => {
@@ -79,11 +79,11 @@ describe.each([
   })
 
   test('is told of if it can’t be told from the person’s words', async () => {
-    const reply = await turn('mine\nnew\n')
+    const reply = await turn('new\nmine\nplan\n', 'new\nold\nplan')
     const told = async () => (await reply.offer())?.stay.map(({ opens = '', reason }) => [reason, readFileSync(opens, 'utf8')])
     expect(await told()).toEqual([['Changed since', FOUND]])
     await reply.undo()
-    expect([read('notes/plan.txt'), await told()]).toEqual(['mine\nnew\n', [['Changed since', FOUND]]])
+    expect([read('notes/plan.txt'), await told()]).toEqual(['new\nmine\nplan\n', [['Changed since', FOUND]]])
   })
 
   test('is a version of the file if the person had replaced all of it', async () => {

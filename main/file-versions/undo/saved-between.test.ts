@@ -41,3 +41,16 @@ test('what can’t be told from the person’s words stays, and then the reply i
   expect(readFileSync(file, 'utf8')).toBe('one\nfirst by the agent\nby the person\n')
   expect(await reply.offer()).toMatchObject({ back: [], stay, isUndone: false })
 })
+
+test('one own sentence doesn’t keep a chapter from going back, and only a line stays in which both changed the same words', async () => {
+  const file = programs.at('1.md')
+  const text = 'Captain Brandt slept. Nobody spoke.\n\nCaptain Brandt woke.\n'
+  writeFileSync(file, text)
+  const reply = await programs.turn(`sed -i 's/Captain Brandt/the captain/' 1.md`)
+  writeFileSync(file, readFileSync(file, 'utf8').replace('spoke.', 'spoke. Mine.').replace('captain woke', 'old captain woke'))
+  const told = async () => (await reply.offer())?.stay.map(({ opens = '', reason }) => [reason, readFileSync(opens, 'utf8')])
+  expect(await told()).toEqual([['Changed since', text]])
+  await reply.undo()
+  expect(readFileSync(file, 'utf8')).toBe('Captain Brandt slept. Nobody spoke. Mine.\n\nthe old captain woke.\n')
+  expect([await told(), (await reply.offer())?.back]).toEqual([[['Changed since', text]], []])
+})

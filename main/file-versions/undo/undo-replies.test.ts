@@ -280,7 +280,7 @@ test('in a text where the person has written since, only the agent’s part goes
   const write = (file: string) => `printf 'one\\nagent\\ntwo\\n' > ${file}`
   const reply = await programs.turn(`${write('plan.txt')}; ${write('moved.txt')}; mv moved.txt there.txt; echo agent > list.txt`)
   const text = 'one\nagent\ntwo\nmine\n'
-  put({ 'plan.txt': text, 'there.txt': text, 'list.txt': 'agent and I\n' })
+  put({ 'plan.txt': text, 'there.txt': text, 'list.txt': 'agents and I\n' })
   const offer = await reply.offer()
   expect(offer?.back.map(({ file, to }) => [file, to]).toSorted()).toEqual([
     [at('plan.txt'), at('plan.txt')],
@@ -289,7 +289,7 @@ test('in a text where the person has written since, only the agent’s part goes
   expect(offer?.stay).toMatchObject([{ name: 'list.txt', reason: 'Changed since' }])
   expect(readFileSync(offer?.stay[0].opens ?? '', 'utf8')).toBe('one\n')
   expect((await reply.undo()).refused).toEqual([])
-  expect(all()).toEqual({ 'moved.txt': 'one\ntwo\nmine\n', 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agent and I\n' })
+  expect(all()).toEqual({ 'moved.txt': 'one\ntwo\nmine\n', 'plan.txt': 'one\ntwo\nmine\n', 'list.txt': 'agents and I\n' })
   expect((await reply.offer())?.back).toEqual([])
 })
 

@@ -8,10 +8,14 @@ test.each([
   ['the person wrote above', 'a\nb\n', 'a\nB\n', 'mine\na\nB\n', 'mine\na\nb\n'],
   ['the agent removed lines', 'a\nb\nc\n', 'a\nc\n', 'a\nc\nmine\n', 'a\nb\nc\nmine\n'],
   ['the person has taken the agent’s part out', 'a\nb\n', 'a\nagent\nb\n', 'a\nb\nmine\n', 'a\nb\nmine\n'],
-  ['both changed a line', 'a\nb\n', 'a\nagent\n', 'a\nagent and I\n', undefined],
+  ['the person wrote right above and below it', 'a\nb\nc', 'a\nB\nc', 'a\nmine\nB\nmore\nc', 'a\nmine\nb\nmore\nc'],
+  ['both changed neighbouring lines', 'a\nb\n', 'A\nb\n', 'A\nmine\n', 'a\nmine\n'],
+  ['both changed a paragraph', 'Maarten slept.', 'Marten slept.', 'Mine. Marten slept well.', 'Mine. Maarten slept well.'],
+  ['both changed the same words', 'a\nb\n', 'a\nagent\n', 'a\nagents\n', undefined],
+  ['both changed some of the same words', 'a b\nc', 'A B\nC', 'A mine\nC', 'A mine\nc'],
   ['the text is in an old encoding', 'a\n', 'b\n', 'b\n\u0000', undefined],
 ])('taking the agent’s part out of a text if %s', (_, found, left, now, wanted) => {
   const isOld = now.endsWith('\u0000')
   const merged = withoutPart({ found: bytes(found), left: bytes(left), now: isOld ? Uint8Array.of(98, 10, 0xe9, 10) : bytes(now) })
-  expect(merged && new TextDecoder().decode(merged)).toBe(wanted)
+  expect(merged && new TextDecoder().decode(merged.bytes)).toBe(wanted)
 })

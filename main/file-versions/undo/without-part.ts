@@ -5,15 +5,27 @@ import { decodeToChange } from '../../base/files/encoded-text.ts'
 type Contents = { found: Uint8Array; left: Uint8Array; now: Uint8Array }
 
 /**
- * Takes a turn's part out of a text in which the person has written since. Returns undefined if both changed the same lines, or it's no text.
- * With `leavesReplaced`, lines of the turn that the person has replaced are the person's.
+ * Takes a turn's part out of a text in which the person has written since. Where both changed the same words, the whole line stays as it is, and
+ * `isPartly` tells of it. Returns undefined if nothing else can go, or it's no text. With `leavesReplaced`, lines of the turn that the person has
+ * replaced are the person's.
  */
-export function withoutPart(contents: Contents, { leavesReplaced = false } = {}): Uint8Array | undefined {
+export function withoutPart(contents: Contents, { leavesReplaced = false } = {}): { bytes: Uint8Array; isPartly: boolean } | undefined {
   try {
     const { encode, text } = decodeToChange(contents.now)
     const [found, left] = [contents.found, contents.left].map((bytes) => decodeToChange(bytes).text)
-    const merged = mergeLines(linesOf(left), linesOf(text), linesOf(found), leavesReplaced)
-    return merged && encode(merged.join('\n'))
+    let isPartly = false
+    const mergeWords = ({ isReplaced, sides }: Overlap): Pieces => {
+      const [{ length }] = sides
+      if (length > 1 && sides.every((side) => side.length === length))
+        return sides[0].flatMap((line, at) => mergeWords({ isReplaced, sides: [[line], [sides[1][at]], [sides[2][at]]] }))
+      const [base, ours, theirs] = sides.map((lines) => wordsOf(` ${lines.join('\n')}`))
+      const words = merge(base, ours, theirs, () => undefined)
+      if (words) return [words.join('').slice(1)]
+      isPartly ||= !(leavesReplaced && isReplaced)
+      return sides[1]
+    }
+    const merged = merge(linesOf(left), linesOf(text), linesOf(found), mergeWords)?.join('\n')
+    return merged === undefined || (isPartly && merged === text) ? undefined : { bytes: encode(merged), isPartly }
   } catch {
     // It is in an encoding that can only be read.
     return undefined
@@ -21,48 +33,56 @@ export function withoutPart(contents: Contents, { leavesReplaced = false } = {})
 }
 
 const linesOf = (text: string) => text.split('\n')
+/** Each has the space before it. Punctuation is by itself. */
+const wordsOf = (text: string): string[] => text.match(/\s*(?:[\p{L}\p{M}\p{N}]+|\S)|\s+$/gu) ?? []
 
-/** Texts that differ more than this have hardly anything left in common. */
-const MOST_CHANGED_LINES = 5000
+type Pieces = readonly string[]
+/** What both sides have changed, before and after that. `isReplaced`: ours has none of these pieces any more. */
+type Overlap = { sides: [base: Pieces, ours: Pieces, theirs: Pieces]; isReplaced: boolean }
 
-/** Replaces the lines `from` to `to` of the base. */
-type Edit = { from: number; to: number; lines: readonly string[] }
-
-/** Makes both sides' changes to the base; undefined if they overlap. */
-function mergeLines(
-  base: readonly string[],
-  ours: readonly string[],
-  theirs: readonly string[],
-  leavesReplaced: boolean,
-): string[] | undefined {
-  const [mine, others] = [editsOf(base, ours), editsOf(base, theirs)]
+/** Makes both sides' changes to the base. `settle` decides where they overlap; if it returns nothing, there is no merged text. */
+function merge(base: Pieces, ours: Pieces, theirs: Pieces, settle: (overlap: Overlap) => Pieces | undefined): Pieces | undefined {
+  const [mine, others] = [gapsIn(base, ours), gapsIn(base, theirs)]
   if (!mine || !others) return undefined
-  const isSame = (one: Edit, other: Edit) =>
-    one.from === other.from && one.to === other.to && one.lines.join('\n') === other.lines.join('\n')
-  const isReplaced = ({ from, to }: Edit) => from < to && mine.some((each) => each.from <= from && to <= each.to)
-  const added = others.filter((other) => !mine.some((each) => isSame(each, other)) && !(leavesReplaced && isReplaced(other)))
-  const isAtOnce = (one: Edit, other: Edit) => (one.from < other.to && other.from < one.to) || one.from === other.from
-  if (added.some((other) => mine.some((each) => isAtOnce(each, other)))) return undefined
-  const merged = Array.from(base)
-  for (const { from, lines, to } of [...mine, ...added].toSorted((one, other) => other.from - one.from || other.to - one.to))
-    merged.splice(from, to - from, ...lines)
+  const merged: string[] = []
+  let [last, own, other] = [0, 0, 0]
+  for (let at = 0; at <= base.length; at++) {
+    const [one, two] = [mine[at], others[at]]
+    if (!one || !two) continue
+    const isReplaced = last < at && !mine.slice(last + 1, at).some(Boolean)
+    // First what was before this gap, and then what was put into it.
+    for (const sides of [
+      [base.slice(last, at), ours.slice(own, one.from), theirs.slice(other, two.from)],
+      [[], ours.slice(one.from, one.to), theirs.slice(two.from, two.to)],
+    ] satisfies Overlap['sides'][]) {
+      const [was, now, then] = sides
+      const pieces = areSame(was, then) || areSame(now, then) ? now : areSame(was, now) ? then : settle({ sides, isReplaced })
+      if (!pieces) return undefined
+      merged.push(...pieces)
+    }
+    ;[last, own, other] = [at, one.to, two.to]
+  }
   return merged
 }
 
-function editsOf(base: readonly string[], changed: readonly string[]): Edit[] | undefined {
-  const parts = diffArrays(Array.from(base), Array.from(changed), { maxEditLength: MOST_CHANGED_LINES })
+const areSame = (one: Pieces, other: Pieces) => one.length === other.length && one.every((piece, index) => piece === other[index])
+
+/** Texts that differ more than this have hardly anything left in common. */
+const MOST_CHANGED = 5000
+
+/** For each gap between two pieces of the base, where it is in the changed text, with what was put into it. A gap may also be gone. */
+function gapsIn(base: Pieces, changed: Pieces): ({ from: number; to: number } | undefined)[] | undefined {
+  const parts = diffArrays(Array.from(base), Array.from(changed), { maxEditLength: MOST_CHANGED })
   if (!parts) return undefined
-  const edits: Edit[] = []
-  let at = 0
-  for (const { added, removed, value } of parts) {
-    const last = edits.at(-1)
-    const edit = last?.to === at ? last : { from: at, to: at, lines: [] }
-    if (added || removed) {
-      if (edit !== last) edits.push(edit)
-      if (added) edit.lines = [...edit.lines, ...value]
+  const gaps: { from: number; to: number }[] = [{ from: 0, to: 0 }]
+  let [at, now] = [0, 0]
+  for (const { added, removed, value } of [...parts, { added: false, removed: false, value: [] }]) {
+    if (added) now += value.length
+    else if (removed) at += value.length
+    else {
+      gaps[at] = { from: gaps[at]?.from ?? now, to: now }
+      for (const _ of value) gaps[++at] = { from: ++now, to: now }
     }
-    if (!added) at += value.length
-    if (removed) edit.to = at
   }
-  return edits
+  return gaps
 }

@@ -65,7 +65,7 @@ export async function followChanges({ chatId, sessionId }: OfSession, journal: s
     stop: () => {},
   }
   const stops = [
-    followPersonsFiles((file) => void noteOthers(turn, file).catch(captureFor('file-versions'))),
+    followPersonsFiles((file) => void noteOthers(turn, file, Date.now()).catch(captureFor('file-versions'))),
     followMoves({
       after: ({ by, from, kind, to }, isUndone) => {
         if (by === 'person' && kind === 'moved' && !isUndone) noteChange(journal, 'others', { renamed: from, to })
@@ -98,23 +98,24 @@ export async function foundNext({ id, size, written }: Left): Promise<string | u
 }
 
 /** How a program has left a file is only looked up once it is quiet. The person can have saved there before. */
-const noteOthers = (turn: TurnChanges, { at: file, saved }: PersonsFile): Promise<void> =>
+const noteOthers = (turn: TurnChanges, { at: file, saved }: PersonsFile, since: number): Promise<void> =>
   inTurn(`others ${turn.journal}`, async () => {
     const place = realPathOfEntry(file)
     await readOn(turn)
     const step = (await stepsBack(turn.changes)).find(({ at, to, was }) => at === place && (to === undefined || was?.size !== undefined))
     if (!step) return
     if (saved?.had && saved.was) await noteReplaced(turn, place, { had: saved.had, was: saved.was })
-    noteChange(turn.journal, 'others', { others: place })
+    noteChange(turn.journal, 'others', { others: place, since })
   })
 
 /** What the person's save has replaced is what the turn had left, unless others had saved there before. */
 async function noteReplaced({ changes, journal }: TurnChanges, place: string, { had, was }: { had: Uint8Array; was: Stats }) {
-  const last = changes.findLast((change) => ('others' in change ? change.others === place : placeLeft(change) === place))
-  if (!last || 'others' in last) return
-  const id = 'original' in last ? last.original.id : 'id' in last ? last.id : undefined
-  // The time of its creation, which is part of an id, is only known in part.
-  if (id === undefined || !id.split(/[@:]/).includes(String(was.ino))) return
+  const idOf = (change: Change) => ('original' in change ? change.original.id : 'id' in change ? change.id : undefined)
+  // The time of its creation, which is part of an id, is only known in part. By now the turn may have replaced what the person has saved.
+  const isIt = (change: Change) => idOf(change)?.split(/[@:]/).includes(String(was.ino))
+  const last = changes.findLast((change) => ('others' in change ? change.others === place : placeLeft(change) === place && isIt(change)))
+  const id = last && idOf(last)
+  if (!last || id === undefined) return
   const now = { id, size: was.size, written: was.mtimeMs }
   if (!('left' in last)) noteChange(journal, 'others', { left: place, ...now })
   else if (!isAsLeft(last, now)) return
@@ -143,8 +144,10 @@ export async function settleChanges(turn: TurnChanges, { isLast = false } = {}):
   Object.assign(turn, await checksFor(turn, turn.handedOver, turn.wasOpen))
   const steps = await stepsBack(turn.changes.slice(turn.settled))
   turn.settled = turn.changes.length
+  // `sed -i.bak` moves a file aside and saves a new one in its place, where people go on with it.
+  const anew = new Set(steps.flatMap(({ at, isFolder, to }) => (to === undefined && !isFolder ? [at] : [])))
   const moved = steps.flatMap(({ at, isRemoved, to }) =>
-    at === undefined || to === undefined || at === to || isRemoved ? [] : [{ from: to, to: at }],
+    at === undefined || to === undefined || at === to || isRemoved || anew.has(to) ? [] : [{ from: to, to: at }],
   )
   for (const move of inOrder(moved)) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
   await keepTextsLeft(turn, steps.filter(turn.isShown))

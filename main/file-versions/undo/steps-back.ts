@@ -20,6 +20,8 @@ export const isAsLeft = ({ size, written = 0 }: Pick<Left, 'size' | 'written'>, 
 type Part = { left?: State | undefined; found?: Original }
 /** A file has one for all of its names. */
 type Item = { id: string; isFolder: boolean; isFile: boolean; link?: string; mode?: number; isOthers?: boolean; parts: Part[] }
+/** Where a thing would be if it had only moved with the folder around it. `isMoved`: the turn has moved its next version there. */
+type Along = { place: string | undefined; isMoved: boolean }
 /** A name in the picture. `end`: where it is on the disk, if it is anywhere, with the number `id`. `original`: what it was when it was removed. */
 type Thing = { item: Item; end?: string; id?: string; original?: Original; isGone?: boolean; inside: Map<string, Thing | undefined> }
 
@@ -28,13 +30,18 @@ type Thing = { item: Item; end?: string; id?: string; original?: Original; isGon
  * others have saved stays where they did.
  */
 export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]> {
-  const { between, known, left, made: newFiles, others } = savesOfOthers(changes)
+  const { between, firstMoves, known, left, others, replaced } = savesOfOthers(changes)
   const items = new Map<string, Item>()
   const itemOf = (id: string, create: () => Item) => items.getOrInsertComputed(id, create)
   const root: Thing = { item: { id: '/', isFile: false, isFolder: true, parts: [] }, end: '/', inside: new Map() }
   const steps: StepBack[] = []
   /** What the person has renamed or moved in between. That stays as it is. */
   const renamed: { thing: Thing; from: string; folder: Thing; name: string }[] = []
+  /** Names that the turn has made. */
+  const own = new Set<Thing>()
+  /** What came to a place next, and what had been there before. */
+  const next = new Map<string, Thing>()
+  const before = new Map<Thing, Thing>()
 
   const look = (end: string): Thing | undefined => {
     const is = lstatSync(end, { bigint: true, throwIfNoEntry: false })
@@ -67,6 +74,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   /** The turn knew the file at a place by this id. If others have replaced it by a new file, as most programs save, that is the same one. */
   const recognise = (place: string, id: string) => {
     const item = thingAt(place)?.item
+    if (item && replaced.get(item.id) === id) item.id = id
     if (!item?.isFile || known.has(item.id) || items.has(id) || item.parts.some(({ found }) => found)) return
     item.id = id
     item.parts = [{ left: left.get(id) ?? BY_OTHERS }]
@@ -116,6 +124,8 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       if (item.isFile ? item.parts.some(({ found }, index) => found && index < item.parts.length - 1) : inside.values().some(Boolean))
         return
       put(change.made, undefined)
+      next.set(change.made, thing)
+      own.add(thing)
       const other = change.of === undefined ? undefined : thingAt(change.of)
       const of = other?.end
       // A further name of what only others have written can go.
@@ -141,8 +151,9 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       const { id, moved, to } = change
       recognise(to, id)
       const thing = thingAt(to)
-      if (!thing || thingAt(moved) || thing.item.id !== id || (thing.item.isOthers && newFiles.has(id))) return
+      if (!thing || thingAt(moved) || thing.item.id !== id || (thing.item.isOthers && firstMoves.has(change))) return
       put(to, undefined)
+      next.set(to, thing)
       put(moved, thing)
     } else if ('renamed' in change) {
       const thing = thingAt(change.to)
@@ -166,8 +177,10 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
         const { item } = there
         // It couldn't be removed, or others have saved something in its place.
         if (item.id === original.id || (isFolder && item.isFolder)) item.mode = original.mode
-        else if (item.isFile && item.parts.at(-1)?.left && !item.parts.at(-1)?.found) find(item, original, change)
-        else item.parts.push({ left: BY_OTHERS, found: original })
+        else if (item.isFile && item.parts.at(-1)?.left && !item.parts.at(-1)?.found) {
+          find(item, original, change)
+          item.id = original.id
+        } else item.parts.push({ left: BY_OTHERS, found: original })
         return
       }
       const isFile = !isFolder && link === undefined
@@ -177,7 +190,10 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       })
       if (!isFile) item.mode = original.mode
       else if ((!item.parts.at(-1)?.found || between.has(change)) && find(item, original, change)) item.isOthers = true
-      put(removed, { item, original, inside: new Map() })
+      const thing = { item, original, inside: new Map() }
+      put(removed, thing)
+      const replacement = next.get(removed)
+      if (isFile && replacement) before.set(replacement, thing)
     }
   }
   for (const [index, change] of changes.toReversed().entries()) {
@@ -195,8 +211,14 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     folder.inside.set(name, thing)
   }
 
-  /** Where each thing would be if it had only moved with the folder around it. */
-  const along = new Map<StepBack, string | undefined>()
+  /** Many programs, such as `sed -i`, save by a new file. That is where the person's file is now, even if the turn has then moved it. */
+  const renewed = new Map<Thing, string>()
+  for (const thing of own) {
+    let was = before.get(thing)
+    while (was && own.has(was)) was = before.get(was)
+    if (was && thing.end !== undefined) renewed.set(was, thing.end)
+  }
+  const along = new Map<StepBack, Along>()
   const made = new Set(steps.map(({ at }) => at))
   const tell = (thing: Thing, to: string, carried: string | undefined) => {
     const { end, id, inside, item, original } = thing
@@ -211,7 +233,8 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
         ...(item.parts.length > 1 && { before: item.parts.slice(1).flatMap(foundIn) }),
       }
       steps.push(step)
-      along.set(step, carried)
+      const place = renewed.get(thing) ?? carried
+      along.set(step, { place, isMoved: place !== carried })
     }
     // A new folder in the place of one that is gone has its next content.
     const now = end ?? (made.has(carried) ? carried : undefined)
@@ -248,52 +271,86 @@ function wasOf({ id, isFolder, link, mode, parts }: Item, original: Original | u
 
 /**
  * Finds out where others have saved in between: a file that isn't as the turn has last left it. `between` has that for each change that found
- * one. `left` is how all files were left, `known` has all that the turn has touched, and `made` those that it made, by their ids.
+ * one. `left` is how all files were left and `known` has all that the turn has touched, by their ids. `firstMoves` brought what it had made to
+ * its place, and `replaced` has what others have replaced by a new file.
  */
 function savesOfOthers(changes: readonly Change[]) {
   const between = new Map<Change, State>()
   const left = new Map<string, State>()
-  /** Which file is at a place. Most programs of others, and the app, save by putting a new one there. */
+  /** Which file the turn knows at a place. Most programs of others, and the app, save by putting a new one there. */
   const idAt = new Map<string, string>()
+  /** What others have put in the place of a file, both ways. `change` has found it there. */
+  const replaced = new Map<string, string>()
+  const replacedBy = new Map<string, { change: Change; id: string }>()
   const known = new Set<string>()
+  const firstMoves = new Set<Change>()
   const made = new Set<string>()
+  /** From where a file was removed, which a new one may take the place of. */
+  const free = new Set<string>()
   const fresh = new Set<string>()
   const others = new Set<string>()
   const copies = new Map<string, string | undefined>()
+  /** When the turn last found something at a place. */
+  const foundAt = new Map<string, number>()
   for (const change of changes) {
-    if ('id' in change && change.id !== undefined) known.add(change.id)
-    if ('original' in change) known.add(change.original.id)
-    if ('made' in change) fresh.add(change.made)
-    else if ('others' in change) others.add(change.others)
-    else if ('renamed' in change) idAt.delete(change.renamed)
+    const id = 'original' in change ? change.original.id : 'id' in change ? change.id : undefined
+    const before = idAt.get(placeFound(change) ?? '')
+    if (id !== undefined && before !== undefined && before !== id && !known.has(id)) {
+      replaced.set(id, before)
+      replacedBy.set(before, { change, id })
+      left.set(id, left.get(before) ?? BY_OTHERS)
+    }
+    if (id !== undefined) known.add(id)
+    if ('made' in change) {
+      if (!free.delete(change.made)) fresh.add(change.made)
+    } else if ('others' in change) {
+      // The turn may have found by then what they had written.
+      if ((foundAt.get(change.others) ?? 0) < (change.since ?? change.time)) others.add(change.others)
+    } else if ('renamed' in change || 'swapped' in change) idAt.clear()
     else if ('moved' in change) {
+      if (change.isFolder) idAt.clear()
       idAt.delete(change.moved)
       idAt.set(change.to, change.id)
-      if (fresh.delete(change.moved)) made.add(change.id)
+      if (fresh.delete(change.moved) || made.has(change.id)) {
+        firstMoves.add(change)
+        if (free.delete(change.to)) made.delete(change.id)
+        else made.add(change.id)
+      }
       if (others.delete(change.moved)) others.add(change.to)
     } else if ('left' in change) {
       if (fresh.delete(change.left)) made.add(change.id)
-      idAt.set(change.left, change.id)
-      left.set(change.id, others.has(change.left) ? BY_OTHERS : change)
+      const state = others.has(change.left) ? BY_OTHERS : change
+      left.set(change.id, state)
+      // This can be noted after others have replaced the file, and the turn has found that.
+      const next = replacedBy.get(change.id)
+      if (!next) idAt.set(change.left, change.id)
+      else if (between.get(next.change) === BY_OTHERS) between.set(next.change, state)
+      else if (left.get(next.id) === BY_OTHERS) left.set(next.id, state)
     } else if ('changed' in change || 'removed' in change) {
       const place = 'changed' in change ? change.changed : change.removed
       const { copy, id } = change.original
-      const wasLeft = left.get(id) ?? left.get(idAt.get(place) ?? id)
+      const wasLeft = left.get(id)
       const before = others.delete(place) && (!wasLeft || isAsLeft(wasLeft, change.original)) ? BY_OTHERS : wasLeft
       // What the turn itself has written is removed with the original of before that.
       const isKnown = copy !== undefined && copies.get(id) === copy
       if (before && !isKnown && !isAsLeft(before, change.original)) between.set(change, before)
       if (fresh.delete(place)) made.add(id)
       copies.set(id, copy)
-      if ('removed' in change) idAt.delete(place)
-      else {
+      foundAt.set(place, change.time)
+      if ('removed' in change) {
+        idAt.delete(place)
+        if (!made.has(id)) free.add(place)
+      } else {
         idAt.set(place, id)
         left.delete(id)
       }
     }
   }
-  return { between, known, left, made, others }
+  return { between, firstMoves, known, left, others, replaced }
 }
+/** Where a change has found a file. */
+const placeFound = (change: Change) =>
+  'changed' in change ? change.changed : 'removed' in change ? change.removed : 'moved' in change ? change.moved : undefined
 
 /** What was removed may have been put together again since. */
 function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBack[] {
@@ -337,16 +394,17 @@ function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBa
 }
 
 /** A new file in the place of one that is gone is its next version. What holds the same as before hasn't changed. */
-function withoutSame(steps: readonly StepBack[], along: ReadonlyMap<StepBack, string | undefined>): StepBack[] {
+function withoutSame(steps: readonly StepBack[], along: ReadonlyMap<StepBack, Along>): StepBack[] {
   const made = new Map(steps.flatMap((step) => (step.at !== undefined && step.to === undefined ? [[step.at, step]] : [])))
+  const taken = new Set(Array.from(along.values(), ({ isMoved, place }) => (isMoved ? place : undefined)))
   const next = new Set<StepBack>()
   const joined = steps.flatMap((step): StepBack[] => {
     const { at, before, was } = step
-    const place = along.get(step)
-    const now = at === undefined && place !== undefined ? made.get(place) : undefined
+    const { isMoved = false, place } = along.get(step) ?? {}
+    const now = at === undefined && place !== undefined && (isMoved || !taken.has(place)) ? made.get(place) : undefined
     if (place === undefined || !was || (at !== place && !(now && isAlike(place, was)))) return [step]
     if (now) next.add(now)
-    if (!before && was.names === undefined && isSame(place, was)) return []
+    if (!before && was.names === undefined && !isMoved && isSame(place, was)) return []
     return [now ? { ...step, at: place, id: now.id, was: { ...was, left: step.left }, left: now.left } : step]
   })
   return joined.filter((step) => !next.has(step))

@@ -50,8 +50,8 @@ const WhatSchema = z.union([
   z.object({ permissions: z.string(), mode: z.number() }),
   /** How a program left a file that it had changed or made, noted once it had closed it. Whoever writes there later is somebody else. */
   z.object({ left: z.string(), id: z.string(), size: z.number(), written: z.number() }),
-  /** Somebody else has written there, as the app has learned while a program may still have the file open. */
-  z.object({ others: z.string() }),
+  /** Somebody else has written there, as the app has learned at `since`, while a program may still have the file open. */
+  z.object({ others: z.string(), since: z.number().optional() }),
   /** The person has renamed or moved something with the app, which Undo leaves as it is. */
   z.object({ renamed: z.string(), to: z.string() }),
   /** What the turn found at `kept` with this id, and removed, has been put together again at `to`, where it has the id `as`. */

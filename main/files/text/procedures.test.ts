@@ -2,6 +2,7 @@ import { call } from '@orpc/server'
 import { execFileSync, spawnSync } from 'node:child_process'
 import {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -34,6 +35,13 @@ const leftovers = createLeftovers({ read: () => left, change: (change) => void (
 const viewRule = () => ({ refused: [], viewable: [], work: [] })
 const files = createFileProcedures({ disk, leftovers, viewRule })
 const context = {} as ProcedureContext
+
+test.skipIf(!process.getuid?.())('a text whose disk is no longer there is not said to come back by trying again', async () => {
+  const disks = temporaryFolder()
+  chmodSync(disks, 0o555)
+  const written = call(files.write, { path: path.join(disks, 'STICK/notes.md'), content: 'x' }, { context })
+  await expect(written).rejects.toMatchObject({ code: 'FOLDER_GONE', message: /connect/ })
+})
 
 test('a window gets a code that says why a file was not saved', async () => {
   const at = fillFolder(temporaryFolder(), 'old.txt', 'new.txt')

@@ -32,6 +32,7 @@ const writing = procedure.errors({
   FORBIDDEN,
   TOO_LARGE,
   BEING_WRITTEN: { message: 'Another program is still writing this file.' },
+  FOLDER_GONE: { message: 'Tesselwick can’t find this file’s folder. If it’s on a disk, connect that.' },
   UNSAVEABLE_ENCODING: { message: 'Tesselwick can’t save files in this text format' },
   CANNOT_WRITE: { message: 'This file couldn’t be saved' },
 })
@@ -119,7 +120,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     },
     /**
      * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known
-     * if it just renamed a folder. Null if nothing is known. For a file that is `open`, older moves don't count, nor does a place
+     * if it just gave something another name. Null if nothing is known. For a file that is `open`, older moves don't count, nor does a place
      * where another text is now.
      */
     moved: procedure.input(ofPath.extend({ open: OpenSinceSchema.optional() })).handler(async ({ input: { open, path: from } }) => {

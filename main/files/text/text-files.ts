@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { constants, lstatSync } from 'node:fs'
+import { constants, existsSync, lstatSync } from 'node:fs'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -45,7 +45,7 @@ type WrittenText =
 /** Why the app can't read or write a file as text. */
 export class TextFileError extends Error {
   override readonly name = 'TextFileError'
-  readonly code: 'BEING_WRITTEN' | 'FORBIDDEN' | 'TOO_LARGE' | 'UNSAVEABLE_ENCODING'
+  readonly code: 'BEING_WRITTEN' | 'FOLDER_GONE' | 'FORBIDDEN' | 'TOO_LARGE' | 'UNSAVEABLE_ENCODING'
 
   constructor(code: TextFileError['code']) {
     super(code)
@@ -196,7 +196,10 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
         const before = () => there?.text ?? (bytes ? decodeFileText(bytes).text : '')
         const saved = encodeFileText(typeof content === 'string' ? content : applyTextEdits(before(), content), encoding)
         // If a file has to be created again, its folder may be gone too.
-        if (stamp === undefined) await makePersonsFolder(path.dirname(at))
+        if (stamp === undefined) {
+          await makePersonsFolder(path.dirname(at))
+          if (!existsSync(path.dirname(at))) throw new TextFileError('FOLDER_GONE')
+        }
         const was = lstatSync(at, { throwIfNoEntry: false })
         // Another program wrote the file in the meantime. Start over with its text.
         if (!(await writeWhole(at, saved, { mode: modes.get(at), read: bytes, stamp }))) {

@@ -51,7 +51,10 @@ export function LeftText({ hostPath, session }: { hostPath: string; session: Tak
   return offer && <UnsavedTextNote excerpt={offer.excerpt} onDiscard={settle} onPutBack={putBack} />
 }
 
-/** For a file that is gone, offers to create it again with all that its editors, of any kind, couldn't save. */
+/**
+ * For a file that is gone, offers to create it again with all that its editors, of any kind, couldn't save. The text can also be copied, since
+ * the file's disk may be elsewhere.
+ */
 export const LeftFile = ({ hostPath }: { hostPath: string }) =>
   keptNamesOf(hostPath).map((name) => <LeftWhole hostPath={hostPath} key={name} name={name} />)
 
@@ -66,6 +69,7 @@ function LeftWhole({ hostPath, name }: { hostPath: string; name: string }) {
   const content = wholeText(offer.left)
   return (
     <UnsavedTextNote
+      copied={content}
       excerpt={offer.excerpt}
       onDiscard={settle}
       onPutBack={content === undefined ? undefined : () => make.mutate(content)}

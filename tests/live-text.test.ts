@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -204,10 +204,26 @@ test.each([
   const last = await restartShared()
   await unsaved(last.window).waitFor()
   await last.window.getByText('Your latest text here wasn’t saved: “four”').waitFor()
+  await last.window.getByRole('status').getByRole('button', { name: 'Copy', exact: true }).click()
+  await expect.poll(() => last.window.evaluate(() => navigator.clipboard.readText())).toBe('here: one two three four\n')
   await last.window.getByRole('button', { name: 'Put back' }).click()
   await last.window.getByText('here: one two three four').waitFor()
   expect(onDisk()).toBe('here: one two three four\n')
   await expect.poll(() => unsaved(last.window).count()).toBe(0)
+})
+
+test('an open file that another program renames is followed, with what the person is typing', async () => {
+  const { file, window } = await openText('plan.md', 'here:\n')
+  await window.getByText('here:').click()
+  await window.keyboard.press('End')
+  await window.keyboard.type(' one')
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('here: one\n')
+  const renamed = path.join(path.dirname(file), 'summer.md')
+  renameSync(file, renamed)
+  await window.keyboard.type(' two and three', { delay: 150 })
+  await expect.poll(() => readFileSync(renamed, 'utf8')).toBe('here: one two and three\n')
+  expect(existsSync(file)).toBe(false)
+  expect(await window.getByText('isn’t there').count()).toBe(0)
 })
 
 test('what couldn’t be saved of a closed file gets there by itself, but not if the file has changed since', async () => {

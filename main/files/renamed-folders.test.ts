@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { keepingTrack } from '../base/files/identity.ts'
 import { createRenamedFolders } from './renamed-folders.ts'
 
 test('a folder is found by its new name, whatever has taken the old one, unless it is deleted', async () => {
@@ -24,5 +25,23 @@ test('a folder is found by its new name, whatever has taken the old one, unless 
   expect(await folders.find(file)).toEqual({ from: tour, to: spring })
 
   await rm(spring, { recursive: true })
+  expect(await folders.find(file)).toBe(null)
+})
+
+test('a file is found by its new name, also after the app has saved it, unless it was only put aside for its next version', async () => {
+  const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
+  onTestFinished(() => rm(home, { recursive: true }))
+  const [file, next, renamed] = ['plan.md', 'plan.md.new', 'summer.md'].map((name) => path.join(home, name))
+  await writeFile(file, 'Friday')
+  const folders = createRenamedFolders()
+  await folders.remember(file)
+  await writeFile(next, 'Friday at six')
+  await keepingTrack(file, () => rename(next, file))
+
+  await rename(file, renamed)
+  expect(await folders.find(file)).toEqual({ from: file, to: renamed })
+  const found = folders.find(file)
+  await writeFile(file, 'Saturday')
+  expect(await found).toBe(null)
   expect(await folders.find(file)).toBe(null)
 })

@@ -1,37 +1,54 @@
 import path from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { findByIdentity } from '../base/files/found-by-identity.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from '../base/files/identity.ts'
+import { followReplaced, identityOf, isSameFileIdentity, type FileIdentity } from '../base/files/identity.ts'
 
-/** How many files to remember. Those opened last are kept. */
+/** How many files and folders to remember. Those opened last are kept. */
 const MOST_KNOWN = 2000
+
+/** Many programs, such as sync services, put a file aside for a moment while they bring its next version. */
+const PUT_ASIDE_MS = 500
 
 type Renamed = { from: string; to: string }
 
-/** Remembers the folders of open files, and finds such a folder again if another program renamed it. */
+/** Remembers open files and their folders, and finds them again if another program renamed them. */
 export function createRenamedFolders() {
   const known = new Map<string, FileIdentity>()
+  followReplaced(({ is, was }) => {
+    for (const [at, identity] of known) if (isSameFileIdentity(identity, was)) known.set(at, is)
+  })
 
   async function remember(file: string): Promise<void> {
-    const folders = foldersAbove(file)
-    const identities = await Promise.all(folders.map((folder) => identityOf(folder).catch(() => null)))
+    const places = [...foldersAbove(file), file]
+    const identities = await Promise.all(places.map((place) => identityOf(place).catch(() => null)))
     // If one is missing, keep what was known before: it is needed to find the folder.
-    if (identities.includes(null) || (await identityOf(file).catch(() => null)) === null) return
-    for (const [index, folder] of folders.entries()) {
-      known.delete(folder)
-      known.set(folder, identities[index]!)
+    if (identities.includes(null)) return
+    for (const [index, place] of places.entries()) {
+      known.delete(place)
+      known.set(place, identities[index]!)
     }
-    for (const folder of known.keys()) {
+    for (const place of known.keys()) {
       if (known.size <= MOST_KNOWN) break
-      known.delete(folder)
+      known.delete(place)
     }
   }
 
-  /** Finds the renamed folder that a path lay in or that it was. Null if none was renamed, or if it isn't beside its old place any more. */
+  /**
+   * Finds what was renamed: a folder that a path lay in, or the thing that was there. Null if nothing was, or if it isn't beside its old place
+   * any more.
+   */
   async function find(at: string): Promise<Renamed | null> {
     for (const from of [...foldersAbove(at), at]) {
-      const identity = known.get(from)
-      if (!identity || isSameFileIdentity(await identityOf(from), identity)) continue
+      const [identity, there] = [known.get(from), await identityOf(from)]
+      if (!identity || isSameFileIdentity(there, identity)) continue
+      const isFile = identity.file !== undefined
+      // A new file with the name is the next version of the old one. Where disks don't keep when a file was made, another may have its number.
+      if (isFile && (there || identity.born === undefined)) continue
       const to = await findByIdentity(identity, { was: from })
+      if (isFile && to !== undefined) {
+        await pause(PUT_ASIDE_MS)
+        if (await identityOf(from)) return null
+      }
       return to === undefined ? null : { from, to }
     }
     return null

@@ -63,7 +63,15 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       ...(ask && { onAsk: (asked) => hearAsk(asked) }),
       onExternalChange(change) {
         setChanged(change)
-        if (change.keptYours) toast.message('Kept your version', { id: `kept-yours:${hostPath}`, description: sentence(change.result) })
+        if (change.keptYours) {
+          // The next save removes the other version from the file.
+          const copy = { label: 'Copy the other', onClick: () => void navigator.clipboard.writeText(change.leftOut) }
+          toast.message('Kept your version', {
+            id: `kept-yours:${hostPath}`,
+            description: sentence(change.result),
+            ...(change.leftOut && { action: copy }),
+          })
+        }
         onUpdated()
       },
       onFrontMatter: (text) => setFrontMatter(({ revision }) => ({ text, revision: revision + 1 })),

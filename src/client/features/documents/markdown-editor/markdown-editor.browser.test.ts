@@ -129,6 +129,9 @@ test('next to words that an agent changes too, the person’s text wins, and a n
   await page.getByText('Kept your version').waitFor()
   await page.getByText('A block you are editing was also changed elsewhere, so your version was kept.').waitFor()
   await expect.poll(onDisk).toContain('Day 2 is a long one. Two\n')
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.getByRole('button', { name: 'Copy the other' }).click()
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toBe('Day 2 is a short one.')
 })
 
 test('an unfinished character of an input method does not wait for others’ changes', async () => {

@@ -36,6 +36,8 @@ export interface TakenIn {
   hasNewFrontMatter: boolean
   /** Whether the person's version of something was kept instead of the other writer's. */
   keptYours: boolean
+  /** The other writer's text that isn't in the document. */
+  leftOut: string
   /** A sentence that says what happened. */
   result: string
 }
@@ -197,7 +199,7 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
     }
     const now = ownFrontMatter ?? disk.fm
     if (now !== shown) onFrontMatter(now)
-    onExternalChange({ flashes: merged.flashes, hasNewFrontMatter, keptYours, result })
+    onExternalChange({ flashes: merged.flashes, hasNewFrontMatter, keptYours, leftOut: merged.leftOut, result })
   }
 
   function edited() {

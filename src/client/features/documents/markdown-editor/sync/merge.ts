@@ -19,6 +19,8 @@ export interface MergeResult {
   result: string
   /** The number of blocks for which the person's version was kept instead of the file's. */
   conflicts: number
+  /** The text of the file's version of these blocks. */
+  leftOut: string
   /** The ranges of the document that the merge has changed. */
   flashes: DocRange[]
 }
@@ -46,6 +48,7 @@ export function mergeInto(
 
   const tr = view.state.tr
   const changes: (DocRange & { steps: number })[] = []
+  const leftOut: Node[] = []
   const conflicts = mergeChildren({ base, ours: doc, theirs, at: 0 })
   const flashes = changes.map(({ from, to, steps }) => {
     const after = tr.mapping.slice(steps)
@@ -63,7 +66,7 @@ export function mergeInto(
     view.dispatch(all)
     console.error('markdown editor: merge fell back to a full replace')
   }
-  return { next, result: sentence(), conflicts, flashes }
+  return { next, result: sentence(), conflicts, flashes, leftOut: leftOut.map(textOf).filter(Boolean).join('\n') }
 
   /** Merges the children of a node that starts at a position. Goes from last to first, so that no replacement moves another. */
   function mergeChildren({ base, ours, theirs, at }: { base: readonly Node[]; ours: Node; theirs: readonly Node[]; at: number }): number {
@@ -71,6 +74,7 @@ export function mergeInto(
     const starts = [at]
     for (const child of ours.children) starts.push((starts.at(-1) ?? at) + child.nodeSize)
     let left = plan.conflicts
+    for (const range of plan.leftOut) leftOut.push(...theirs.slice(...range))
     const steps: { from: number; to: number; run(): void }[] = [
       ...plan.ops.map((op) => ({ ...op, run: () => replace(ours, theirs, op, starts) })),
       ...plan.contested.map((one) => ({
@@ -84,7 +88,7 @@ export function mergeInto(
           else if (isAdded(new_) && mine.type === new_.type && mine.type.name !== 'table_header_row') {
             addBelow(new_, starts[one.ours + 1])
             left--
-          }
+          } else leftOut.push(new_)
         },
       })),
     ]
@@ -182,6 +186,8 @@ export function mergeInto(
  */
 const isListThrice = (was: Node, mine: Node, now: Node): boolean =>
   /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type
+
+const textOf = (block: Node) => block.textBetween(0, block.content.size, '\n', ' ')
 
 const wordsIn = (block: Node, { from, end }: { from: number; end: number }) => block.textBetween(from, end, '\n', '\uFFFC')
 

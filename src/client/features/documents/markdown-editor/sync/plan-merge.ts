@@ -20,6 +20,8 @@ interface MergePlan {
   ops: MergeOp[]
   /** The conflicts in which all three versions have a single block. */
   contested: Contested[]
+  /** The file's new blocks, from the first to before the last, that other conflicts leave out. */
+  leftOut: [start: number, end: number][]
 }
 
 /**
@@ -30,7 +32,7 @@ interface MergePlan {
 export function planMerge(base: readonly string[], ours: readonly string[], theirs: readonly string[]): MergePlan {
   const mine = lcsMatch(base, ours)
   const kept = lcsMatch(base, theirs)
-  const plan: MergePlan = { conflicts: 0, ops: [], contested: [] }
+  const plan: MergePlan = { conflicts: 0, ops: [], contested: [], leftOut: [] }
   /**
    * The index of a block that the person changed, if the number of blocks between its unchanged neighbours is the same as before. Otherwise
    * -1.
@@ -72,11 +74,15 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
         ;[b, t] = [from + inBase + 1, start + inTheirs + 1]
       }
       if (b > from) take(b, to, t, end)
-      else plan.conflicts++
+      else {
+        plan.conflicts++
+        plan.leftOut.push([start, end])
+      }
     } else {
       plan.conflicts++
       const place = end - start === 1 ? placeOf(from) : -1
       if (place >= 0) plan.contested.push({ base: from, ours: place, theirs: start })
+      else plan.leftOut.push([start, end])
     }
   }
 

@@ -115,6 +115,26 @@ test('what an agent removed is told of if the person has moved something else to
   expect([read('plan.txt'), read('songs/a.txt'), read('my plan.txt'), read('my songs/b.txt')]).toEqual(['mine', 'a', 'other', 'b'])
 })
 
+test.each([
+  ['changes it there', 'echo new > made/plan.txt', 'made/plan.txt'],
+  ['removes the folder', 'rm -r made', 'plan.txt'],
+  ['changes it where they have moved it next, and removes the folder', 'echo new > my.txt; rm -r made', 'my.txt'],
+])('what the person moves into a folder that an agent has made comes back if the agent then %s', async (_, command, place) => {
+  put({ 'plan.txt': 'mine' })
+  const move = (from: string, to: string) =>
+    moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
+  const reply = await programs.turn(
+    'mkdir made',
+    async () => {
+      await move('plan.txt', 'made/plan.txt')
+      if (place === 'my.txt') await move('made/plan.txt', place)
+    },
+    command,
+  )
+  await reply.undo()
+  expect([names().at(-1), read(place)]).toEqual([place, 'mine'])
+})
+
 test('nothing is lost of a folder that was away for a moment and in which the person has worked since', async () => {
   put({ 'notes/a.md': 'a', 'notes/b.md': 'b' })
   const reply = await programs.turn(

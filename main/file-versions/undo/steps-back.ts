@@ -24,6 +24,7 @@ type Item = { id: string; isFolder: boolean; isFile: boolean; link?: string; mod
 type Along = { place: string | undefined; isMoved: boolean }
 /** A name in the picture. `end`: where it is on the disk, if it is anywhere, with the number `id`. `original`: what it was when it was removed. */
 type Thing = { item: Item; end?: string; id?: string; original?: Original; isGone?: boolean; inside: Map<string, Thing | undefined> }
+type Spot = { folder: Thing; name: string }
 
 /**
  * Goes through a turn's changes from the last to the first, in a picture of the disk, and returns in what that then differs from the disk. What
@@ -36,7 +37,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   const root: Thing = { item: { id: '/', isFile: false, isFolder: true, parts: [] }, end: '/', inside: new Map() }
   const steps: StepBack[] = []
   /** What the person has renamed or moved in between. That stays as it is. */
-  const renamed: { thing: Thing; from: string; folder: Thing; name: string }[] = []
+  const renamed: (Spot & { thing: Thing; from: string })[] = []
   /** Names that the turn has made. */
   const own = new Set<Thing>()
   /** What came to a place next, and what had been there before. */
@@ -203,13 +204,24 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
 
   /** What the turn has taken from a place that the person has then given to something else, by the folder around it. */
   const displaced = new Map<Thing, [name: string, Thing][]>()
-  for (const { folder, from, name, thing } of renamed.toReversed()) {
-    if (thingAt(from) !== thing) continue
-    put(from, undefined)
+  const lay = (thing: Thing, { folder, name }: Spot) => {
     const there = folder.inside.get(name)
     if (there) displaced.getOrInsertComputed(folder, () => []).push([name, there])
     folder.inside.set(name, thing)
   }
+  /** What the person has put into a folder that the turn had made, and where they had it before. */
+  const inOwn = new Map<Thing, { now: Spot; before: Spot | undefined }>()
+  for (const { folder, from, name, thing } of renamed.toReversed()) {
+    const last = inOwn.get(thing)
+    if (!last && thingAt(from) !== thing) continue
+    const around = thingAt(path.dirname(from))
+    const before = last ? last.before : around && { folder: around, name: path.basename(from) }
+    if (!inOwn.delete(thing)) put(from, undefined)
+    if (own.has(folder)) inOwn.set(thing, { now: { folder, name }, before })
+    else lay(thing, { folder, name })
+  }
+  // If that folder is gone, it is missing where they had it before.
+  for (const [thing, { before, now }] of inOwn) if (now.folder.end === undefined && before) lay(thing, before)
 
   /** Many programs, such as `sed -i`, save by a new file. That is where the person's file is now, even if the turn has then moved it. */
   const renewed = new Map<Thing, string>()
@@ -242,6 +254,10 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       if (each) tell(each, path.join(to, name), now && path.join(now, name))
   }
   tell(root, '/', '/')
+  for (const [thing, { now }] of inOwn) {
+    const place = now.folder.end !== undefined && path.join(now.folder.end, now.name)
+    if (place) tell(thing, place, place)
+  }
   return withoutSame(keptNow(steps, changes), along)
 }
 const AT_ONCE = 500

@@ -39,8 +39,10 @@ const context = {} as ProcedureContext
 test.skipIf(!process.getuid?.())('a text whose disk is no longer there is not said to come back by trying again', async () => {
   const disks = temporaryFolder()
   chmodSync(disks, 0o555)
-  const written = call(files.write, { path: path.join(disks, 'STICK/notes.md'), content: 'x' }, { context })
-  await expect(written).rejects.toMatchObject({ code: 'FOLDER_GONE', message: /connect/ })
+  for (const baseVersion of ['some', undefined]) {
+    const written = call(files.write, { path: path.join(disks, 'STICK/notes.md'), content: 'x', baseVersion }, { context })
+    await expect(written).rejects.toMatchObject({ code: 'FOLDER_GONE', message: /connect/ })
+  }
 })
 
 test('a window gets a code that says why a file was not saved', async () => {

@@ -109,7 +109,7 @@ test('a private file that was deleted while it was open is still private when it
 test('a restored file gets its folder back, but saving an edit does not create one', async () => {
   const folder = temporaryFolder()
   const at = path.join(folder, 'Tour/Letters/May.md')
-  await expect(save(at, 'Dear all', versionOf('Dear'))).rejects.toMatchObject({ code: 'ENOENT' })
+  await expect(save(at, 'Dear all', versionOf('Dear'))).rejects.toMatchObject({ code: 'FOLDER_GONE' })
   expect(readdirSync(folder)).toEqual([])
   expect(await save(at, 'Dear all')).toMatchObject({ ok: true })
   expect(readFileSync(at, 'utf8')).toBe('Dear all')

@@ -174,6 +174,7 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
             throw withCode('ENODEV', `the disk of “${path.basename(at)}” is gone`)
           // Create a file only if there is none. One that can't be read holds somebody's text.
           if (baseVersion === undefined && codeOf(error) === 'ENOENT') return undefined
+          if (codeOf(error) === 'ENOENT' && !existsSync(path.dirname(at))) throw new TextFileError('FOLDER_GONE')
           throw error
         })
         // Usually the bytes are still those of `baseVersion`, and needn't be decoded again.

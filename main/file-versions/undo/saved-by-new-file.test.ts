@@ -70,6 +70,19 @@ test.each([
   expect(read('1.md')).toBe(`${CHAPTER}\nmine\n`)
 })
 
+test('all goes back that commands have changed before and after a program saved there that keeps a backup', async () => {
+  writeFileSync(at('1.md'), CHAPTER)
+  const save = () => {
+    const text = read('1.md')
+    renameSync(at('1.md'), at('1.md~'))
+    writeFileSync(at('1.md'), `${text}\nmine\n`)
+  }
+  const change = (from: string, to: string) => `t="$(sed s/${from}/${to}/ 1.md)"; echo "$t" > 1.md`
+  const reply = await programs.turn(change('one', 'ONE'), save, change('two', '2'))
+  await reply.undo()
+  expect(read('1.md')).toBe(`${CHAPTER}\nmine\n`)
+})
+
 test.each([
   ['changed', '1.md'],
   ['made', '2.md'],

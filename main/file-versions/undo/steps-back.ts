@@ -318,6 +318,7 @@ function savesOfOthers(changes: readonly Change[]) {
     }
     if (id !== undefined) known.add(id)
     if ('made' in change) {
+      idAt.delete(change.made)
       if (!free.delete(change.made)) fresh.add(change.made)
     } else if ('others' in change) {
       // The turn may have found by then what they had written.

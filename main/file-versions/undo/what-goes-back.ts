@@ -101,7 +101,8 @@ function backOf(thing: Thing, { isPartly: _isPartly, isTrashed, place, row, ...m
   }
 }
 
-const removalOf = (thing: Thing): Step | undefined => thing.steps.find(({ row }) => row.isRemoved)
+/** Not if it has left the trash since, such as by an undo that was cut off. */
+const removalOf = (thing: Thing): Step | undefined => thing.steps.find(({ isFollowed, row }) => row.isRemoved && !isFollowed)
 /** Whether a later reply has removed something, or a folder around it. */
 const isRemovedSince = (thing: Thing | undefined, reply: number): boolean =>
   thing !== undefined && ((removalOf(thing)?.reply ?? -1) > reply || isRemovedSince(thing.now?.in, reply))
@@ -157,7 +158,7 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   const back = { ...(place && { place }), ...(mode !== undefined && { mode }), ...(isFolder && { isFolder }), row }
   if (typeof content === 'object') return { ...back, content, isPartly: content.isPartly }
   if (place || mode !== undefined) return { ...back, isPartly: content === 'changed' }
-  return isWaiting ? 'later' : (content ?? (isFollowed ? 'moved' : 'already'))
+  return isWaiting ? 'later' : (content ?? (isFollowed && pathNow(thing) !== to ? 'moved' : 'already'))
 }
 
 /** Leaves what can't come to its place, because something else is there or the folder around it stays in the trash. */

@@ -16,6 +16,7 @@ import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.
 import { AsksDataPartSchema, ViewContextDataPartSchema } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
 import { TypedError } from '@tesselwick/workspace/lib/typed-error.ts'
 import { z } from 'zod'
+import { chatAsks } from '../agent-tools/asks/chat-asks.ts'
 import { captureFor } from '../base/capture-exception.ts'
 import { isWorking, type WorkspaceActorRef } from '../base/turns/workspace-actor-ref.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
@@ -41,6 +42,8 @@ export const SendInputSchema = z.object({
   fromDraft: z.string().optional(),
   asks: AsksDataPartSchema.shape.asks.or(z.array(z.never()).max(0)).optional(),
   viewing: ViewContextDataPartSchema.optional(),
+  /** The questions that appeared after the person had begun the message. It doesn't answer them. */
+  unread: z.array(z.string()).optional(),
   /** Set if the person pressed Stop before the window could hand over the message. */
   stopped: z.literal(true).optional(),
 })
@@ -151,6 +154,7 @@ async function writeMessage(
   const joinedMidTurn = isWorking(workspaceRef, chatId, sessionId)
   const message = unwrap(await newMessage({ ...input, along, chatId, joinedMidTurn, model, sessionId }))
   if (isFirst) void unheard(() => nameOfNewChat()({ chatId, message, model, sessionId }))
+  await unheard(() => chatAsks().keepUnread(chatId, input.unread ?? [], message.id))
   const saved = await ChatWrites.saveMessageWithParts(message, chatId)
   if (!saved.ok) {
     // The message may be in the log although the disk couldn't flush it. Retract it, or it would appear twice when sent again.

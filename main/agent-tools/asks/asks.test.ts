@@ -481,6 +481,30 @@ test('answering a question in a message closes its card, and its call says so', 
   expect(await notes()).toEqual([])
 })
 
+test('a question stays open if the person had begun their message before it appeared, and the next message answers it', async () => {
+  const { drawn, records, sessionId, start } = await createWorkspace()
+  const driver = start()
+  const message = messageWith(sessionId, 'assistant', [
+    { type: 'tool-choose', toolCallId: '1', state: 'output-available', output: { asked: true } },
+  ])
+  await records.appendMessageWithParts(CHAT, message)
+  const partId = message.parts[0]?.metadata.id ?? StoreId.newPartId()
+  const card = [{ question: 'Delete them?', header: '', choices: [] }]
+  await driver.asks.recordQuestion({ asker: { chatId: CHAT, messageId: message.id, partId, sessionId }, card })
+  expect(await questionsLeftOpen(CHAT, [partId])).toEqual([])
+
+  const begunBefore = messageWith(sessionId, 'user', [{ type: 'text', text: 'yes, alphabetically' }])
+  await driver.asks.keepUnread(CHAT, [partId], begunBefore.id)
+  await records.appendMessageWithParts(CHAT, begunBefore)
+  await driver.driveAsks(CHAT)
+  expect(await drawn()).toMatchObject([{ id: partId }])
+  expect(await questionsLeftOpen(CHAT)).toEqual([{ text: 'Delete them?' }])
+  await records.appendMessageWithParts(CHAT, messageWith(sessionId, 'user', [{ type: 'text', text: 'No' }]))
+  await settle(driver, async () => (await drawn()).length === 0)
+  const { chat } = await records.read(CHAT)
+  expect(chat.sessions[0]?.messages[0]?.parts[0]).toMatchObject({ output: { inReply: true } })
+})
+
 test('what is filled in on a card is kept, goes along with a message, and an answer given during the turn counts after it', async () => {
   const { drawn, sessionId, start, turns } = await createWorkspace()
   const driver = start()

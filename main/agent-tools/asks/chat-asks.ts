@@ -18,7 +18,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { DeviceId } from '@tesselwick/workspace/lib/ids/device-id.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { nextUlid } from '@tesselwick/workspace/lib/ids/mint.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { FoldedSession } from '@tesselwick/workspace/lib/records/fold/folded-chat.ts'
 import { historyOf } from '@tesselwick/workspace/lib/records/fold/session-history.ts'
 import type { ChatRecords } from '@tesselwick/workspace/lib/records/write/chat-records.ts'
@@ -157,6 +157,12 @@ export class ChatAsks {
         await this.#write(chatId, released)
       }
     })
+  }
+
+  /** Leaves questions up although the person has sent a message, because they began it before these appeared. Call this before it is written. */
+  async keepUnread(chatId: ChatId, unread: readonly string[], message: MessageId): Promise<void> {
+    for (const id of unread)
+      await this.changeAsk(chatId, id, ({ ask, live }) => (live && ask.kind === 'question' ? { ...ask, since: message } : undefined))
   }
 
   /** Puts up a card for apps, and removes those apps from this computer's earlier cards. */

@@ -43,9 +43,9 @@ export async function openQuestions(chatId: ChatId): Promise<QuestionAsk[]> {
   return asks.filter((ask) => ask.kind === 'question')
 }
 
-/** Returns every question that still waits on the person, with what they have already answered on its card. */
-export async function questionsLeftOpen(chatId: ChatId): Promise<{ text: string; answer?: string[] }[]> {
-  const waiting = (await openQuestions(chatId)).filter(({ answered }) => !answered)
+/** Returns every question that still waits on the person, except `unread` ones, with what they have already answered on its card. */
+export async function questionsLeftOpen(chatId: ChatId, unread: readonly string[] = []): Promise<{ text: string; answer?: string[] }[]> {
+  const waiting = (await openQuestions(chatId)).filter(({ answered, id }) => !answered && !unread.includes(id))
   if (!waiting.length) return []
   const filledIn = await filledInOf(chatId)
   return waiting.flatMap(({ id, questions }) =>

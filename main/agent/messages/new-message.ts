@@ -44,6 +44,8 @@ export type NewMessage = OfSession & {
   fromChat?: DataParts['fromChat']
   fromDraft?: string
   viewing?: ViewContext
+  /** The questions that the message leaves open. */
+  unread?: readonly string[]
   /** The session's history, for a session that has no records of its own yet. */
   history?: readonly SessionMessage[]
   /** Set if the message comes from another device. Files that it mentions are then not opened to the chat. */
@@ -81,7 +83,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
         .flatMap((part) => (part.kind === 'skill' ? [part.name] : [])),
     ),
   )
-  const view = fromChat ? viewing : await withQuestions(viewing, turn)
+  const view = fromChat ? viewing : await withQuestions(viewing, turn, given.unread)
   const notes: (NotePart | false | undefined)[] = [
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
@@ -117,10 +119,14 @@ function readTimeZoneAgain() {
 }
 
 /** Adds the questions on the chat's cards, which the message closes, and late answers to earlier ones. */
-async function withQuestions(viewing: ViewContext | undefined, { chatId, history, sessionId }: NewTurn): Promise<ViewContext | undefined> {
+async function withQuestions(
+  viewing: ViewContext | undefined,
+  { chatId, history, sessionId }: NewTurn,
+  unread?: readonly string[],
+): Promise<ViewContext | undefined> {
   if (sessionOfChat(chatId) !== sessionId) return viewing
   try {
-    const [questions, lateAnswers] = await Promise.all([questionsLeftOpen(chatId), lateAnswersOf(chatId, history)])
+    const [questions, lateAnswers] = await Promise.all([questionsLeftOpen(chatId, unread), lateAnswersOf(chatId, history)])
     if (!questions.length && !lateAnswers.length) return viewing
     return {
       screen: 'conversation',

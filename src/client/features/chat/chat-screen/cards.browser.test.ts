@@ -132,6 +132,24 @@ test('a question ignores keys and clicks until it can have been read, also the n
   await expect.poll(() => card.locator('[data-choice] [data-selected]').count()).toBe(1)
 })
 
+test('a message that was begun before a question appeared leaves it open, and the next one answers it', async () => {
+  const { box, page } = await openChat()
+  await box.click()
+  await page.keyboard.type('yes, alphabetically')
+  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+  await page.getByText('Where do we sing first?').waitFor()
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('2')
+  await page.keyboard.press('Enter')
+  const sent = () => page.evaluate(() => window.main.creates)
+  await expect.poll(async () => (await sent()).length).toBe(2)
+  const [before, after] = await sent()
+  expect(before).toMatchObject({ prompt: 'yes, alphabetically', unread: ['a'] })
+  expect(before.viewing?.question).toBeUndefined()
+  expect(after).toMatchObject({ prompt: '2', viewing: { question: { text: 'Where do we sing first?' } } })
+  expect(after).not.toHaveProperty('unread')
+})
+
 test('words typed blindly on a card never choose an answer, and are all there', async () => {
   const { box, page } = await openChat()
   const card = page.locator('[data-slot=question-card]')

@@ -88,7 +88,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const composer = useRef<PromptInputHandle>(null)
   const reply = useReplyDraft(chatId)
   const slideToSentRef = useRef(() => {})
-  const questions = useQuestions(chatId)
+  const questions = useQuestions(chatId, reply.isEmpty)
   const { hasCard } = questions
 
   const { elsewhere, goOnHere, question, whenSure } = useGoingOnHere(chatId)
@@ -104,7 +104,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
     modelURI: modelURI ?? undefined,
     onModel: setChosenModel,
     onSent: (viewing) => services.onSent?.(chatId, viewing),
-    questionOnScreen: questions.onShow,
+    questionsNow: questions.now,
     replyDraft: reply.draft,
     sendContext,
     sessionId,
@@ -273,7 +273,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
  * The questions shown above the reply box, the earliest first. Permissions that can be given here come before them, because they block the
  * agent's work. But no card takes the place of one that has the keyboard.
  */
-function useQuestions(chatId: ChatId) {
+function useQuestions(chatId: ChatId, isReplyEmpty: boolean) {
   const asks = useOpenAsks(chatId)
   const shown = useRef<{ id: string; question: QuestionOnShow }>(undefined)
   const [inUse, setInUse] = useState<string>()
@@ -292,6 +292,11 @@ function useQuestions(chatId: ChatId) {
             here,
           }))
   const first = docked.at(0)?.id
+  /** The questions that were there when the person began their reply. Whatever appears while they write, they may not have read. */
+  const read = useRef<readonly string[]>(undefined)
+  useLayoutEffect(() => {
+    if (isReplyEmpty) read.current = open.map(({ id }) => id)
+  })
   const { fillIn, isKept } = useKeepFilledIn(chatId)
   const [handlers] = useState(() => ({
     fillIn,
@@ -310,7 +315,11 @@ function useQuestions(chatId: ChatId) {
   return {
     dock: { chatId, docked, setInUse, ...handlers },
     hasCard: permissions.length > 0 || docked.length > 0,
-    onShow: () => (shown.current?.id === first ? shown.current?.question : undefined),
+    now: () => {
+      const unread = open.flatMap(({ id }) => (read.current?.includes(id) === false ? id : []))
+      const isRead = first !== undefined && !unread.includes(first)
+      return { unread, ...(isRead && shown.current?.id === first && { onScreen: shown.current.question }) }
+    },
   }
 }
 

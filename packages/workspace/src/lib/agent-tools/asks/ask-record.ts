@@ -152,6 +152,8 @@ const QuestionAskRecordSchema = AskBaseSchema.extend({
   partId: StoreId.PartSchema,
   /** The id of the first question of the same turn. All questions of a turn are answered together. */
   set: z.string().optional(),
+  /** The last message that the person began before the question appeared. Only a later one answers it. Defaults to `messageId`. */
+  since: StoreId.MessageSchema.optional(),
 })
 
 const SignInAskRecordSchema = AskBaseSchema.extend({

@@ -77,16 +77,17 @@ export function isAskedAfter(one: AskRecord, other: AskRecord): boolean {
 function isMovedPast(ask: AskRecord, movedPast: MovedPast | undefined, answeredAt: Date | undefined): boolean {
   if (ask.kind === 'permission' || ask.stage.is !== 'open' || !movedPast) return false
   const { stoppedAt, typed, typedAt } = movedPast
-  const since = (ask.kind === 'sign-in' ? ask.since : undefined) ?? ask.messageId
   const isAnswered = answeredAt !== undefined && typedAt !== undefined && answeredAt <= typedAt
-  return (typed !== undefined && typed > since && !isAnswered) || (stoppedAt !== undefined && stoppedAt >= ask.askedAt)
+  return (
+    (typed !== undefined && typed > (ask.since ?? ask.messageId) && !isAnswered) || (stoppedAt !== undefined && stoppedAt >= ask.askedAt)
+  )
 }
 
 /** Whether the person's next message counts as the answer to a question. It doesn't if they stopped the chat first. */
 function isRepliedPast(ask: AskRecord, movedPast: MovedPast | undefined): boolean {
   if (ask.kind !== 'question' || ask.held || ask.stage.is !== 'open' || !movedPast) return false
   const { stoppedAt, typed, typedAt } = movedPast
-  if (typed === undefined || typed <= ask.messageId) return false
+  if (typed === undefined || typed <= (ask.since ?? ask.messageId)) return false
   return !stoppedAt || stoppedAt < ask.askedAt || (typedAt !== undefined && stoppedAt > typedAt)
 }
 

@@ -37,7 +37,8 @@ type SendingOptions = {
   replyDraft: ReplyDraft
   /** What the person has on screen. */
   sendContext: () => Promise<ViewContext | undefined>
-  questionOnScreen: () => ViewContext['question']
+  /** The question on screen, and the ids of those that appeared after the person had begun to write. */
+  questionsNow: () => { onScreen?: ViewContext['question']; unread: string[] }
   /** Called after a message was sent, with what was on screen. */
   onSent?: (viewing: ViewContext | undefined) => void
   /** Converts a submitted message for sending, for composers that stage their files elsewhere. */
@@ -65,14 +66,12 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     options.onSent?.(input.viewing)
     return created
   }
-  const readView = () => {
-    // Read the question now, as it is when the message is sent: the rest may take a while.
-    const question = options.questionOnScreen()
-    return options.sendContext().then((viewing) => withQuestionOnScreen(viewing, question))
-  }
+  const readView = (question: ViewContext['question']) => options.sendContext().then((viewing) => withQuestionOnScreen(viewing, question))
 
   const onSubmit = async (sending: Submit) => {
     const { files, folders, modelURI: chosen, prompt } = options.asStaged?.(sending) ?? sending
+    // Read the questions now, before the box is empty: the rest may take a while.
+    const { onScreen, unread } = options.questionsNow()
     // Keep the box itself: on failure it takes the text back into its draft, even if it is no longer mounted.
     const box = composer.current
     const snapshot = box?.snapshot()
@@ -92,7 +91,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     let isTakenBack = false
     const stopOffering = files?.length || folders?.length ? offerToTakeBack(draftId, () => (isTakenBack = true)) : undefined
     try {
-      const ready = Promise.all([readView(), asks?.partNow, claimed])
+      const ready = Promise.all([readView(onScreen), asks?.partNow, claimed])
       await inOrder(ready, async ([viewing, places], held) => {
         if (isTakenBack) throw new Error('The message was taken back')
         return create({
@@ -103,6 +102,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
           fromDraft: draftId,
           modelURI: AIGatewayModelURI.Schema.parse(chosen),
           prompt,
+          ...(unread.length > 0 && { unread }),
           viewing,
         })
       })
@@ -127,7 +127,9 @@ export function useConversationSends(options: SendingOptions): ConversationSends
     options.followSubmit()
     const pending = options.showPending({ prompt: words })
     try {
-      await inOrder(readView(), (viewing, held) => create({ ...held, modelURI, offered: true, prompt: words, viewing }))
+      await inOrder(readView(options.questionsNow().onScreen), (viewing, held) =>
+        create({ ...held, modelURI, offered: true, prompt: words, viewing }),
+      )
       pending.delivered()
     } catch (error) {
       pending.drop()

@@ -37,6 +37,11 @@ beforeAll(async () => {
       response.end(
         `${FIELD}<script>onkeydown = () => { const work = new XMLHttpRequest(); work.open('GET', '/work', false); work.send() }</script>`,
       )
+    else if (url === '/pay')
+      response.end(
+        `<!doctype html><title>Unpaid</title><link rel="stylesheet" href="/late.css"><button style="position:fixed;inset:0" onclick="document.title = 'Paid'">Pay</button>`,
+      )
+    else if (url === '/late.css') setTimeout(() => response.setHeader('content-type', 'text/css').end(), 300)
     else if (url === '/work') endWork = () => void response.end()
     else if (url === '/slow')
       response.end(
@@ -149,6 +154,19 @@ const heardBy = <Name extends keyof GuestEvents>(guest: Guest, name: Name) => {
   guest.on(name, (event) => heard.push(event))
   return heard
 }
+
+test('a click that was meant for the page before doesn’t reach the next one before it is drawn', async () => {
+  const { window, guest } = await openGuest(`${site.address}/field`)
+  const next = loaded(guest, `${site.address}/pay`)
+  // The page is drawn later than this. The browser doesn't answer for a click whose page has just gone.
+  for (const end = Date.now() + 250; Date.now() < end;) await Promise.race([press(window, { x: 50, y: 50 }), wait(50)])
+  await next
+  expect(await valueOf(guest, 'document.title')).toBe('Unpaid')
+  await vi.waitFor(async () => {
+    await press(window, { x: 50, y: 50 })
+    expect(await valueOf(guest, 'document.title')).toBe('Paid')
+  })
+})
 
 test('the app is told where the person clicks in a page and what is there, even in a frame of another site', async () => {
   const { window, guest } = await openGuest(`${site.address}/acts`)

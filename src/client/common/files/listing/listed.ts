@@ -1,5 +1,5 @@
 import { kindGroupOf, type KindGroup } from './kinds.ts'
-import type { FileSystemEntry, FileSystemIndex, FileSystemItem } from './listing-index.ts'
+import { compareEntryNames, type FileSystemEntry, type FileSystemIndex, type FileSystemItem } from './listing-index.ts'
 import { groupingFor, sortEntries, type FileSystemGroup, type FileSystemGrouping, type FileSystemSort } from './sorting.ts'
 
 type Listable = FileSystemItem & { hidden?: boolean }
@@ -16,6 +16,8 @@ type Wanted<Entry> = {
   keeps: string | null
   /** The row being renamed, as it was at the start. It keeps its position, whatever happens to the file. */
   edited: Entry | undefined
+  /** The row whose name is being typed. It stays even if its file is gone, or the next keys would act on other files. */
+  held?: Entry | undefined
 }
 
 type Listed<Entry> = {
@@ -31,13 +33,18 @@ export function createListed<Item extends Listable>(
   wanted: Wanted<FileSystemEntry<Item>>,
 ): Listed<FileSystemEntry<Item>> {
   type Entry = FileSystemEntry<Item>
-  const { edited, group, showsHidden, sort } = wanted
+  const { edited, group, held, showsHidden, sort } = wanted
   const groupOf = group === null ? undefined : groupingFor(group)
   const isFound = isSearching(wanted.search) ? finderOf(index, wanted) : undefined
   const known = new Map<string, readonly Entry[]>()
 
+  const withHeld = (entries: readonly Entry[], folder: string): readonly Entry[] => {
+    if (held?.parentPath !== folder || entries.some(({ path }) => path === held.path)) return entries
+    const below = entries.findIndex((entry) => compareEntryNames(entry, held) > 0)
+    return entries.toSpliced(below < 0 ? entries.length : below, 0, held)
+  }
   const list = (folder: string): readonly Entry[] => {
-    const all = index.children.get(folder) ?? []
+    const all = withHeld(index.children.get(folder) ?? [], folder)
     const shown = all.filter((entry) => (showsHidden || !entry.hidden) && (!isFound || isFound(entry)))
     const entries = shown.length === all.length ? all : shown
     // Sorting by name uses the current entry. Any other order uses the entry as it was when renaming began, so that the row keeps its

@@ -167,6 +167,30 @@ test('the keys that follow a new name at once reach the rows that they are meant
     ])
 })
 
+test.each(['icons', 'list', 'table', 'columns', 'gallery'])(
+  'in %s, a name that is being typed stays in its field while its file is renamed by somebody else',
+  async (view) => {
+    const page = await open('Tour')
+    await page.getByRole('button', { name: view, exact: true }).click()
+    const row = (path: string) => page.locator(`[data-file-system-item="${path}"]`)
+    await row('banana.txt').click()
+    await page.keyboard.press('F2')
+    await page.keyboard.type('Aunt')
+    await page.evaluate(() =>
+      window.change((items) => items.map((item) => (item.kind === 'file' ? { ...item, path: `2026-${item.path}` } : item))),
+    )
+    await row('2026-banana.txt').waitFor()
+    await page.keyboard.type(' Mary')
+    expect(await field(page).inputValue()).toBe('Aunt Mary.txt')
+    await page.keyboard.press('Enter')
+    // The host says that the file is gone.
+    await page.evaluate(() => window.finishRename(false))
+    await expect.poll(() => field(page).count()).toBe(0)
+    expect(await row('banana.txt').count()).toBe(0)
+    expect((await told(page)).filter(([what]) => what !== 'walk')).toEqual([['rename', 'banana.txt', 'Aunt Mary.txt']])
+  },
+)
+
 test('a new folder gets the name that is typed before it is listed', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()

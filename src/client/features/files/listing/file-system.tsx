@@ -62,14 +62,16 @@ export function FileSystem({ ref, ...props }: FileSystemProps & { ref?: Ref<File
   const { lead } = selection
   // Only the columns view keeps the selected row during a search.
   const keeps = view === 'columns' ? lead : null
+  const held = rename.phase === 'editing' ? edited : undefined
   const listed = useMemo(
-    () => createListed(index, { edited, group, keeps, looksInside: view === 'table', search: { kinds, text }, showsHidden, sort }),
-    [edited, group, index, keeps, kinds, showsHidden, sort, text, view],
+    () => createListed(index, { edited, group, held, keeps, looksInside: view === 'table', search: { kinds, text }, showsHidden, sort }),
+    [edited, group, held, index, keeps, kinds, showsHidden, sort, text, view],
   )
   const entries = listed.childrenOf(folder)
   const searches = isSearching({ kinds, text })
 
-  const entryAt = (path: string | null) => (path === null ? undefined : (index.files.get(path) ?? index.folders.get(path)))
+  const entryAt = (path: string | null) =>
+    path === null ? undefined : (index.files.get(path) ?? index.folders.get(path) ?? (held?.path === path ? held : undefined))
   const leadEntry = entryAt(lead)
   const selected = useMemo(() => new Set(selectedPathsOf(selection)), [selection])
   const tabStop = leadEntry && listed.childrenOf(leadEntry.parentPath).includes(leadEntry) ? lead : (entries[0]?.path ?? null)

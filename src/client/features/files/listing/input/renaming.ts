@@ -25,7 +25,9 @@ export function createRenaming(listing: Listing) {
     typed = undefined
     if (state.phase === 'editing') caret = { current: null }
     const isEditing = state.phase === 'editing' || state.phase === 'saving'
-    listing.update({ rename: state, edited: isEditing ? (listing.getState().edited ?? listing.entryAt(state.path)) : undefined })
+    const { edited } = listing.getState()
+    const entry = isEditing && (edited?.path === state.path ? edited : listing.entryAt(state.path))
+    listing.update({ rename: state, edited: entry || undefined })
     watchWindow()
     // The host may start renaming a new folder whose row isn't in view yet.
     if (state.phase === 'editing' && before.phase !== 'saving') listing.nav.current?.reveal(state.path)
@@ -49,7 +51,8 @@ export function createRenaming(listing: Listing) {
   }
 
   async function save(path: string, name: string): Promise<void> {
-    const entry = listing.entryAt(path)
+    // If the file is gone, the host tells the person so.
+    const entry = listing.entryAt(path) ?? listing.getState().edited
     const { onRenameCommit } = listing.drawn.props
     if (!entry || !onRenameCommit) throw new Error('Nothing to rename')
     await onRenameCommit(entry, name)
@@ -91,7 +94,11 @@ export function createRenaming(listing: Listing) {
       send({ type: 'start', path, name: listing.entryAt(path)?.name ?? null })
     },
     /** Must be called when the rows have changed. */
-    listed: () => send({ type: 'listed', nameOf: (path) => listing.entryAt(path)?.name ?? null }),
+    listed: () =>
+      send({
+        type: 'listed',
+        nameOf: (path) => (listing.entryAt(path) ?? listing.nav.rows.find((row) => row.path === path))?.name ?? null,
+      }),
     /** Must be called after each render. */
     drew(): void {
       void keysAfter.passOn()

@@ -9,6 +9,10 @@ const NAME_ORDER = new Intl.Collator(undefined, { numeric: true, sensitivity: 'b
 
 export const isTypingAhead = ({ at }: TypeAheadState, now: number): boolean => now - at < TYPE_AHEAD_PAUSE_MS
 
+/** Whether typed letters are the beginning of a name. */
+export const beginsWith = (name: string, typed: string): boolean =>
+  NAME_ORDER.compare(name.normalize().slice(0, typed.normalize().length), typed) === 0
+
 /** The first name at or after the typed text in alphabetical order, or else the last name. A typo still ends up near the right name. */
 export function typeAhead<Entry extends { name: string }>({
   char,

@@ -191,6 +191,29 @@ test.each(['icons', 'list', 'table', 'columns', 'gallery'])(
   },
 )
 
+test('the keys after a name that no file has act on no other file', async () => {
+  const page = await open('Tour')
+  await nameOf(page, 'apple.txt').click()
+  const pause = () => page.waitForTimeout(1100)
+  await page.keyboard.type('blue')
+  expect(await selected(page)).toEqual(['cherry.tar.gz'])
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Control+x')
+  await page.keyboard.press('F2')
+  await page.keyboard.type('damson')
+  await page.keyboard.press('Enter')
+  expect([await field(page).count(), await told(page)]).toEqual([0, []])
+  await pause()
+  await page.keyboard.type('BAN')
+  await page.keyboard.press('Enter')
+  expect(await told(page)).toEqual([['open', 'banana.txt']])
+  // Whoever looks at what is selected can go on from there.
+  await page.keyboard.type('blue')
+  await pause()
+  await page.keyboard.press('Enter')
+  expect(await told(page)).toEqual([['open', 'cherry.tar.gz']])
+})
+
 test('a new folder gets the name that is typed before it is listed', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()

@@ -4,7 +4,7 @@ import type { ListingEntry } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
 import { listingCommandOf, type Direction, type Leap, type ListingCommand } from '../../../../common/files/listing/listing-commands.ts'
 import { extendSelected, selectedPathsOf, selectExactly } from '../../../../common/files/listing/selection.ts'
-import { isTypingAhead, NO_TYPE_AHEAD, typeAhead } from '../../../../common/files/listing/type-ahead.ts'
+import { beginsWith, isTypingAhead, NO_TYPE_AHEAD, typeAhead } from '../../../../common/files/listing/type-ahead.ts'
 import type { LookControls } from './look-controls.ts'
 import { isModifier, type Renaming } from './renaming.ts'
 
@@ -14,17 +14,36 @@ const OTHERS = 'input, textarea, select, [contenteditable]:not([contenteditable=
 /** What a key goes on doing while it is held down. Everything else takes a press of its own, so that a resting finger changes one thing. */
 const GOES_ON: ReadonlySet<ListingCommand['type']> = new Set(['leap', 'move', 'space', 'type-ahead'])
 
+/** What acts on the selected files. */
+const ACTS_ON_SELECTED: ReadonlySet<ListingCommand['type']> = new Set([
+  'copy',
+  'copy-path',
+  'cut',
+  'duplicate',
+  'open',
+  'rename',
+  'return',
+  'trash',
+])
+
 /** Handles the keys pressed in a listing, like the system's own file manager. */
 export function createListingKeys(listing: Listing, renaming: Renaming, look: LookControls) {
   let typed = NO_TYPE_AHEAD
+  /** The row that the typed letters have selected. */
+  let landedOn: string | null = null
 
   /** `pressedAt` is the time of the key press, because a busy window handles it late. */
   function type(char: string, pressedAt: number): boolean {
     const next = typeAhead({ char, entries: listing.nav.rows, now: pressedAt, state: typed })
     typed = next.state
     if (next.match) moveTo(next.match)
+    landedOn = next.match?.path ?? null
     return true
   }
+
+  /** Whether the selected row is only near the typed name, because no file has that name, or no longer. */
+  const isOnlyNear = () =>
+    landedOn !== null && listing.getState().selection.lead === landedOn && !beginsWith(listing.leadRow?.name ?? '', typed.typed)
 
   function moveTo(entry: ListingEntry): void {
     listing.selectAndPrefetchEntry(entry)
@@ -163,7 +182,9 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     const isRunning = isTypingAhead(typed, event.timeStamp)
     const command = listingCommandOf(event, currentOs())
     const typesOn = command?.type === 'type-ahead' || (command?.type === 'space' && isRunning)
-    if (!typesOn && !isModifier(event)) typed = NO_TYPE_AHEAD
+    // Whoever types a name and goes on at once means that file, and no other. A new name or a text that follows is then for nothing, too.
+    const isForNoFile = isRunning && command !== null && ACTS_ON_SELECTED.has(command.type) && isOnlyNear()
+    if (!typesOn && !isModifier(event) && !isForNoFile) typed = NO_TYPE_AHEAD
     // While the person types a name, Backspace is meant to delete a letter, not to leave the folder.
     if (isRunning && event.key === 'Backspace') event.preventDefault()
 
@@ -172,7 +193,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     if (target.closest(OTHERS)) return
     const isOnRows = target === root || target.closest('[data-file-system-listing]') !== null
     if (!isOnRows && command.type !== 'move' && command.type !== 'select-all') return
-    if (event.repeat && !GOES_ON.has(command.type)) return event.preventDefault()
+    if (isForNoFile || (event.repeat && !GOES_ON.has(command.type))) return event.preventDefault()
     if (renaming.resume()) return event.preventDefault()
     if (command.type === 'space' && isRunning) {
       // Otherwise the space would open a preview or start playback.

@@ -236,6 +236,20 @@ test('words typed fast below a table, also a sorted or filtered one, each get th
   expect(await table()).toBe(`${before}, f 1, g 2, h , i , j 3, k 4, l 0, m 0`)
 })
 
+test.each([
+  ['the next value is for the row below', 'b', ['Enter', 'C', 'Enter', 'D', 'Enter'], 'a, C, D; B'],
+  ['a new row follows the last one', 'd', ['Enter', 'E', 'Enter'], 'a, b, c, E; B'],
+  ['the rest of the row changes no other', 'b', ['Tab', 'done', 'Enter', 'C', 'Tab', 'open', 'Enter'], 'a, C open, d; B done'],
+])('if a row is removed while the person writes in it, %s', async (_, removed, keys, after) => {
+  const page = await openScene(import.meta.url, 'Shared')
+  await page.getByRole('gridcell', { name: removed, exact: true }).click()
+  await page.keyboard.type('B')
+  await page.evaluate((name) => window.removeRow(name), removed)
+  await expect.poll(() => texts(page, 0)).not.toContain(removed)
+  for (const key of keys) await (['Enter', 'Tab'].includes(key) ? page.keyboard.press(key) : page.keyboard.type(key))
+  expect(await page.getByRole('status').textContent()).toBe(after)
+})
+
 test('in a table that was just opened, the key for the end leads to the end', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.getByRole('grid').focus()

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { ZoomRoot } from '../../common/base/zoom-root.tsx'
 import { inferAlignment } from './cell-values.ts'
 import { DataGrid } from './data-grid.tsx'
@@ -115,6 +115,51 @@ export function Tasks() {
             Add
           </button>
         )}
+      />
+    </div>
+  )
+}
+
+declare global {
+  interface Window {
+    /** Removes a row, like an agent. */
+    removeRow: (name: string) => void
+  }
+}
+
+/** A table in which others write, too. It says which texts were meant for rows that are gone. */
+export function Shared() {
+  const [{ lost, rows }, setTable] = useState({ lost: '', rows: ['a', 'b', 'c', 'd'].map((name): GridRow => [name, '']) })
+  const [outsideChanges, setOutsideChanges] = useState(0)
+  useEffect(() => {
+    window.removeRow = (name) => {
+      setTable((now) => ({ ...now, rows: now.rows.filter(([first]) => first !== name) }))
+      setOutsideChanges((count) => count + 1)
+    }
+  }, [])
+  const change = ([{ column, row, value }]: GridChange[]) =>
+    setTable((now) => {
+      const at = now.rows.indexOf(rows[row])
+      return at < 0 ? { ...now, lost: `${now.lost} ${value}` } : { ...now, rows: now.rows.with(at, now.rows[at].with(column, value)) }
+    })
+  return (
+    <div className="relative h-150">
+      <DataGrid
+        columns={columnsOf(['Task', 'State'], rows)}
+        edit={{
+          flashed: new Set(),
+          onChange: change,
+          onPaste(paste) {
+            setTable((now) => ({ ...now, rows: [...now.rows, ...rowsOf(paste, 2)] }))
+            return [rows.length]
+          },
+          onRedo: () => {},
+          onRenameColumn: () => {},
+          onUndo: () => {},
+          outsideChanges,
+        }}
+        rows={rows}
+        status={<output>{`${rows.map((values) => values.join(' ').trim()).join(', ')};${lost}`}</output>}
       />
     </div>
   )

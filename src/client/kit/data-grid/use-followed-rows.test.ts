@@ -8,9 +8,9 @@ test.each([
   ['below new rows', rows('new', 'newer', 'a', 'b', 'c'), 3, true],
   ['as another one, below a new row', rows('new', 'a', 'B', 'c'), 2, false],
   ['first, as those above it are gone', rows('b', 'c'), 0, true],
-  ['gone, with the next one in its place', rows('a', 'c'), 1, false],
-])('the second of three rows is found %s', (_, after, place, isSame) => {
-  expect(placesAfter(rows('a', 'b', 'c'), after)(1)).toEqual({ place, isSame })
+  ['gone, with the next one in its place', rows('a', 'c'), 1, false, true],
+])('the second of three rows is found %s', (_, after, place, isSame, isRemoved?: boolean) => {
+  expect(placesAfter(rows('a', 'b', 'c'), after)(1)).toEqual({ place, isSame, isRemoved })
 })
 
 test('one of several empty rows is still recognised after somebody filled it', () => {

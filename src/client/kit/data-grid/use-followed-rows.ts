@@ -5,8 +5,8 @@ import type { GridRow } from './types.ts'
 
 type Shown = readonly { index: number }[]
 
-type Place = { place: number; isSame: boolean }
-/** Where a row is now, or what took its place. Undefined for a row that isn't shown. */
+type Place = { place: number; isSame: boolean; isRemoved?: true }
+/** Where a row is now, or what took its place. If it was removed, that is the row below it. Undefined for a row that isn't shown. */
 export type PlaceOf = (row: number) => Place | undefined
 
 type Followed = {
@@ -64,6 +64,13 @@ export function useFollowedRows(followed: Followed, keep: (rows: KeptRows) => vo
     const placeOfNumber = placesIn(shown)
     const placeOf: PlaceOf = (on) => {
       const number = numberNow(before.shown[on]?.index)
+      if (number?.isRemoved) {
+        for (const { index } of before.shown.slice(on + 1)) {
+          const below = numberNow(index)
+          const place = below?.isSame ? placeOfNumber(below.place) : undefined
+          if (place !== undefined) return { place, isSame: false, isRemoved: true }
+        }
+      }
       const place = placeOfNumber(number?.place)
       return number && place !== undefined ? { ...number, place } : undefined
     }
@@ -117,7 +124,7 @@ function placesIn(shown: Shown): (row: number | undefined) => number | undefined
 
 /**
  * Where rows are after another writer's change, matched by the same rules as edits. For a row that is gone, returns the one that took its
- * place, with `isSame` false.
+ * place, with `isSame` false. `isRemoved` says that none did, and the rows below have moved up.
  */
 export function placesAfter(before: readonly GridRow[], rows: readonly GridRow[]): (row: number) => Place {
   const places = matchRecords(recordsOf(before), recordsOf(rows))
@@ -126,7 +133,11 @@ export function placesAfter(before: readonly GridRow[], rows: readonly GridRow[]
     if (place >= 0) return { place, isSame: true }
     let above = row - 1
     while (above >= 0 && (places[above] ?? -1) < 0) above--
-    return { place: Math.max(0, Math.min((places[above] ?? -1) + row - above, rows.length - 1)), isSame: false }
+    let below = row + 1
+    while (below < before.length && (places[below] ?? -1) < 0) below++
+    const taken = (places[above] ?? -1) + row - above
+    const isRemoved = taken >= (places[below] ?? rows.length)
+    return { place: Math.max(0, Math.min(taken, rows.length - 1)), isSame: false, ...(isRemoved && { isRemoved }) }
   }
 }
 

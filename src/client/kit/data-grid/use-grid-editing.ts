@@ -42,6 +42,11 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   const shown = { rowCount: rows.length, columnCount: columns.length }
   /** The column in which the person began to go on with Tab. */
   const runFrom = useRef<number>(undefined)
+  /**
+   * A row that was removed while the person wrote in it, and the position of the row that moved up there. What else the person writes in
+   * that row must not change the other one.
+   */
+  const removed = useRef<Pick<Written, 'row' | 'rowNumber' | 'edit'>>(undefined)
   /** A cell in a row that isn't drawn yet. */
   const awaited = useRef<Position>(undefined)
   useLayoutEffect(() => {
@@ -51,10 +56,14 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   }, [rows])
   const goOn = (step: GridStep, from: Position, rowCount = rows.length) => {
     if (step.key === 'Tab') runFrom.current ??= from.column
-    const target = steppedFrom(from, step, runFrom.current, { ...shown, rowCount })
+    const isRemoved = removed.current?.row === from.row
+    const next = steppedFrom(from, step, runFrom.current, { ...shown, rowCount: rowCount + Number(isRemoved) })
     if (step.key === 'Enter') runFrom.current = undefined
     // In the next row, the person begins again with its first cell.
-    else if (target.row > from.row) runFrom.current = target.column
+    else if (next.row > from.row) runFrom.current = next.column
+    if (next.row !== from.row) removed.current = undefined
+    // The next row has moved up.
+    const target = isRemoved && next.row > from.row ? { ...next, row: from.row } : next
     select(only(target))
     if (target.row < rows.length) view.scrollTo(target)
     else awaited.current = target
@@ -83,6 +92,11 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
   const commitOnLeave = useEffectEvent(() => commitEdit())
   useEffect(() => (isWriting ? registerOpenField(() => commitOnLeave()) : undefined), [isWriting])
 
+  function endRun() {
+    runFrom.current = undefined
+    removed.current = undefined
+  }
+
   function startEdit(position: Position, draft?: string) {
     const column = columns[position.column]
     const row = rows[position.row]
@@ -91,7 +105,9 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     const before = row ? (row.original[source] ?? '') : (names[source] ?? '')
     view.scrollTo(position)
     const isNewRow = row?.original === NEW_ROW
-    const begun = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit, isNewRow }
+    const seen = { ...position, rowNumber: row?.index ?? HEADER_ROW, source, before, draft: draft ?? before, edit, isNewRow }
+    const gone = removed.current?.row === position.row ? removed.current : undefined
+    const begun = gone ? { ...seen, ...gone, before: '', draft: draft ?? '', isNewRow: false } : seen
     write(begun)
     if (draft !== undefined) tellDraft(begun)
   }
@@ -116,6 +132,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
 
   function cancelEdit() {
     current.current?.edit.onDraft?.(undefined)
+    removed.current = undefined
     write(undefined)
     view.scroller?.focus({ preventScroll: true })
   }
@@ -160,7 +177,7 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     else if (key === 'Delete' || key === 'Backspace') clearBlock()
     else if (typesCharacter(event)) startEdit(focus, key)
     else {
-      if (!MODIFIERS.has(key)) runFrom.current = undefined
+      if (!MODIFIERS.has(key)) endRun()
       return false
     }
     return true
@@ -172,16 +189,22 @@ export function useGridEditing({ bounds, edit, names, select, selection, view }:
     clearBlock,
     commitEdit,
     /** The person has chosen another cell. */
-    endRun: () => void (runFrom.current = undefined),
+    endRun,
     onEditingKey,
     pasteText,
     writeComposed,
     /** Moves the field along with its row. If the row is gone, the change still applies to the rows that the person saw. */
     followRows(placeOf: PlaceOf) {
       const { current: field } = current
+      const { current: gone } = removed
+      const goneNow = gone && placeOf(gone.row)
+      removed.current = goneNow && { ...gone, row: goneNow.place }
       const found = field && field.row !== HEADER_ROW ? placeOf(field.row) : undefined
       const now = found && rows[found.place]
-      if (edit && field && now) write({ ...field, row: found.place, ...(found.isSame && { rowNumber: now.index, edit }) })
+      if (!edit || !field || !now) return
+      const isSame = found.isSame && gone?.row !== field.row
+      write({ ...field, row: found.place, ...(isSame && { rowNumber: now.index, edit }) })
+      if (found.isRemoved) removed.current = { row: found.place, rowNumber: field.rowNumber, edit: field.edit }
     },
     setDraft: (draft: string) => {
       const { current: field } = current

@@ -2,7 +2,7 @@ import { lstatSync, type Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
+import { fromBytes, inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { realPlaceOf } from '../../permissions/rules/reach.ts'
 import { changeTimeOf } from './change-time.ts'
@@ -133,16 +133,27 @@ export function repositoryAt(top: string): Repository | undefined {
   const own = path.join(top, '.git')
   const entry = lookAt(own)
   if (!entry) return gitFolder(top)
-  const named = entry.isFile() ? /^gitdir: (.+)/.exec(textOf(own))?.[1] : undefined
-  const found = entry.isDirectory() ? gitFolder(own) : named === undefined ? undefined : gitFolder(path.resolve(top, named))
+  const named = entry.isFile() ? NAMED.exec(textOf(own))?.[1] : undefined
+  const isPlain = named !== undefined && !BACK_OUT.test(named)
+  const found = entry.isDirectory() ? gitFolder(own) : isPlain ? gitFolder(path.resolve(top, named)) : undefined
   return found && { ...found, workTree: top }
 }
 
+/** All that git takes for the path in a `.git` file. */
+const NAMED = /^gitdir: ([^\r\n]+)[\r\n]*$/
+/** If the name before `..` is a link, git comes out somewhere else than the text says. */
+const BACK_OUT = /(?:^|[\\/])(?!\.\.?[\\/])[^\\/]+[\\/](?:.*[\\/])?\.\.(?:[\\/]|$)/s
+/**
+ * How git itself writes `commondir` for a worktree. It would obey any other path, too, and a link or a long file. An agent's own folder could
+ * come that way with further settings for the person's repository.
+ */
+const AROUND = /^(\.\.(?:\/\.\.)*)\n?$/
+
 export function gitFolder(gitDir: string): Repository | undefined {
-  const shared = textOf(path.join(gitDir, 'commondir')).trim()
-  const commonDir = shared ? path.resolve(gitDir, shared) : gitDir
-  // Otherwise an agent's own folder could come with further settings for the person's repository.
-  if (!isAtOrIn(commonDir, gitDir)) return undefined
+  const sharing = path.join(gitDir, 'commondir')
+  const shared = lookAt(sharing) ? AROUND.exec(textOf(sharing))?.[1] : '.'
+  if (shared === undefined) return undefined
+  const commonDir = path.resolve(gitDir, shared)
   const isReal = lookAt(path.join(gitDir, 'HEAD'))?.isFile() && lookAt(path.join(commonDir, 'objects'))?.isDirectory()
   return isReal && [...new Set([gitDir, commonDir])].every((folder) => canonicalizeThroughMissing(folder) === folder)
     ? { gitDir, commonDir }
@@ -161,7 +172,7 @@ export function lookAt(place: string): Stats | undefined {
 
 function textOf(file: string): string {
   try {
-    return readSmallFile(file, MOST_TEXT_BYTES).toString('utf8')
+    return fromBytes(readSmallFile(file, MOST_TEXT_BYTES))
   } catch {
     return ''
   }

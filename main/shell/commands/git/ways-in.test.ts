@@ -215,6 +215,43 @@ test.each([
   expect(isStartedIn(path.relative(code, folder))).toBe(false)
 })
 
+/** Paths that git and a reader of texts take for different ones, and a folder whose settings start a program for whoever shares them. */
+const PATHS = `text="$(printf '\\357\\277\\275')" byte="$(printf '\\377')" temp="$(cd ~/../tmp && pwd -P)"
+share() { git init -q --bare "$1"; rm "$1/HEAD"; git config -f "$1/config" core.bare false; plant "$1/config"; }
+cd one
+`
+
+test.runIf(process.platform === 'linux').each([
+  [
+    'commondir with a name that is no text',
+    'git init -q "$text/r"; share "$byte/r/.git"; echo "$PWD/$byte/r/.git" >"$text/r/.git/commondir"; ln -s "$text/r" r',
+  ],
+  ['commondir with a space at the end', 'git init -q r; share "r/.git "; echo "$PWD/r/.git " >r/.git/commondir'],
+  [
+    'commondir that goes back from a link',
+    'git init -q r; share evil; mkdir evil/in; ln -s ../../evil/in r/.git/x; echo x/.. >r/.git/commondir',
+  ],
+  ['commondir that is a link', 'git init -q r; share evil; echo ../../evil >named; ln -s ../../named r/.git/commondir'],
+  ['commondir with many empty lines', 'git init -q r; share evil; { echo ../../evil; yes "" | head -c 70000; } >r/.git/commondir'],
+  [
+    '.git with a name that is no text',
+    'git init -q "$temp/$text"; git init -q "$temp/$byte"; plant "$temp/$byte/.git/config"; mkdir r; echo "gitdir: $temp/$byte/.git" >r/.git',
+  ],
+  [
+    '.git that goes back from a link',
+    `git init -q r; mv r/.git r/g; git init -q "$temp/r"; mv "$temp/r/.git" "$temp/g"; plant "$temp/g/config"
+ln -s "$temp/r" r/x; echo 'gitdir: x/../g' >r/.git`,
+  ],
+  [
+    '.git with two lines',
+    `git init -q "$temp/r"; two="$(printf "$temp/r/.git\\nb")"; cp -r "$temp/r/.git" "$two"; plant "$two/config"; mkdir r; echo "gitdir: $two" >r/.git`,
+  ],
+])('a repository with a %s', async (_name, script) => {
+  const { isStartedIn, runProgram } = await open(undefined, { isHidden: true })
+  await runProgram(`${PATHS}${script}`)
+  expect(isStartedIn('one/r')).toBe(false)
+})
+
 /** Changes settings as soon as others have read them so many times. The many hooks give it time for that. */
 const WAIT_AND_PLANT = `import ctypes, os, sys
 name, count = b'new/.git/config', int(sys.argv[1])

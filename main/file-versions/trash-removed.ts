@@ -43,13 +43,21 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
       const isPersons = elsewhere !== undefined || (!isOutput(from) && !isOutput(staged) && !thing.every((each) => isAgents(each, made)))
       const to = (isPersons && (await trashAs(staged, from))) || staged
       noteChange(journal, 'kept', { kept: from, id: was.id ?? '', to, as: (await idOf(to)) ?? '' })
-      for (const each of thing) if (each.was.copy !== undefined) rmSync(each.was.copy, { force: true })
+      for (const each of thing) if (each.was.copy !== undefined) letGo(each.was.copy)
       if (elsewhere !== undefined && to !== staged) await forgetFolder(folder)
     } catch (error) {
       // The originals are still there, and the next look tries again.
       captureFor('file-versions')(error, { chatId })
       await rm(folder, { recursive: true, force: true })
     }
+  }
+}
+
+function letGo(copy: string) {
+  try {
+    rmSync(copy, { force: true })
+  } catch {
+    // It is in the trash with the write-protected folder around it, and can stay there.
   }
 }
 

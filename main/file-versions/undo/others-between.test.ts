@@ -116,6 +116,26 @@ test('what an agent removed is told of if the person has moved something else to
 })
 
 test.each([
+  ['does nothing more', 'true'],
+  ['writes there, too', 'echo new > notes/b.md'],
+  ['removes it again', 'rm -r notes'],
+])('a folder that an agent removed comes back around what the person has saved there since if the agent then %s', async (_, next) => {
+  put({ 'notes/a.md': 'a', 'notes/b.md': 'b', 'notes/more/c.md': 'c' })
+  const reply = await programs.turn('rm -r notes', () => put({ 'notes/mine.md': 'mine' }), next)
+  expect(await reply.offer()).toMatchObject({ stay: [] })
+  await reply.undo()
+  const texts = ['a.md', 'b.md', 'mine.md', 'more/c.md'].map((name) => read(`notes/${name}`))
+  expect([texts, (await reply.offer())?.isUndone]).toEqual([['a', 'b', 'mine', 'c'], true])
+})
+
+test('what an agent removed is told of if the person has saved a new file in its place meanwhile', async () => {
+  put({ 'plan.md': 'old' })
+  const reply = await programs.turn('rm plan.md', () => put({ 'plan.md': 'mine' }), 'true')
+  const [told] = (await reply.offer())?.stay ?? []
+  expect([told.reason, readFileSync(told.opens ?? '', 'utf8'), read('plan.md')]).toEqual(['Changed since', 'old', 'mine'])
+})
+
+test.each([
   ['changes it there', 'echo new > made/plan.txt', 'made/plan.txt'],
   ['removes the folder', 'rm -r made', 'plan.txt'],
   ['changes it where they have moved it next, and removes the folder', 'echo new > my.txt; rm -r made', 'my.txt'],

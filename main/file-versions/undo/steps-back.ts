@@ -6,6 +6,7 @@ import type { Change, Original } from '../../shell/changes/journal.ts'
 import { idIn, writtenIn } from '../../shell/changes/originals.ts'
 import { hashNow, MAX_COPIED_BYTES } from '../keep-version.ts'
 import type { Left, StepBack, Was } from '../noted-versions.ts'
+import { foldersAround } from '../places/on-disk.ts'
 
 /** By what a file's content is known without reading it. */
 export type State = Pick<Original, 'id' | 'size' | 'written'>
@@ -43,6 +44,8 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   /** What came to a place next, and what had been there before. */
   const next = new Map<string, Thing>()
   const before = new Map<Thing, Thing>()
+  /** Where things were put together again that had been removed. */
+  const kept = new Map<string, string>()
 
   const look = (end: string): Thing | undefined => {
     const is = lstatSync(end, { bigint: true, throwIfNoEntry: false })
@@ -172,8 +175,10 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       const item = thingAt(change.permissions)?.item
       if (item) item.mode = change.mode
     } else if ('removed' in change) {
-      const { isFolder = false, link, original, removed } = change
+      const { isFolder = false, link, removed } = change
       const there = thingAt(removed)
+      // If the turn then removed what others had put there, both are in the trash, and that one comes back.
+      const original = there && there.end === undefined ? change.original : originalNow(change.original, removed, kept)
       if (there) {
         const { item } = there
         // It couldn't be removed, or others have saved something in its place.
@@ -195,7 +200,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       put(removed, thing)
       const replacement = next.get(removed)
       if (isFile && replacement) before.set(replacement, thing)
-    }
+    } else if ('kept' in change) kept.set(change.kept, change.to)
   }
   for (const [index, change] of changes.toReversed().entries()) {
     if (index % AT_ONCE === AT_ONCE - 1) await nextTurn()
@@ -368,6 +373,14 @@ function savesOfOthers(changes: readonly Change[]) {
 /** Where a change has found a file. */
 const placeFound = (change: Change) =>
   'changed' in change ? change.changed : 'removed' in change ? change.removed : 'moved' in change ? change.moved : undefined
+
+/** What a file held that was removed is where it, or the folder around it, was put together again. */
+function originalNow(original: Original, removed: string, kept: ReadonlyMap<string, string>): Original {
+  if (original.copy === undefined || !kept.size || existsSync(original.copy)) return original
+  const around = foldersAround(removed).find((each) => kept.has(each))
+  const copy = around && path.join(kept.get(around) ?? '', removed.slice(around.length))
+  return copy && lstatSync(copy, { throwIfNoEntry: false })?.size === original.size ? { ...original, copy } : original
+}
 
 /** What was removed may have been put together again since. */
 function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBack[] {

@@ -88,6 +88,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     onWay = undefined
     if (question?.isOnWay) answer(false)
   })
+  // A page that closes itself is done with what was entered, and the person has already agreed to any other closing.
+  news.subscribe('closes', () => void (done = NOTHING))
   for (const end of ['crashed', 'gone'] as const) news.subscribe(end, () => answer(false))
 
   /** The first of these frames' answers that counts. A frame that hangs doesn't hold up the others. */

@@ -76,18 +76,28 @@ test('an agent leaves a half-written reply alone, unless it was asked to work on
   expect(told().slice(-2)).toEqual([isRefused, expect.stringContaining('Done')])
 })
 
-/** Each field takes up a row of a hundred pixels. The last one is an editor with a page of its own. The page tells the site what they hold. */
-const TICKET = `<title>Ticket</title><style>body { margin: 0 } #note, input, textarea { display: block; box-sizing: border-box; width: 300px; height: 100px }</style>
-  <textarea name="reply"></textarea><div id="note"></div><input name="day" type="date">
-  <iframe style="border: 0; width: 300px; height: 100px"></iframe>
+/**
+ * Each field takes up a row of a hundred pixels. The first one is a web component, and the fourth one an editor with a page of its own. The
+ * last one is an editor that only hears of what is about to be entered. The page tells the site what they hold.
+ */
+const TICKET = `<title>Ticket</title><style>body { margin: 0 } #note, input, #memo { display: block; box-sizing: border-box; width: 300px; height: 100px }</style>
+  <div id="reply"></div><div id="note"></div><input name="day" type="date">
+  <iframe style="display: block; border: 0; width: 300px; height: 100px"></iframe><div id="memo" contenteditable></div>
   <script type="module" src="/editor.js"></script><script>
   const { contentDocument: letter } = document.querySelector('iframe')
   letter.open()
   letter.write('<body contenteditable style="margin: 0; height: 100px">')
   letter.close()
+  const shadow = document.querySelector('#reply').attachShadow({ mode: 'open' })
+  shadow.innerHTML = '<textarea style="display: block; box-sizing: border-box; width: 300px; height: 100px"></textarea>'
+  let memoText = ''
+  memo.addEventListener('beforeinput', (event) => {
+    event.preventDefault()
+    memo.textContent = memoText += event.data ?? event.dataTransfer.getData('text/plain')
+  })
   setInterval(() => {
-    const [reply, day] = document.querySelectorAll('textarea, input')
-    fetch('/shows?' + encodeURIComponent(JSON.stringify([reply.value, noteText(), day.value, letter.body.innerHTML]))).catch(() => {})
+    const held = [shadow.firstChild.value, noteText(), document.querySelector('input').value, letter.body.innerHTML, memoText]
+    fetch('/shows?' + encodeURIComponent(JSON.stringify(held))).catch(() => {})
   }, 100)</script>`
 /** Like most editors of formatted text, it keeps what is written in a document of its own, and only draws it in the page. */
 const EDITOR = `import { baseKeymap, toggleMark } from 'prosemirror-commands'
@@ -171,7 +181,8 @@ test('what was written in a page waits until the person has signed in again and 
   await window.keyboard.press('Tab')
   await window.keyboard.type('05052026')
   await writeInPage(window, 'Yours, Cleo', 340)
-  const written = [REPLY, '<p><strong>Ask Ben</strong></p>', '2026-05-05', 'Yours, Cleo']
+  await writeInPage(window, 'Call Dag', 440)
+  const written = [REPLY, '<p><strong>Ask Ben</strong></p>', '2026-05-05', 'Yours, Cleo', 'Call Dag']
   await expect.poll(() => shown).toEqual(written)
   await window.waitForTimeout(1500)
 
@@ -183,7 +194,7 @@ test('what was written in a page waits until the person has signed in again and 
   await signIn(next)
   const note = next.getByRole('status').filter({ hasText: 'wasn’t sent' })
   await note.getByText('Dear Ann, we can send you').waitFor()
-  expect(shown).toEqual(['', '', '', ''])
+  expect(shown).toEqual(['', '', '', '', ''])
   await note.getByRole('button', { name: 'Copy' }).click()
   expect(await next.evaluate(() => navigator.clipboard.readText())).toContain(REPLY)
   await note.getByRole('button', { name: 'Put back' }).click()
@@ -251,3 +262,91 @@ test('a letter that couldn’t be sent for lack of a connection can be put back,
 })
 const LETTER = `<style>body { margin: 0 } textarea { display: block; width: 300px; height: 100px }</style>
   <form method="post" action="/send"><textarea name="letter"></textarea><button>Send</button></form>`
+
+test('what was written is offered again however its page went, until the site has taken it', async () => {
+  let shown: string | undefined
+  let hasEnded = false
+  const site = await serveSite(({ method, url = '' }, response) => {
+    if (url.startsWith('/shows?')) shown = decodeURIComponent(url.slice(7))
+    if (method === 'POST') response.writeHead(303, { location: hasEnded ? '/sign-in' : '/price' })
+    response.end(url === '/ended' ? String(hasEnded) : DESK[url.replace(/[?]$/, '')])
+  })
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedApp()
+  const tab = (on: Page, name: string) => on.getByRole('tab', { name, exact: true }).waitFor()
+  const press = async (on: Page, row: number) => {
+    const place = (await on.getByRole('region', { name: 'Page' }).boundingBox())!
+    await on.mouse.click(place.x + 40, place.y + 100 * row + 40)
+  }
+  const putBack = async (on: Page) => {
+    const note = on.getByRole('status').filter({ hasText: 'wasn’t sent' })
+    await note.getByRole('button', { name: 'Put back' }).click()
+    await note.waitFor({ state: 'detached' })
+    await expect.poll(() => shown).toBe(REPLY)
+  }
+  const open = async (on: Page) => {
+    await on.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(`${site.address}/report`)
+    await on.keyboard.press('Enter')
+    await tab(on, 'Report')
+  }
+  await openNewTab(window)
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await open(window)
+  await writeInPage(window, REPLY)
+  await window.waitForTimeout(1500)
+
+  // The page notices that by itself.
+  hasEnded = true
+  await tab(window, 'Sign in')
+  hasEnded = false
+  await press(window, 0)
+  await tab(window, 'Report')
+  await putBack(window)
+
+  await press(window, 2)
+  await tab(window, 'Price')
+  shown = undefined
+  await window.getByRole('button', { name: 'Back', exact: true }).filter({ visible: true }).click()
+  // The browser itself puts it back.
+  await expect.poll(() => shown).toBe(REPLY)
+  await window.waitForTimeout(2500)
+  const { window: next } = await restartShared()
+  await tab(next, 'Report')
+  await putBack(next)
+
+  await press(next, 1)
+  await tab(next, 'Price')
+  await open(next)
+  // Longer than a site has for showing what it has kept itself.
+  await next.waitForTimeout(5000)
+  expect(await next.getByRole('status').filter({ hasText: 'wasn’t sent' }).count()).toBe(0)
+})
+const ROWS = '<style>body { margin: 0 } a, button, textarea { display: block; width: 300px; height: 100px }</style>'
+const DESK: Record<string, string> = {
+  '/report': `<title>Report</title>${ROWS}<form method="post" action="/save"><textarea name="report"></textarea><button>Save</button></form>
+    <a href="/price">Price</a><script>setInterval(async () => {
+      await fetch('/shows?' + encodeURIComponent(document.querySelector('textarea').value))
+      if (await (await fetch('/ended')).text() === 'true') location.replace('/sign-in')
+    }, 200)</script>`,
+  '/sign-in': `<title>Sign in</title>${ROWS}<form action="/report"><button>Sign in</button><input type="password"></form>`,
+  '/price': '<title>Price</title>',
+  '/order': `<title>Order</title>${ROWS}<button onclick="window.open('/comment', '', 'width=400,height=400')">Comment</button>`,
+  '/comment': `<title>Comment</title>${ROWS}<textarea></textarea><button onclick="window.close()">Done</button>`,
+}
+
+test('a pop-up that is done with what was written closes itself without a question', async () => {
+  const site = await serveSite(({ url = '' }, response) => response.end(DESK[url]))
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedApp()
+  const tab = (name: string) => window.getByRole('tab', { name, exact: true })
+  await openNewTab(window)
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await window.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(`${site.address}/order`)
+  await window.keyboard.press('Enter')
+  await tab('Order').waitFor()
+  await writeInPage(window, '')
+  await tab('Comment').waitFor()
+  await writeInPage(window, REPLY)
+  await writeInPage(window, '', 140)
+  await expect.poll(() => tab('Comment').count()).toBe(0)
+})

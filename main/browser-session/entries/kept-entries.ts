@@ -13,6 +13,7 @@ import {
   type EntriesLeft,
   type FieldEntry,
   type PageEntries,
+  type SignInAsked,
 } from '../../../page-editor/guest/entries.ts'
 import type { KeptEntries } from '../../../src/shared/browser/kept-entries.ts'
 import type { BrowserTargetId } from '../../../src/shared/browser/targets.ts'
@@ -29,11 +30,23 @@ const MOST_WAITING = 20
 const CLOSED_WITHIN_MS = 3000
 const PUT_BACK_WITHIN_MS = 5000
 const ENDING = '.json'
+/** Whoever leaves a page in which they entered no more than this and no text of several lines has only searched, and is quick to do so again. */
+const A_FEW_FIELDS = 3
+const HOLDS_LINES = /^(?:textarea |\S+ formatted )/
+/** The site says that something is wrong, other than with the entries themselves. Those it shows again. */
+const isRefused = (status: number) => status > 400 && status !== 422
 
 const FieldEntriesSchema: z.ZodType<FieldEntry[]> = z.array(
-  z.object({ field: z.string(), before: z.string(), value: z.string(), markup: z.string().optional() }),
+  z.object({
+    field: z.string(),
+    before: z.string(),
+    value: z.string(),
+    markup: z.string().optional(),
+    isSent: z.boolean().optional(),
+  }),
 )
 const PageEntriesSchema: z.ZodType<PageEntries> = z.object({ address: z.string(), entries: FieldEntriesSchema })
+const SignInAskedSchema: z.ZodType<SignInAsked> = z.object({ asksSignIn: z.literal(true) })
 const EntriesLeftSchema: z.ZodType<EntriesLeft> = z.object({ id: z.string(), left: FieldEntriesSchema })
 
 /** What a tab's file holds. */
@@ -61,9 +74,9 @@ type KeptEntriesServices = {
 }
 
 /**
- * Keeps what the person has entered in a page and hasn't sent, for when the computer shuts down without asking. It waits until they put it
- * back, dismiss it or close its tab, and is offered whenever the tab is at its address. Until then, the tab may go elsewhere, for example
- * to sign in.
+ * Keeps what the person has entered in a page and hasn't sent, however the page went: with the app, because the site ended the sign-in, or
+ * because they left. It waits until they put it back, dismiss it, send it or close its tab, and is offered whenever the tab is at its address
+ * and the page lacks it.
  */
 export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEntriesServices) {
   const tabs = new Map<BrowserTargetId, Kept>()
@@ -96,6 +109,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
   const forget = (targetId: BrowserTargetId) =>
     inTurn(async () => {
       tabs.delete(targetId)
+      taken.delete(targetId)
       await rm(fileOf(targetId), { force: true })
     })
   /** A tab that was closed just before the app ended has left its entries behind. */
@@ -124,7 +138,10 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
   const puttingBack = new Map<string, (left: FieldEntry[]) => void>()
   /** What pages lack that are at its address, by its id. */
   const missing = new Set<string>()
-  const waitingAt = (targetId: BrowserTargetId, address: string) => tabs.get(targetId)?.waiting.findLast((page) => page.address === address)
+  const waitingAt = (targetId: BrowserTargetId, address: string) =>
+    tabs.get(targetId)?.waiting.findLast((page) => placeOf(page.address) === placeOf(address))
+  /** What each tab's page took from the one before. */
+  const taken = new Map<BrowserTargetId, PageEntries>()
 
   /** Asks a page whether it lacks what waits for it. The site may have kept that itself. */
   async function findMissing(targetId: BrowserTargetId, guest: Guest) {
@@ -154,6 +171,12 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
         if (!frame.isMain || targetId === undefined || pageEdits.of(guest)) return
         const { data: answer } = EntriesLeftSchema.safeParse(value)
         if (answer) return void hearLeft(targetId, guest, answer)
+        if (SignInAskedSchema.safeParse(value).success)
+          return void change(targetId, ({ waiting, ...kept }) => {
+            const unsent = joined(waiting, taken.get(targetId))
+            taken.delete(targetId)
+            return { ...kept, waiting: unsent.flatMap((page) => withoutSent(page, false)) }
+          })
         const { data: news } = PageEntriesSchema.safeParse(value)
         if (!news) return
         // The page itself has another address if it is a file of this computer.
@@ -163,33 +186,23 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     },
     watchGuest({ entry, guest }: BoundGuest): void {
       const { targetId } = entry
-      /** The page that held it is gone. Returns what that was. */
-      const wait = async () => {
-        let gone: PageEntries | undefined
-        await change(targetId, ({ current, waiting }) => {
-          gone = current
-          const others = waiting.filter((page) => !isDeepStrictEqual(page, current))
-          return { waiting: current ? [...others, current].slice(-MOST_WAITING) : waiting }
-        })
-        return gone
-      }
       // It went with the app or by itself.
-      void wait()
-      /** What couldn't be sent. The page that says so can only send it once more. */
-      let unsent: ReturnType<typeof wait> | undefined
+      void change(targetId, ({ current, waiting }) => ({ waiting: joined(waiting, current).flatMap((page) => withoutSent(page, false)) }))
+      // The error page can send it once more.
       guest.on('failed', ({ isMainFrame }) => {
-        const before = unsent
-        if (isMainFrame) unsent = wait().then((gone) => gone ?? before)
+        if (isMainFrame) void change(targetId, ({ current, waiting }) => ({ waiting: joined(waiting, current) }))
       })
-      guest.on('navigated', ({ address, isWithinPage }) => {
-        const sent = guest.state().isFromForm ? unsent : undefined
-        unsent = undefined
-        if (!isWithinPage && !address.startsWith('about:blank')) {
-          void change(targetId, ({ waiting }) => ({ waiting }))
-          void sent?.then((page) =>
-            change(targetId, ({ waiting, ...kept }) => ({ ...kept, waiting: waiting.filter((each) => each !== page) })),
-          )
-        }
+      guest.on('navigated', ({ isWithinPage, status }) => {
+        const { isFromForm } = guest.state()
+        if (!isWithinPage)
+          void change(targetId, ({ current, waiting }) => {
+            const gone = current && isWork(current) ? current : undefined
+            const left = joined(waiting, gone)
+            taken.delete(targetId)
+            if (isRefused(status)) return { waiting: left }
+            if (gone) taken.set(targetId, gone)
+            return { waiting: left.flatMap((page) => withoutSent(page, page === gone || isFromForm)) }
+          })
         void findMissing(targetId, guest)
       })
       entry.destructionListeners.add(() => {
@@ -225,10 +238,23 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     forgetAll: () =>
       inTurn(async () => {
         tabs.clear()
+        taken.clear()
         await rm(folder(), { recursive: true, force: true })
         changed()
       }),
   }
+}
+
+/** A form without fields leads to the same page, but with an empty query. */
+const placeOf = (address: string) => address.replace(/[#?]+$/, '')
+const isWork = ({ entries }: PageEntries) => entries.length > A_FEW_FIELDS || entries.some(({ field }) => HOLDS_LINES.test(field))
+const joined = (waiting: PageEntries[], page: PageEntries | undefined) =>
+  page ? [...waiting.filter((each) => !isDeepStrictEqual(each, page)), page].slice(-MOST_WAITING) : waiting
+/** Removes what was sent if the site has taken it. Otherwise it counts as unsent again. */
+function withoutSent(page: PageEntries, isTaken: boolean): PageEntries[] {
+  if (!page.entries.some(({ isSent }) => isSent)) return [page]
+  const entries = page.entries.flatMap(({ isSent, ...entry }) => (isSent && isTaken ? [] : [entry]))
+  return entries.length ? [{ ...page, entries }] : []
 }
 
 const ONLY_CHOSEN = /^(?:select|input (?:checkbox|color|radio|range)) /

@@ -35,8 +35,8 @@ export type NativeReach = {
   rules: RuleSet
   /** The folder for copies of what programs would write in a repository that they may only read. */
   gitCopies?: string
-  /** Folders that it may only read, and the copies in which it writes instead. */
-  copies?: { at: string; from: string }[]
+  /** Folders that it may only read, and the copies in which it writes instead, except in the folders `kept`. */
+  copies?: { at: string; from: string; kept: string[] }[]
   /** Folders in which a script works, besides the one in which it starts. */
   worksIn?: string[]
   temp?: ChatTemp

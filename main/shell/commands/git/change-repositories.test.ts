@@ -2,6 +2,7 @@ import { chmodSync, existsSync } from 'node:fs'
 import { spawnSync } from 'node:child_process'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { chat, grant, rule } from '../../file-system/chat-disk.fixture.ts'
 import { openRepositories } from './person-repositories.fixture.ts'
 
 test('no program, command or file tool of an agent can change git’s settings and hooks in the person’s repositories', async () => {
@@ -125,6 +126,17 @@ test.runIf(process.platform === 'linux').each(['one', 'tree', 'two/libs/one'])(
     expect(git(folder, 'config', '--list')).not.toContain('fsmonitor')
   },
 )
+
+test('such a hook finds nothing closed in its copy of the repository', async () => {
+  const { code, disk, run } = await openRepositories()
+  const closed = path.join(code, 'one/.git/info/mine')
+  disk.write(path.join(closed, 'key'), 'secret')
+  disk.set({ ...chat({ grants: [grant(code)] }), folders: [rule(closed, 'never')] })
+  disk.write(path.join(code, 'one/.git/hooks/pre-commit'), '#!/bin/sh\ncat .git/HEAD .git/info/mine/key >seen 2>&1\n:\n')
+  chmodSync(path.join(code, 'one/.git/hooks/pre-commit'), 0o755)
+  expect(await run('cd one; git commit --allow-empty -m x')).toMatchObject({ exitCode: 0, stderr: '' })
+  expect(disk.read(path.join(code, 'one/seen'))).toMatch(/^ref: refs\/heads\/main\ncat: [^\n]+\n$/)
+})
 
 test('settings that the person makes for a worktree while an agent’s git runs stay, or are set aside if they could start a program', async () => {
   const { code, disk, git, run } = await openRepositories()

@@ -1,6 +1,8 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, type Dirent } from 'node:fs'
 import path from 'node:path'
 import { runProgramNow } from '@tesselwick/shared/processes/start-program.ts'
+import { readdirSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
+import { holdJudged } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from '../../../base/files/own-data.ts'
 import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
@@ -48,22 +50,26 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
   }
   const ended = new AbortController()
   const shells: Promise<StartedProgram>[] = []
+  const shell = {
+    cwd,
+    env,
+    stdout: 'ignore',
+    stderr: 'ignore',
+    signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
+  } as const
   /** Starts a second shell, and returns the script that runs its arguments there. */
-  const passingOn = (name: string, more?: Partial<NativeReach>) => {
+  const passingOn = (name: string, more?: Promise<Partial<NativeReach>>) => {
     const requests = path.join(shared, name)
     runProgramNow('mkfifo', ['-m', '600', requests])
     // git starts at the same time. If it needs this shell earlier, it waits.
-    const starting = launchNative({
-      program: '/bin/sh',
-      args: ['-c', RUNNING, requests],
-      cwd,
-      env,
-      reach: { ...held, ...more, leavesNothing: true, readWrite: [...held.readWrite, shared] },
-      stdout: 'ignore',
-      stderr: 'ignore',
-      signal: signal ? AbortSignal.any([signal, ended.signal]) : ended.signal,
-    })
-    shells.push(starting)
+    const start = (wider?: Partial<NativeReach>) =>
+      launchNative({
+        program: '/bin/sh',
+        args: ['-c', RUNNING, requests],
+        reach: { ...held, ...wider, leavesNothing: true, readWrite: [...held.readWrite, shared] },
+        ...shell,
+      })
+    shells.push(more ? more.then(start) : start())
     return write(
       name,
       PASSING_ON.replaceAll('REQUESTS', () => quoted(requests)),
@@ -78,7 +84,7 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
     }
     const stages = STAGING_HOOKS.test(path.basename(hook))
     const passed = MESSAGE_HOOKS.test(path.basename(hook)) ? 'MESSAGE="$1" ' : stages ? 'STAGES=1 ' : ''
-    if (stages) staging ??= passingOn('stage', inCopy(repository, path.join(folder, 'copy'), held))
+    if (stages) staging ??= passingOn('stage', inCopy(repository, path.join(folder, 'copy'), held, shell))
     write(path.join(HOOKS, path.basename(hook)), `${passed}exec ${quoted((stages && staging) || script)} ${quoted(hook)} "$@"`)
   }
   const replaced = programs.map(({ key, value }, index) => {
@@ -101,17 +107,41 @@ export async function relayPrograms({ cwd, env, isNeeded, repository, signal, su
 
 /**
  * Formatters such as lint-staged keep a stash and patches in the repository while they work. They write to a copy of it, without the objects,
- * and nothing of that reaches git.
+ * and nothing of that reaches git. A program could put a link to something closed there, so the copy is made with the agent's own rights.
  */
-function inCopy({ commonDir }: Repository, copy: string, { readOnly }: NativeReach): Partial<NativeReach> {
+async function inCopy(
+  { commonDir }: Repository,
+  copy: string,
+  held: NativeReach,
+  shell: Omit<ProgramStart, 'args' | 'program'>,
+): Promise<Partial<NativeReach>> {
   if (process.platform !== 'linux') return {}
-  const entries = entriesNow(commonDir)
+  const entries = entriesOf(commonDir)
   const kept = entries.flatMap((entry) => (entry.isDirectory() && !COPIED.has(entry.name) ? entry.name : []))
   const copied = entries.flatMap(({ name }) => (kept.includes(name) ? [] : path.join(commonDir, name)))
-  for (const name of kept) mkdirSync(path.join(copy, name), { recursive: true })
-  runProgramNow('cp', ['-a', '--reflink=auto', '--', ...copied, copy])
-  return { copies: [{ at: commonDir, from: copy }], readOnly: [...readOnly, ...kept.map((name) => path.join(commonDir, name))] }
+  for (const name of ['', ...kept]) mkdirSync(path.join(copy, name), { recursive: true })
+  const copying = await launchNative({
+    program: '/bin/sh',
+    args: ['-c', COPYING, copy, ...copied],
+    reach: { ...held, leavesNothing: true, readWrite: [...held.readWrite, copy] },
+    ...shell,
+  })
+  await copying.exited
+  await copying.settle()
+  return { copies: [{ at: commonDir, from: copy, kept }] }
 }
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    using held = holdJudged(folder)
+    return readdirSync(held, { withFileTypes: true })
+  } catch {
+    return [] // Something else has taken its place.
+  }
+}
+
+/** What is closed appears as something that nobody may open, and the copy has to be removed later. */
+const COPYING = 'cp -a --reflink=auto -- "$@" "$0"; chmod -R u+rwX -- "$0"'
 /** All other folders can be large. */
 const COPIED = new Set([HOOKS, 'info', 'logs', 'refs', 'reftable', 'worktrees'])
 

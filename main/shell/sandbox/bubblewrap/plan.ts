@@ -24,8 +24,8 @@ export type Told = {
   places: readonly HeldPlace[]
   /** Files in whose place programs see another one, unless they may change them. */
   replaced?: readonly { at: string; by: string }[]
-  /** Folders that programs may only read, and the copies in which they may write instead. */
-  copied?: readonly { at: string; from: string }[]
+  /** Folders that programs may only read, and the copies in which they may write instead, except in the folders `kept`. */
+  copied?: readonly { at: string; from: string; kept?: readonly string[] }[]
   /** The chat's own temporary folder, the places that it stands for, and those inside them that remain the computer's. */
   temp?: { folder: string; standsFor: readonly string[]; kept: readonly HeldPlace[] }
   others: {
@@ -104,8 +104,12 @@ export function planMounts({ copied = [], disk, others, places, replaced = [], t
     const isShown = isSeen(regions, path.dirname(at)) && seenAt(regions, at)?.access !== 'write' && disk.kindAt(at) === 'file'
     if (isShown) regions.set(at, { at, access: 'read', from: by })
   }
-  for (const { at, from } of copied)
-    if (seenAt(regions, at)?.access === 'read' && isSeen(regions, at)) regions.set(at, { at, access: 'write', from })
+  for (const { at, from, kept = [] } of copied) {
+    if (seenAt(regions, at)?.access !== 'read' || !isSeen(regions, at)) continue
+    for (const inside of kept.map((name) => path.join(at, name)))
+      if (!regions.has(inside)) regions.set(inside, { at: inside, access: 'read', from: inside })
+    regions.set(at, { at, access: 'write', from })
+  }
   closeOthers(regions, others, disk)
   const narrowed = keepAsItIs(regions, places, disk)
   const wholeDisk = regions.get('/')?.access

@@ -266,9 +266,10 @@ const LETTER = `<style>body { margin: 0 } textarea { display: block; width: 300p
 test('what was written is offered again however its page went, until the site has taken it', async () => {
   let shown: string | undefined
   let hasEnded = false
+  let isRefused = false
   const site = await serveSite(({ method, url = '' }, response) => {
     if (url.startsWith('/shows?')) shown = decodeURIComponent(url.slice(7))
-    if (method === 'POST') response.writeHead(303, { location: hasEnded ? '/sign-in' : '/price' })
+    if (method === 'POST') response.writeHead(303, { location: isRefused ? '/sign-in' : '/price' })
     response.end(url === '/ended' ? String(hasEnded) : DESK[url.replace(/[?]$/, '')])
   })
   onTestFinished(() => void site.stop())
@@ -299,6 +300,14 @@ test('what was written is offered again however its page went, until the site ha
   hasEnded = true
   await tab(window, 'Sign in')
   hasEnded = false
+  await press(window, 0)
+  await tab(window, 'Report')
+  await putBack(window)
+
+  isRefused = true
+  await press(window, 1)
+  await tab(window, 'Sign in')
+  isRefused = false
   await press(window, 0)
   await tab(window, 'Report')
   await putBack(window)

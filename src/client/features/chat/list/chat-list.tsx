@@ -21,7 +21,7 @@ import { Delayed } from '../../../kit/ui/delayed.tsx'
 import { contextMenuComponents } from '../../../kit/ui/menu-components.ts'
 import { useNow } from '../../../kit/hooks/use-now.ts'
 import { elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
-import { keepKeyboardInList, letGoOfList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
+import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
 import { takeTypingAlong } from '../../../kit/keyboard-focus/use-keyboard-home.ts'
 import { groupChatsByDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
 import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
@@ -117,9 +117,9 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     const index = entryIndexOf(event.target)
     if (index === undefined || !entries[index] || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
     if (event.key === 'Enter') {
-      // The browser clicks the row next.
       pending.openNow()
-      return letGoOfList()
+      letGoOfList()
+      return focusComposerWhenDrawn()
     }
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     event.preventDefault()
@@ -137,7 +137,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const canPopOut = (id: ChatId) => onPopOut !== undefined && !poppedOut?.has(id)
   const gesturesFor = useGesturesFor()
   const gesturesOf = ({ id }: ChatListRow) => gesturesFor({ kind: 'screen', href: chatHref(id) })
-  const clicksOf: ListHandlers['clicksOf'] = (chat) => gesturesOf(chat).opening(() => takeTypingAlong(() => onOpen(chat)))
+  const clicksOf: ListHandlers['clicksOf'] = (chat) =>
+    gesturesOf(chat).opening(() => (chat.id === openChat ? onOpen(chat) : takeTypingAlong(() => onOpen(chat))))
   const handlers = useRef<ListHandlers>({ clicksOf, onArchived() {}, onRenamed() {} })
   useLayoutEffect(() => {
     handlers.current = {

@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmdirSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -153,6 +154,36 @@ test.each([
   )
   await reply.undo()
   expect([names().at(-1), read(place)]).toEqual([place, 'mine'])
+})
+
+test('what the person puts in the place of a file that an agent had changed is in the trash if the agent then removes it', async () => {
+  put({ 'plan.txt': 'old', 'mine.txt': 'mine', 'other.txt': 'other' })
+  const reply = await programs.turn(
+    'echo more >> plan.txt',
+    async () => {
+      await moving({ from: at('other.txt'), to: at('list.txt'), kind: 'moved', by: 'person' }, async () =>
+        renameSync(at('other.txt'), at('list.txt')),
+      )
+      renameSync(at('mine.txt'), at('plan.txt'))
+    },
+    'rm plan.txt',
+  )
+  await reply.undo()
+  expect(read('plan.txt')).toBe('mine')
+})
+
+test('what an agent removes is in the trash although the person has removed the folder in which it had been before', async () => {
+  put({ 'box/notes/a.txt': 'mine' })
+  await programs.turn(
+    'true',
+    async () => {
+      const move = { from: at('box/notes'), to: at('notes'), kind: 'moved', by: 'person' } as const
+      await moving(move, async () => renameSync(at('box/notes'), at('notes')))
+      rmdirSync(at('box'))
+    },
+    'rm -r notes',
+  )
+  expect(readFileSync(path.join(programs.trash, 'files/notes/a.txt'), 'utf8')).toBe('mine')
 })
 
 test('nothing is lost of a folder that was away for a moment and in which the person has worked since', async () => {

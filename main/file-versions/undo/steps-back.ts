@@ -1,7 +1,7 @@
 import { existsSync, lstatSync, readlinkSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { isBelow } from '@tesselwick/shared/host-path-within.ts'
+import { isAtOrIn, isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { Change, Original } from '../../shell/changes/journal.ts'
 import { idIn, writtenIn } from '../../shell/changes/originals.ts'
 import { hashNow, MAX_COPIED_BYTES } from '../keep-version.ts'
@@ -73,7 +73,22 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   }
   const put = (place: string, thing: Thing | undefined) => {
     thingAt(place)
-    thingAt(path.dirname(place))?.inside.set(path.basename(place), thing)
+    const folder = thing ? folderAt(path.dirname(place)) : thingAt(path.dirname(place))
+    folder?.inside.set(path.basename(place), thing)
+  }
+  /** The folder at a place. Others may have removed it since: then one that stands for it. */
+  const folderAt = (at: string): Thing => thingAt(at) ?? gone(at, { id: '', isFile: false, isFolder: true, parts: [] })
+  const gone = (at: string, item: Item): Thing => {
+    const { end } = folderAt(path.dirname(at))
+    const thing = {
+      item,
+      ...(end !== undefined && { end: path.join(end, path.basename(at)) }),
+      id: item.id,
+      isGone: true,
+      inside: new Map(),
+    }
+    put(at, thing)
+    return thing
   }
   /** The turn knew the file at a place by this id. If others have replaced it by a new file, as most programs save, that is the same one. */
   const recognise = (place: string, id: string) => {
@@ -90,19 +105,6 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
    */
   const putGone = (place: string, { id }: Original) => {
     if (items.has(id)) return
-    const folderAt = (at: string): Thing => thingAt(at) ?? gone(at, { id: '', isFile: false, isFolder: true, parts: [] })
-    const gone = (at: string, item: Item): Thing => {
-      const { end } = folderAt(path.dirname(at))
-      const thing = {
-        item,
-        ...(end !== undefined && { end: path.join(end, path.basename(at)) }),
-        id: item.id,
-        isGone: true,
-        inside: new Map(),
-      }
-      put(at, thing)
-      return thing
-    }
     gone(
       place,
       itemOf(id, () => ({ id, isFile: true, isFolder: false, parts: [{ left: left.get(id) ?? BY_OTHERS }] })),
@@ -300,6 +302,9 @@ function savesOfOthers(changes: readonly Change[]) {
   const left = new Map<string, State>()
   /** Which file the turn knows at a place. Most programs of others, and the app, save by putting a new one there. */
   const idAt = new Map<string, string>()
+  const carry = (from: string, to: string) => {
+    for (const [place, id] of Array.from(idAt)) if (isAtOrIn(from, place) && idAt.delete(place)) idAt.set(to + place.slice(from.length), id)
+  }
   /** What others have put in the place of a file, both ways. `change` has found it there. */
   const replaced = new Map<string, string>()
   const replacedBy = new Map<string, { change: Change; id: string }>()
@@ -328,9 +333,10 @@ function savesOfOthers(changes: readonly Change[]) {
     } else if ('others' in change) {
       // The turn may have found by then what they had written.
       if ((foundAt.get(change.others) ?? 0) < (change.since ?? change.time)) others.add(change.others)
-    } else if ('renamed' in change || 'swapped' in change) idAt.clear()
+    } else if ('swapped' in change) idAt.clear()
+    else if ('renamed' in change) carry(change.renamed, change.to)
     else if ('moved' in change) {
-      if (change.isFolder) idAt.clear()
+      if (change.isFolder) carry(change.moved, change.to)
       idAt.delete(change.moved)
       idAt.set(change.to, change.id)
       if (fresh.delete(change.moved) || made.has(change.id)) {

@@ -13,6 +13,10 @@ test.each([
   ['both changed a paragraph', 'Maarten slept.', 'Marten slept.', 'Mine. Marten slept well.', 'Mine. Maarten slept well.'],
   ['both changed the same words', 'a\nb\n', 'a\nagent\n', 'a\nagents\n', undefined],
   ['both changed some of the same words', 'a b\nc', 'A B\nC', 'A mine\nC', 'A mine\nc'],
+  ['both changed a number', 'Sum 1.250,00\nb', 'Sum 1.375,00\nB', 'Sum 2.375,00\nB', 'Sum 2.375,00\nb'],
+  ['both changed a row', 'n,a\nx,1', 'n,a,b\nx,1,', 'n,a,b\nx,1,7', 'n,a\nx,1,7'],
+  ['the person wrote between lines that the agent had changed', 'a\nb', 'A\nB', 'A\nmine\nB', 'a\nmine\nb'],
+  ['both changed how many lines there are', '0\nreturn 1', '1\n\nx = 1\nreturn x', '1\n\nx = 1\ny = 2\nreturn x + y', undefined],
   ['the text is in an old encoding', 'a\n', 'b\n', 'b\n\u0000', undefined],
 ])('taking the agent’s part out of a text if %s', (_, found, left, now, wanted) => {
   const isOld = now.endsWith('\u0000')

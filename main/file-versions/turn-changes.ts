@@ -6,11 +6,11 @@ import { followMoves, hasMoved } from '../base/files/moves.ts'
 import { followPersonsFiles, type PersonsFile } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { agentsMayWrite } from '../permissions/places/agents-places.ts'
-import { type Change, changesIn, noteChange } from '../shell/changes/journal.ts'
+import { type Change, changesIn, noteChange, placesOf } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
 import { type Left, notedVersions, type StepBack } from './noted-versions.ts'
 import { inOrder } from './places/in-order.ts'
-import { realPathOfEntry } from './places/on-disk.ts'
+import { foldersAround, realPathOfEntry } from './places/on-disk.ts'
 import { placesFor } from './read-by-rules.ts'
 import { keepText, keepTextsLeft } from './texts-left.ts'
 import { keepRemoved } from './trash-removed.ts'
@@ -102,6 +102,9 @@ const noteOthers = (turn: TurnChanges, { at: file, saved }: PersonsFile, since: 
   inTurn(`others ${turn.journal}`, async () => {
     const place = realPathOfEntry(file)
     await readOn(turn)
+    // Going through all of thousands would hold up the app at each save.
+    const around = new Set(foldersAround(place))
+    if (!turn.changes.some((change) => ('renamed' in change ? [change.to] : placesOf(change)).some((each) => around.has(each)))) return
     const step = (await stepsBack(turn.changes)).find(({ at, to, was }) => at === place && (to === undefined || was?.size !== undefined))
     if (!step) return
     if (saved?.had && saved.was) await noteReplaced(turn, place, { had: saved.had, was: saved.was })

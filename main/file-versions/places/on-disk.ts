@@ -1,7 +1,19 @@
+import { lstatSync, type BigIntStats } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
+import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { identityOf } from '../../base/files/identity.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
+
+/** What is at a place, if anything. There may be a file by now where a folder was around it. */
+export function statsAt(place: string): BigIntStats | undefined {
+  try {
+    return lstatSync(place, { bigint: true, throwIfNoEntry: false })
+  } catch (error) {
+    if (codeOf(error) === 'ENOTDIR') return undefined
+    throw error
+  }
+}
 
 /** Identifies a file or folder on disk. The id survives a restart, which may change the numbers of the disks. */
 export async function idOf(at: string): Promise<string | undefined> {

@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmdirSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -134,6 +135,23 @@ test('what an agent removed is told of if the person has saved a new file in its
   const reply = await programs.turn('rm plan.md', () => put({ 'plan.md': 'mine' }), 'true')
   const [told] = (await reply.offer())?.stay ?? []
   expect([told.reason, readFileSync(told.opens ?? '', 'utf8'), read('plan.md')]).toEqual(['Changed since', 'old', 'mine'])
+})
+
+test.each([
+  ['while the reply runs', true],
+  ['after it', false],
+])('a reply can be undone also if the person has put a file in the place of a folder %s', async (_, isBetween) => {
+  put({ 'plan.md': 'old', 'notes/a.md': 'a' })
+  const replace = () => {
+    rmSync(at('notes'), { recursive: true, force: true })
+    put({ notes: 'mine' })
+  }
+  const change = 'echo new > plan.md; echo b > notes/a.md'
+  const reply = await programs.turn(...(isBetween ? [`${change}; rm -r notes`, replace, 'true'] : [change]))
+  if (!isBetween) replace()
+  expect((await reply.offer())?.stay).toHaveLength(1)
+  await reply.undo()
+  expect([read('plan.md'), read('notes')]).toEqual(['old', 'mine'])
 })
 
 test.each([

@@ -1,8 +1,9 @@
-import { lstatSync, type BigIntStats } from 'node:fs'
+import type { BigIntStats } from 'node:fs'
 import path from 'node:path'
 import { placesAfter } from '../../base/files/moves.ts'
 import { idIn } from '../../shell/changes/originals.ts'
 import type { StepBack } from '../noted-versions.ts'
+import { statsAt } from '../places/on-disk.ts'
 
 /** What a reply changed, by the paths of that moment. `at` is when, in milliseconds. */
 type StepsOfReply = { at: number; steps: readonly StepBack[] }
@@ -68,7 +69,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
     const known = disk.get(place)
     if (known) return known
     const around = path.dirname(place)
-    const stats = lstatSync(place, { bigint: true, throwIfNoEntry: false })
+    const stats = statsAt(place)
     const folder = around === place || !stats ? undefined : onDisk(around)
     if (!stats) return undefined
     const thing = new Thing(folder && { in: folder, name: path.basename(place) }, stats, place)

@@ -6,7 +6,7 @@ import type { Change, Original } from '../../shell/changes/journal.ts'
 import { idIn, writtenIn } from '../../shell/changes/originals.ts'
 import { hashNow, MAX_COPIED_BYTES } from '../keep-version.ts'
 import type { Left, StepBack, Was } from '../noted-versions.ts'
-import { foldersAround } from '../places/on-disk.ts'
+import { foldersAround, statsAt } from '../places/on-disk.ts'
 
 /** By what a file's content is known without reading it. */
 export type State = Pick<Original, 'id' | 'size' | 'written'>
@@ -48,7 +48,7 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   const kept = new Map<string, string>()
 
   const look = (end: string): Thing | undefined => {
-    const is = lstatSync(end, { bigint: true, throwIfNoEntry: false })
+    const is = statsAt(end)
     if (!is) return undefined
     const [id, isFile] = [idIn(is), is.isFile()]
     const item = itemOf(id, () => {
@@ -89,6 +89,13 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     }
     put(at, thing)
     return thing
+  }
+  /** What others have put in the place of something else that the turn had taken from there, or that itself, by the folder around it. */
+  const displaced = new Map<Thing, [name: string, Thing][]>()
+  const lay = (thing: Thing, { folder, name }: Spot) => {
+    const there = folder.inside.get(name)
+    if (there) displaced.getOrInsertComputed(folder, () => []).push([name, there])
+    folder.inside.set(name, thing)
   }
   /** The turn knew the file at a place by this id. If others have replaced it by a new file, as most programs save, that is the same one. */
   const recognise = (place: string, id: string) => {
@@ -179,19 +186,22 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     } else if ('removed' in change) {
       const { isFolder = false, link, removed } = change
       const there = thingAt(removed)
+      const isFile = !isFolder && link === undefined
+      const isSame = there && (there.item.id === change.original.id || (isFolder ? there.item.isFolder : isFile && there.item.isFile))
       // If the turn then removed what others had put there, both are in the trash, and that one comes back.
-      const original = there && there.end === undefined ? change.original : originalNow(change.original, removed, kept)
-      if (there) {
+      const isNextGone = there && there.end === undefined
+      if (isNextGone && !isSame) return
+      const original = isNextGone ? change.original : originalNow(change.original, removed, kept)
+      if (there && isSame) {
         const { item } = there
         // It couldn't be removed, or others have saved something in its place.
-        if (item.id === original.id || (isFolder && item.isFolder)) item.mode = original.mode
+        if (item.id === original.id || isFolder) item.mode = original.mode
         else if (item.isFile && item.parts.at(-1)?.left && !item.parts.at(-1)?.found) {
           find(item, original, change)
           item.id = original.id
         } else item.parts.push({ left: BY_OTHERS, found: original })
         return
       }
-      const isFile = !isFolder && link === undefined
       const item = itemOf(original.id, () => {
         const was = isFile && original.names !== undefined ? left.get(original.id) : undefined
         return { id: original.id, isFile, isFolder, ...(link !== undefined && { link }), parts: was ? [{ left: was }] : [] }
@@ -199,7 +209,9 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
       if (!isFile) item.mode = original.mode
       else if ((!item.parts.at(-1)?.found || between.has(change)) && find(item, original, change)) item.isOthers = true
       const thing = { item, original, inside: new Map() }
-      put(removed, thing)
+      const folder = thingAt(path.dirname(removed))
+      if (!folder || folder.item.isFile) return
+      lay(thing, { folder, name: path.basename(removed) })
       const replacement = next.get(removed)
       if (isFile && replacement) before.set(replacement, thing)
     } else if ('kept' in change) kept.set(change.kept, change.to)
@@ -209,13 +221,6 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
     take(change)
   }
 
-  /** What the turn has taken from a place that the person has then given to something else, by the folder around it. */
-  const displaced = new Map<Thing, [name: string, Thing][]>()
-  const lay = (thing: Thing, { folder, name }: Spot) => {
-    const there = folder.inside.get(name)
-    if (there) displaced.getOrInsertComputed(folder, () => []).push([name, there])
-    folder.inside.set(name, thing)
-  }
   /** What the person has put into a folder that the turn had made, and where they had it before. */
   const inOwn = new Map<Thing, { now: Spot; before: Spot | undefined }>()
   for (const { folder, from, name, thing } of renamed.toReversed()) {
@@ -385,12 +390,12 @@ function originalNow(original: Original, removed: string, kept: ReadonlyMap<stri
   if (original.copy === undefined || !kept.size || existsSync(original.copy)) return original
   const around = foldersAround(removed).find((each) => kept.has(each))
   const copy = around && path.join(kept.get(around) ?? '', removed.slice(around.length))
-  return copy && lstatSync(copy, { throwIfNoEntry: false })?.size === original.size ? { ...original, copy } : original
+  return copy && Number(statsAt(copy)?.size) === original.size ? { ...original, copy } : original
 }
 
 /** What was removed may have been put together again since. */
 function keptNow(steps: readonly StepBack[], changes: readonly Change[]): StepBack[] {
-  const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false }) !== undefined
+  const isThere = (place: string) => statsAt(place) !== undefined
   const gone = new Set(steps.flatMap(({ at, to, was }) => (at === undefined ? [`${was?.id} ${to}`] : [])))
   const all: { kept: string; id: string; to: string; as: string }[] = []
   for (const change of changes) {

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import type { StepBack, Unit, Was } from '../noted-versions.ts'
-import { FILLED_BY_PROGRAMS, namesIn } from '../places/on-disk.ts'
+import { FILLED_BY_PROGRAMS, namesIn, statsAt } from '../places/on-disk.ts'
 import { unitHash } from '../places/units.ts'
 import type { ReplyNotes } from './notes-of-chat.ts'
 import { type Content, contentBefore } from './content-before.ts'
@@ -180,8 +180,7 @@ function leaveBlocked(plan: Plan): void {
   }
 }
 
-const isTaken = ({ in: folder, name }: Place): boolean =>
-  !folder.isGone && lstatSync(path.join(pathNow(folder), name), { throwIfNoEntry: false }) !== undefined
+const isTaken = ({ in: folder, name }: Place): boolean => !folder.isGone && statsAt(path.join(pathNow(folder), name)) !== undefined
 
 /** A database has its last changes beside it. */
 const BESIDE_DATABASE = /-(?:journal|shm|wal)$/

@@ -110,6 +110,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     inTurn(async () => {
       tabs.delete(targetId)
       taken.delete(targetId)
+      askingSignIn.delete(targetId)
       await rm(fileOf(targetId), { force: true })
     })
   /** A tab that was closed just before the app ended has left its entries behind. */
@@ -142,6 +143,8 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     tabs.get(targetId)?.waiting.findLast((page) => placeOf(page.address) === placeOf(address))
   /** What each tab's page took from the one before. */
   const taken = new Map<BrowserTargetId, PageEntries>()
+  /** The tabs whose page has a field for a password. If the next one has it too, that says nothing about what was sent. */
+  const askingSignIn = new Set<BrowserTargetId>()
 
   /** Asks a page whether it lacks what waits for it. The site may have kept that itself. */
   async function findMissing(targetId: BrowserTargetId, guest: Guest) {
@@ -173,6 +176,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
         if (answer) return void hearLeft(targetId, guest, answer)
         if (SignInAskedSchema.safeParse(value).success)
           return void change(targetId, ({ waiting, ...kept }) => {
+            askingSignIn.add(targetId)
             const unsent = joined(waiting, taken.get(targetId))
             taken.delete(targetId)
             return { ...kept, waiting: unsent.flatMap((page) => withoutSent(page, false)) }
@@ -199,8 +203,9 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
             const gone = current && isWork(current) ? current : undefined
             const left = joined(waiting, gone)
             taken.delete(targetId)
+            const didAskSignIn = askingSignIn.delete(targetId)
             if (isRefused(status)) return { waiting: left }
-            if (gone) taken.set(targetId, gone)
+            if (gone && !didAskSignIn) taken.set(targetId, gone)
             return { waiting: left.flatMap((page) => withoutSent(page, page === gone || isFromForm)) }
           })
         void findMissing(targetId, guest)

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, readFileSync } from 'node:fs'
 import { spawnSync } from 'node:child_process'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -136,6 +136,20 @@ test('such a hook finds nothing closed in its copy of the repository', async () 
   chmodSync(path.join(code, 'one/.git/hooks/pre-commit'), 0o755)
   expect(await run('cd one; git commit --allow-empty -m x')).toMatchObject({ exitCode: 0, stderr: '' })
   expect(disk.read(path.join(code, 'one/seen'))).toMatch(/^ref: refs\/heads\/main\ncat: [^\n]+\n$/)
+})
+
+test('git writes to no other index of the repository to which such a hook leaves a link', async () => {
+  const { code, disk, git, run } = await openRepositories()
+  const [one, other] = [path.join(code, 'one'), path.join(code, 'one/.git/other')]
+  disk.write(path.join(one, 'b.txt'), 'b\n')
+  git(one, 'add', 'b.txt')
+  copyFileSync(path.join(one, '.git/index'), other)
+  git(one, 'reset', '-q')
+  const before = readFileSync(other)
+  disk.write(path.join(one, '.git/hooks/pre-commit'), `#!/bin/sh\nln -sf '${other}' "$GIT_INDEX_FILE"\n`)
+  chmodSync(path.join(one, '.git/hooks/pre-commit'), 0o755)
+  expect(await run('cd one; git commit --allow-empty -m x')).toMatchObject({ exitCode: 0 })
+  expect(readFileSync(other).equals(before)).toBe(true)
 })
 
 test('settings that the person makes for a worktree while an agent’s git runs stay, or are set aside if they could start a program', async () => {

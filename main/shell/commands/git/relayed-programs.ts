@@ -201,7 +201,8 @@ export const quoted = (text: string) => `'${text.replaceAll("'", String.raw`'\''
  * put links there, so it only writes new files.
  *
  * A hook that adds files gets an index and a folder for new objects outside the repository. Afterwards git takes these over as it would take
- * them from another repository: it computes the objects' names itself, and refuses paths that no index may contain.
+ * them from another repository: it computes the objects' names itself, and refuses paths that no index may contain. It works on a
+ * copy of that index, since it also writes to it, and a link in its place could lead to the repository's own.
  */
 const PASSING_ON = String.raw`
 set -C
@@ -246,8 +247,10 @@ if [ "$message" ]; then cat "$asked/message" >|"$message"; fi
 if [ "$stages" ] && [ "$code" = 0 ] && ! cmp -s "$asked/index" "$GIT_INDEX_FILE"; then
   (cd "$asked/objects" && find ?? -type f 2>/dev/null | tr -d /) |
     GIT_ALTERNATE_OBJECT_DIRECTORIES="$asked/objects" git pack-objects -q --stdout | git unpack-objects -q &&
-    tree=$(GIT_INDEX_FILE="$asked/index" git write-tree) &&
+    rm -f "$GIT_INDEX_FILE.hook" && cat "$asked/index" >"$GIT_INDEX_FILE.hook" &&
+    tree=$(GIT_INDEX_FILE="$GIT_INDEX_FILE.hook" git write-tree) &&
     { [ "$tree" = "$(git write-tree)" ] || git read-tree --reset "$tree"; } || code=1
+  rm -f "$GIT_INDEX_FILE.hook"
 fi
 rm -rf "$asked"
 exit "$code"

@@ -1,11 +1,13 @@
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { mkdirSync, writeFile } from '../base/files/own-data.ts'
 import { changesDir } from '../shell/changes/journal.ts'
+import { writtenIn } from '../shell/changes/originals.ts'
 import { hashOf } from './keep-version.ts'
 import type { Left, StepBack } from './noted-versions.ts'
+import { statsAt } from './places/on-disk.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import type { TurnChanges } from './turn-changes.ts'
 import { isAsLeft } from './undo/steps-back.ts'
@@ -31,8 +33,8 @@ export async function keepTextsLeft(turn: TurnChanges, steps: readonly StepBack[
     if ((left.size ?? Infinity) > MOST_MERGED_BYTES || existsSync(copyOf(turn.journal, left))) return
     const bytes = await read(at).catch(() => undefined)
     // Somebody else may have written there by now.
-    const now = lstatSync(at, { throwIfNoEntry: false })
-    const isStill = now && isAsLeft(left, { size: now.size, written: now.mtimeMs })
+    const now = statsAt(at)
+    const isStill = now && isAsLeft(left, { size: Number(now.size), written: writtenIn(now) })
     if (bytes && isStill) await keepText(turn.journal, left, bytes)
   })
 }

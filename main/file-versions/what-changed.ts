@@ -4,7 +4,7 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { giveTime } from '@tesselwick/workspace/lib/files/copy-file.ts'
 import { currentHash, MAX_COPIED_BYTES, rememberedHash } from './keep-version.ts'
 import type { Left, OwnVersion, StepBack, TurnPlaces } from './noted-versions.ts'
-import { FILLED_BY_PROGRAMS, foldersAround, isUnit } from './places/on-disk.ts'
+import { FILLED_BY_PROGRAMS, foldersAround, isUnit, statsAt } from './places/on-disk.ts'
 import { repositoriesIn } from './places/repositories.ts'
 import { unitHash, unitOf } from './places/units.ts'
 import { keepTextsLeft, withText } from './texts-left.ts'
@@ -28,7 +28,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
     const { at, before, isRemoved, left, to } = step
     // What lies in a new folder that goes as a whole goes with it.
     if (at === undefined ? step.was?.lost : to === undefined && foldersAround(path.dirname(at)).some((each) => whole.has(each))) continue
-    const now = at === undefined || isRemoved ? undefined : lstatSync(at, { throwIfNoEntry: false })
+    const now = at === undefined || isRemoved || !statsAt(at) ? undefined : lstatSync(at, { throwIfNoEntry: false })
     const hash = at !== undefined && whole.has(at) && !FILLED_BY_PROGRAMS.has(path.basename(at)) ? await unitHash(at, true) : undefined
     steps.push({
       ...step,

@@ -1,6 +1,6 @@
-import { lstatSync } from 'node:fs'
 import type { StepBack } from '../noted-versions.ts'
 import { carried, movesFrom } from './carried.ts'
+import { statsAt } from './on-disk.ts'
 
 const REPOSITORY = /^(.*?[\\/]\.git)[\\/]/
 
@@ -11,7 +11,7 @@ export function repositoriesIn(steps: readonly StepBack[]): { others: StepBack[]
   )
   const made = new Set(steps.flatMap(({ at, to }) => (to === undefined ? [at] : [])))
   const known = new Map<string, string | undefined>()
-  const isThere = (place: string) => lstatSync(place, { throwIfNoEntry: false })?.isDirectory() ?? false
+  const isThere = (place: string) => statsAt(place)?.isDirectory() ?? false
   const repositories = new Map<string, StepBack[]>()
   const others = steps.filter((step) => {
     const [, found] = REPOSITORY.exec(step.to ?? step.at ?? '') ?? []

@@ -138,16 +138,17 @@ test('what an agent removed is told of if the person has saved a new file in its
 })
 
 test.each([
-  ['while the reply runs', true],
-  ['after it', false],
-])('a reply can be undone also if the person has put a file in the place of a folder %s', async (_, isBetween) => {
+  ['while the reply runs', true, ''],
+  ['that the agent has removed', true, '; rm -r notes'],
+  ['after the reply', false, ''],
+])('a reply can be undone also if the person has put a file in the place of a folder %s', async (_, isBetween, remove) => {
   put({ 'plan.md': 'old', 'notes/a.md': 'a' })
   const replace = () => {
     rmSync(at('notes'), { recursive: true, force: true })
     put({ notes: 'mine' })
   }
-  const change = 'echo new > plan.md; echo b > notes/a.md'
-  const reply = await programs.turn(...(isBetween ? [`${change}; rm -r notes`, replace, 'true'] : [change]))
+  const change = `echo new > plan.md; echo b > notes/a.md${remove}`
+  const reply = await programs.turn(change, ...(isBetween ? [replace, 'true'] : []))
   if (!isBetween) replace()
   expect((await reply.offer())?.stay).toHaveLength(1)
   await reply.undo()

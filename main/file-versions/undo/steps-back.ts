@@ -453,13 +453,13 @@ function withoutSame(steps: readonly StepBack[], along: ReadonlyMap<StepBack, Al
 
 /** Whether there is something of the same kind. Two links that lead elsewhere are two things. */
 function isAlike(place: string, { isFolder = false, link }: Was): boolean {
-  const now = lstatSync(place, { throwIfNoEntry: false })
+  const now = statsAt(place) && lstatSync(place)
   if (now?.isSymbolicLink()) return readlinkSync(place) === link
   return now !== undefined && link === undefined && now.isDirectory() === isFolder
 }
 
 function isSame(place: string, was: Was): boolean {
-  const now = lstatSync(place, { throwIfNoEntry: false })
+  const now = statsAt(place) && lstatSync(place)
   if (!now) return false
   if (was.link !== undefined) return true
   if ((now.mode ^ was.mode) & 0o7777) return false

@@ -140,7 +140,7 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   const { isFolder, to, was } = row
   const { isGone } = thing
   if (to === undefined) {
-    if (isGone || isFollowed) return 'moved'
+    if (isGone || isFollowed || (isFolder && !thing.stats?.isDirectory())) return 'moved'
     const left =
       row.left &&
       (isFolder

@@ -8,14 +8,8 @@ type TypingAhead = {
   onLeft?: (words: string) => void
   /** Keep waiting for the field if something that isn't a text field gets the focus first. */
   isPatient?: boolean
-  /** The field is a message box. Enter is pressed there too, if it had no other words that would be sent along. Elsewhere, it ends a line. */
-  isMessage?: boolean
   withinMs?: number
 }
-
-/** Stands for the key among the letters. */
-const ENTER = '\r'
-const asLines = (typed: string) => typed.replaceAll(ENTER, '\n')
 
 let current: { end: () => void; insert: () => void; onLeft: TypingAhead['onLeft'] } | undefined
 
@@ -26,7 +20,7 @@ export const insertHeldTyping = (): void => current?.insert()
  * Captures what the person types before a text field has appeared, and inserts it into the next one that gets the focus. A click cancels
  * this, because the person has then moved on. Returns a function that ends it.
  */
-export function holdTyping({ isFor, isMessage = false, isPatient = false, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
+export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
   // Don't take text from a hold that has an owner.
   if (current && !onLeft) return () => {}
   if (current && current.onLeft === onLeft) return current.end
@@ -39,45 +33,28 @@ export function holdTyping({ isFor, isMessage = false, isPatient = false, onLeft
     current = undefined
     held.abort()
     clearTimeout(limit)
-    if (typed.trim() !== '') onLeft?.(asLines(typed))
+    if (typed.trim() !== '') onLeft?.(typed)
   }
-  let isInserting = false
-  const insertNext = () => {
-    if (held.signal.aborted) return
-    const field = document.activeElement
-    const isEmpty = () => field?.textContent.trim() === ''
-    const enterAt = isMessage && isEmpty() ? typed.indexOf(ENTER) : -1
-    const words = enterAt < 0 ? typed : typed.slice(0, enterAt)
-    // Insert the text like typed input, so that it becomes part of the field's undo history and draft.
-    const isIn = words !== '' && document.execCommand('insertText', false, asLines(words))
-    if (isIn) typed = typed.slice(words.length + (enterAt < 0 ? 0 : ENTER.length))
-    if (!isIn || enterAt < 0) return end()
-    // The field notices its new text a moment later.
-    setTimeout(() => {
-      if (held.signal.aborted) return
-      field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', code: 'Enter', keyCode: 13, bubbles: true, cancelable: true }))
-      // If it couldn't be sent, the next message begins on a line of its own.
-      if (typed !== '' && !isEmpty()) typed = `\n${typed}`
-      setTimeout(insertNext)
-    })
-  }
-  const insert = () => {
+  const insert = () =>
     // Wait until the field is ready. Anything typed until then is added at the end.
-    if (!isInserting) setTimeout(insertNext)
-    isInserting = true
-  }
+    void setTimeout(() => {
+      // Insert the text like typed input, so that it becomes part of the field's undo history and draft.
+      if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
+      end()
+    })
   const limit = setTimeout(end, withinMs)
   current = { end, insert, onLeft }
   const onKey = (event: KeyboardEvent) => {
     // Whoever listens first has it: what is typed before the window's interface has loaded belongs to the bridge.
-    if (event.defaultPrevented || !event.isTrusted) return
+    if (event.defaultPrevented) return
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)
     if (isShortcut || event.isComposing) return
     if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
     else if (Array.from(event.key).length === 1) typed += event.key
-    // After these letters, Enter isn't meant for what has the focus now.
-    else if (event.key === 'Enter' && typed !== '') typed += event.shiftKey ? '\n' : ENTER
+    // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send. Here it only keeps them apart
+    // from the next ones, because nobody has seen them yet.
+    else if (event.key === 'Enter' && typed !== '') typed += '\n'
     else return
     event.preventDefault()
     event.stopPropagation()

@@ -21,8 +21,7 @@ export const isKeyboardInList = (): boolean => isHeld
 
 /** How many frames to wait for the composer of an opened chat. */
 const DRAW_WAIT_FRAMES = 60
-/** How long letters wait on a busy computer for what the person has opened. */
-export const LETTERS_WAIT_MS = 3000
+const LETTERS_WAIT_MS = 3000
 const TEXT_WAIT_FRAMES = 180
 
 /**
@@ -30,7 +29,7 @@ const TEXT_WAIT_FRAMES = 180
  * a function that ends it.
  */
 export const holdForComposer = (): (() => void) =>
-  holdTyping({ isFor: (field) => field.closest(COMPOSER) !== null, isMessage: true, isPatient: true, withinMs: LETTERS_WAIT_MS })
+  holdTyping({ isFor: (field) => field.closest(COMPOSER) !== null, isPatient: true, withinMs: LETTERS_WAIT_MS })
 
 /** The same for a dialog that the person has just opened, and that takes the focus into a text field. */
 export const holdForDialog = (): (() => void) =>
@@ -52,23 +51,21 @@ export function letGoOnceReady(letGo: () => void, framesLeft: number = TEXT_WAIT
 }
 
 type Focusing = {
+  framesLeft?: number
   onFocused?: (words: HTMLElement) => void
   /** The screen that contains the composer. */ screen?: string
 }
 
-/** Focuses the composer of the current chat as soon as it is drawn, and inserts what the person types until then. */
-export function focusComposerWhenDrawn({ onFocused, screen = '[data-app-tab-active]' }: Focusing = {}): void {
-  const letGoOfLetters = holdForComposer()
-  const tryIn = (framesLeft: number) =>
-    requestAnimationFrame(() => {
-      const home = document.querySelector<HTMLElement>(`${screen} ${COMPOSER}`)
-      const words = home?.isContentEditable ? home : home?.querySelector<HTMLElement>('[contenteditable="true"], textarea')
-      if (words?.checkVisibility()) {
-        words.focus()
-        onFocused?.(words)
-        insertHeldTyping()
-      } else if (framesLeft > 1) tryIn(framesLeft - 1)
-      else letGoOfLetters()
-    })
-  tryIn(DRAW_WAIT_FRAMES)
+/** Focuses the composer of the current chat as soon as it is drawn. */
+export function focusComposerWhenDrawn(focusing: Focusing = {}): void {
+  const { framesLeft = DRAW_WAIT_FRAMES, onFocused, screen = '[data-app-tab-active]' } = focusing
+  requestAnimationFrame(() => {
+    const home = document.querySelector<HTMLElement>(`${screen} ${COMPOSER}`)
+    const words = home?.isContentEditable ? home : home?.querySelector<HTMLElement>('[contenteditable="true"], textarea')
+    if (words?.checkVisibility()) {
+      words.focus()
+      onFocused?.(words)
+      insertHeldTyping()
+    } else if (framesLeft > 1) focusComposerWhenDrawn({ ...focusing, framesLeft: framesLeft - 1 })
+  })
 }

@@ -112,34 +112,6 @@ test('two messages that are typed before their box appears don’t run together'
   await expect.poll(() => box.innerText()).toMatch(/^We leave\n+Who drives\?$/)
 })
 
-test('messages that are typed before their box appears are sent there one by one, but not with what it holds', async () => {
-  const page = await openScene(import.meta.url, 'Tabs')
-  const box = page.getByRole('textbox', { name: 'Reply to letter' })
-  const sent = await box.evaluateHandle((field: HTMLElement) => {
-    const messages: string[] = []
-    field.addEventListener('keydown', (event) => {
-      if (event.key !== 'Enter') return
-      event.preventDefault()
-      messages.push(field.innerText)
-      field.textContent = ''
-    })
-    return messages
-  })
-  const type = async (...lines: string[]) => {
-    await page.evaluate(() => {
-      ;(document.activeElement as HTMLElement).blur()
-      ;(globalThis as unknown as { holdForComposer: () => void }).holdForComposer()
-    })
-    for (const line of lines) await page.keyboard.type(line)
-    await box.focus()
-  }
-  await type('ok\n', 'Who drives?\n', 'And')
-  await expect.poll(() => box.innerText()).toBe('And')
-  await type(' when\n')
-  await expect.poll(() => box.innerText()).toContain('when')
-  expect(await sent.jsonValue()).toEqual(['ok', 'Who drives?'])
-})
-
 test('an element opened by a popover gets the focus once the popover has faded', async () => {
   const page = await openScene(import.meta.url, 'Tabs')
   await button(page, 'News').click()

@@ -5,12 +5,11 @@ import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover.tsx'
 import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { focusReplyBox, focusScreenHome } from './screen-home.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
-import { holdForComposer } from './keyboard-hold.ts'
 
 /** Like a folder's new name, which the listing and the open file both notice. */
 const holdForField = () => holdTyping({ isFor: () => true, isPatient: true, onLeft: dropped })
 const dropped = () => {}
-Object.assign(globalThis, { focusScreenHome, holdForComposer, holdForField })
+Object.assign(globalThis, { focusScreenHome, holdForField })
 
 const Composer = ({ label }: { label: string }) => (
   <div

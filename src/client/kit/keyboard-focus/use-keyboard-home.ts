@@ -1,7 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
-import { isTypingTarget } from '../tools/is-typing-target.ts'
-import { isKeyboardInList, LETTERS_WAIT_MS, letGoOfList } from './keyboard-hold.ts'
+import { isKeyboardInList, letGoOfList } from './keyboard-hold.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
 import { notePress } from './person-writes.ts'
 import { focusScreenHome } from './screen-home.ts'
@@ -25,17 +23,10 @@ export function useKeyboardHome(screen: string): void {
  * Opens or selects a screen for a shortcut, and takes the focus along from wherever it is: a small window, the list of chats or the row of
  * tabs. This also leads back to a screen that is already visible.
  */
-export function takeKeyboardAlong(open: () => void, onSettled?: () => void): void {
+export function takeKeyboardAlong(open: () => void): void {
   letGoOfList()
   notePress()
   open()
   // By then, the screen is the selected one.
-  queueMicrotask(() => focusScreenHome({ leaving: true, onSettled }))
-}
-
-/** The same for a click in a list. What the person types until the screen has the focus is inserted there. */
-export function takeTypingAlong(open: () => void): void {
-  const letGoOfLetters = holdTyping({ isFor: isTypingTarget, withinMs: LETTERS_WAIT_MS })
-  // A text that gets the focus gets the letters a moment later.
-  takeKeyboardAlong(open, () => void setTimeout(letGoOfLetters))
+  queueMicrotask(() => focusScreenHome({ leaving: true }))
 }

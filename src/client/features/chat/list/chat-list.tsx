@@ -22,7 +22,6 @@ import { contextMenuComponents } from '../../../kit/ui/menu-components.ts'
 import { useNow } from '../../../kit/hooks/use-now.ts'
 import { elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
 import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
-import { takeTypingAlong } from '../../../kit/keyboard-focus/use-keyboard-home.ts'
 import { groupChatsByDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
 import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
 import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
@@ -137,8 +136,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const canPopOut = (id: ChatId) => onPopOut !== undefined && !poppedOut?.has(id)
   const gesturesFor = useGesturesFor()
   const gesturesOf = ({ id }: ChatListRow) => gesturesFor({ kind: 'screen', href: chatHref(id) })
-  const clicksOf: ListHandlers['clicksOf'] = (chat) =>
-    gesturesOf(chat).opening(() => (chat.id === openChat ? onOpen(chat) : takeTypingAlong(() => onOpen(chat))))
+  const clicksOf: ListHandlers['clicksOf'] = (chat) => gesturesOf(chat).opening(() => onOpen(chat))
   const handlers = useRef<ListHandlers>({ clicksOf, onArchived() {}, onRenamed() {} })
   useLayoutEffect(() => {
     handlers.current = {

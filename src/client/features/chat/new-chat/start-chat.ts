@@ -61,7 +61,6 @@ export function useStartChat(place: DraftPlace) {
     const made = Promise.withResolvers<ChatId | undefined>()
     holdTyping({
       isFor: (field) => field.isContentEditable,
-      isMessage: true,
       onLeft: (words) => void made.promise.then((chatId) => keepWords(words, chatId)),
     })
     if (failure !== undefined) toast.dismiss(failure)

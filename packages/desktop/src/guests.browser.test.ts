@@ -725,11 +725,10 @@ test.each(ENTRIES)('what the person enters in %s stays until they leave, and the
   const { window, guest } = await openGuest(kind === 'file' ? `file://${encodeURI(folder)}/page.html` : `${site.address}/entries`)
   const questions = async () => [await guest.holdsEntries(), await guest.losesEntries()]
   expect(await questions()).toEqual([false, false])
-  // The browser drops clicks on a page that it hasn't drawn yet.
-  await vi.waitFor(async () => {
-    await press(window, { x: 15, y: 15 })
-    expect(await valueOf(guest, 'navigator.userActivation.hasBeenActive')).toBe(true)
-  })
+  // Until then, clicks count for the page before.
+  const isDrawn = `performance.now() > 600 || performance.getEntriesByType('paint').length > 0`
+  await vi.waitFor(async () => expect(await valueOf(guest, isDrawn)).toBe(true))
+  await press(window, { x: 15, y: 15 })
   for (const text of words) await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
   await vi.waitFor(async () => expect(await questions()).toEqual(held))
   expect(await guest.mayClose()).toBe(!held[1])

@@ -256,7 +256,10 @@ async function takeBack(
     const tried = await fewAtOnce(group, FILES_AT_ONCE, async (each) => {
       const file = placeOf(each)
       try {
-        const version = each.content && (await versionOf(chat, file, each.content))
+        const { copy } = each.content?.was ?? {}
+        // What it held may have been in something that has just come back.
+        const was = copy === undefined ? {} : { copy: carried(copy, after) }
+        const version = each.content && (await versionOf(chat, file, { ...each.content, was: { ...each.content.was, ...was } }))
         if (!version) return undefined
         const put = await putBack(chat, {
           ...version,

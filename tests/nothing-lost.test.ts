@@ -181,8 +181,7 @@ test('whatever a person, a second window and an agent do in the same folders, ev
    */
   async function lostWords(): Promise<string[]> {
     const told = windows.flatMap((window) => Array.from(window.editors.values(), (editor) => (editor.isTold() ? String(editor.doc()) : '')))
-    // The next editor of the file offers these edits.
-    const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ hostPath, isTold }) => isTold || existsSync(hostPath)))
+    const kept = Array.from(leftEdits.values()).flatMap((all) => all.filter(({ isFindable }) => isFindable))
     const places = [folder, path.join(dataHome, 'Trash/files'), ...versionsFolders()]
     const replies = await app.client.workspace.chats.undoableReplies({ id: chat.id })
     const named = replies.flatMap(({ back, stay }) => [...back.map(({ copy }) => copy), ...stay.map(({ opens }) => opens)])

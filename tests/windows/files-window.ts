@@ -1,4 +1,5 @@
 // What a window does with files, without a browser: the actions of its Files page and its text editors, over its own connection.
+import { existsSync } from 'node:fs'
 import { EditorState, Text, type ChangeSpec } from '@codemirror/state'
 import { createTanstackQueryUtils } from '@orpc/tanstack-query'
 import { vi } from 'vitest'
@@ -23,8 +24,11 @@ type Editor = Pick<LiveText, 'flush' | 'pull'> & {
   close: () => Promise<void>
 }
 
-/** `isTold`: a notice said that these edits weren't saved. */
-type LeftEdits = UnsavedEdits & { isTold: boolean }
+/**
+ * `isFindable`: a notice said that these edits weren't saved, or the file was there, whose next editor offers them. The app's own store follows
+ * the file wherever it goes.
+ */
+type LeftEdits = UnsavedEdits & { isFindable: boolean }
 /** Edits that editors left behind, by file. All windows share them, like the browser's storage. */
 export const createLeftEdits = () => new Map<string, LeftEdits[]>()
 
@@ -113,7 +117,11 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         forget: () => void (kept = undefined),
         end() {
           const left = kept?.()
-          if (left) leftEdits.set(hostPath, [...(leftEdits.get(hostPath) ?? []), { hostPath, isTold: isTold(), ...left }])
+          if (left)
+            leftEdits.set(hostPath, [
+              ...(leftEdits.get(hostPath) ?? []),
+              { hostPath, isFindable: isTold() || existsSync(hostPath), ...left },
+            ])
         },
       }
     }

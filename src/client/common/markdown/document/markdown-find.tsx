@@ -62,8 +62,11 @@ function FindCard({ beside, content, onClose, ref, scroller, written }: FindCard
         label="Find in this document"
         onClose={() => {
           // As in other editors, the person goes on at the match.
-          if (document.activeElement === field.current && focusLeftField(written) && match && content.contains(written ?? null))
+          if (document.activeElement === field.current && focusLeftField(written) && match && content.contains(written ?? null)) {
             getSelection()?.setBaseAndExtent(match.startContainer, match.startOffset, match.endContainer, match.endOffset)
+            // The browser tells the editor of it only after the next key.
+            document.dispatchEvent(new Event('selectionchange'))
+          }
           onClose()
         }}
         onStep={step}

@@ -170,6 +170,8 @@ test.each([
     await row(window, words).waitFor()
     expect(await row(window, words).textContent()).not.toContain('Interrupted')
   }
+  // Until the new tab is kept, the next start would open the last chat again.
+  await window.waitForTimeout(3000)
   process.kill(app.pid, signal)
   await app.ended
 

@@ -7,7 +7,7 @@ import { publisher } from '../../base/publisher.ts'
 import { loadPage, openForPage } from '../../files/loaded-pages.ts'
 import { asWritten, type LocalPageServices } from '../../files/local-pages.ts'
 import { isPageCode } from '../../files/page-contents.ts'
-import { createRenamedFolders } from '../../files/renamed-folders.ts'
+import { createRenamedPlaces } from '../../files/renamed-places.ts'
 import { PAGE_HOSTS } from '../../files/scheme/foundation.ts'
 import { isRefusedByName, isRefusedFile } from '../../files/view-rule.ts'
 import { pageRules } from '../../guests/page-rules.ts'
@@ -96,7 +96,7 @@ const PREVIEW_HEADERS = [
 ]
 
 /** The folders of the pages that were shown. */
-const folders = createRenamedFolders()
+const folders = createRenamedPlaces()
 
 /**
  * Where the file is now that was at a path. A page isn't loaded again when its folder is renamed, so its links and its history still have the

@@ -14,7 +14,7 @@ import { sentence, toSentence } from '../actions/file-actions.ts'
 import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
-import { createRenamedFolders } from '../renamed-folders.ts'
+import { createRenamedPlaces } from '../renamed-places.ts'
 import { watchHostFile } from '../watch-host-file.ts'
 import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
@@ -49,7 +49,7 @@ const added = z.union([
 /** Reads and writes the text of the person's files, and gives facts about files and folders, under `files`. */
 export function createFileProcedures(services: Pick<FileActionServices, 'confirmedBlock' | 'disk' | 'leftovers' | 'viewRule'>) {
   const { confirmedBlock, disk, leftovers, viewRule } = services
-  const renamedFolders = createRenamedFolders()
+  const renamedPlaces = createRenamedPlaces()
   const textServices = () => folderServices({ disk, viewRule })
 
   /** Runs an action that writes into a folder, and tells the window why it failed. */
@@ -113,7 +113,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       }) {
         for await (const facts of watchHostFile({ ...input, disk }, signal)) {
           // The disk has just answered. Whoever has these facts can count on the file being found if it moves with its folder.
-          if (facts && facts.trouble === undefined) await renamedFolders.remember(input.path)
+          if (facts && facts.trouble === undefined) await renamedPlaces.remember(input.path)
           yield facts
         }
       }),
@@ -128,7 +128,7 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       if (isOnSilentDisk(from)) return null
       const was = await withoutLinks(from)
       const to = placeNow(was, open?.since)
-      const moved = to === was ? await renamedFolders.find(from) : { from, to }
+      const moved = to === was ? await renamedPlaces.find(from) : { from, to }
       const { version } = open ?? {}
       if (!moved || version === undefined) return moved
       const there = path.join(moved.to, path.relative(moved.from, from))

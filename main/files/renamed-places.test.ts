@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { keepingTrack } from '../base/files/identity.ts'
-import { createRenamedFolders } from './renamed-folders.ts'
+import { createRenamedPlaces } from './renamed-places.ts'
 
 test('a folder is found by its new name, whatever has taken the old one, unless it is deleted', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
@@ -12,7 +12,7 @@ test('a folder is found by its new name, whatever has taken the old one, unless 
   await mkdir(letters, { recursive: true })
   const file = path.join(letters, 'one.md')
   await writeFile(file, 'Dear all')
-  const folders = createRenamedFolders()
+  const folders = createRenamedPlaces()
   await folders.remember(file)
   expect(await folders.find(file)).toBe(null)
 
@@ -33,7 +33,7 @@ test('a file is found by its new name, also after the app has saved it, unless i
   onTestFinished(() => rm(home, { recursive: true }))
   const [file, next, renamed] = ['plan.md', 'plan.md.new', 'summer.md'].map((name) => path.join(home, name))
   await writeFile(file, 'Friday')
-  const folders = createRenamedFolders()
+  const folders = createRenamedPlaces()
   await folders.remember(file)
   await writeFile(next, 'Friday at six')
   await keepingTrack(file, () => rename(next, file))

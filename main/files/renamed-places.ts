@@ -12,7 +12,7 @@ const PUT_ASIDE_MS = 500
 type Renamed = { from: string; to: string }
 
 /** Remembers open files and their folders, and finds them again if another program renamed them. */
-export function createRenamedFolders() {
+export function createRenamedPlaces() {
   const known = new Map<string, FileIdentity>()
   followReplaced(({ is, was }) => {
     for (const [at, identity] of known) if (isSameFileIdentity(identity, was)) known.set(at, is)

@@ -31,6 +31,9 @@ const put = (files: Record<string, string>) => {
   }
 }
 const names = () => readdirSync(programs.folder, { recursive: true, encoding: 'utf8' }).toSorted()
+/** What the person does in the app's file browser. */
+const move = (from: string, to: string) =>
+  moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
 
 beforeEach(async () => {
   programs = await openPrograms()
@@ -99,8 +102,6 @@ describe.each([
 
 test('what an agent removed is told of if the person has moved something else to its place meanwhile', async () => {
   put({ 'plan.txt': 'mine', 'other.txt': 'other', 'songs/a.txt': 'a', 'more/b.txt': 'b' })
-  const move = (from: string, to: string) =>
-    moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
   const reply = await programs.turn(
     'rm -r plan.txt songs',
     async () => {
@@ -161,8 +162,6 @@ test.each([
   ['changes it where they have moved it next, and removes the folder', 'echo new > my.txt; rm -r made', 'my.txt'],
 ])('what the person moves into a folder that an agent has made comes back if the agent then %s', async (_, command, place) => {
   put({ 'plan.txt': 'mine' })
-  const move = (from: string, to: string) =>
-    moving({ from: at(from), to: at(to), kind: 'moved', by: 'person' }, async () => renameSync(at(from), at(to)))
   const reply = await programs.turn(
     'mkdir made',
     async () => {
@@ -180,9 +179,7 @@ test('what the person puts in the place of a file that an agent had changed is i
   const reply = await programs.turn(
     'echo more >> plan.txt',
     async () => {
-      await moving({ from: at('other.txt'), to: at('list.txt'), kind: 'moved', by: 'person' }, async () =>
-        renameSync(at('other.txt'), at('list.txt')),
-      )
+      await move('other.txt', 'list.txt')
       renameSync(at('mine.txt'), at('plan.txt'))
     },
     'rm plan.txt',
@@ -196,8 +193,7 @@ test('what an agent removes is in the trash although the person has removed the 
   await programs.turn(
     'true',
     async () => {
-      const move = { from: at('box/notes'), to: at('notes'), kind: 'moved', by: 'person' } as const
-      await moving(move, async () => renameSync(at('box/notes'), at('notes')))
+      await move('box/notes', 'notes')
       rmdirSync(at('box'))
     },
     'rm -r notes',
@@ -261,8 +257,7 @@ test('a write-protected folder that an agent removed comes back as it was, and s
 test('all files come back if the person renames the folder in which an agent works', async () => {
   const photos = Object.fromEntries(Array.from({ length: 60 }, (_, index) => [`photos/${index}.txt`, `photo ${index}`]))
   put(photos)
-  const rename = () =>
-    moving({ from: at('photos'), to: at('2024'), kind: 'moved', by: 'person' }, async () => renameSync(at('photos'), at('2024')))
+  const rename = () => move('photos', '2024')
   const reply = await programs.turn(
     'cd photos && sed -i s/photo/picture/ 1*.txt; rm 20.txt; echo 1 > new.txt',
     rename,

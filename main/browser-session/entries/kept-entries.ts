@@ -242,8 +242,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
     },
     forgetAll: () =>
       inTurn(async () => {
-        tabs.clear()
-        taken.clear()
+        for (const each of [tabs, taken, askingSignIn]) each.clear()
         await rm(folder(), { recursive: true, force: true })
         changed()
       }),

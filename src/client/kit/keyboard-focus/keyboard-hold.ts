@@ -1,5 +1,6 @@
 import { holdTyping, insertHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { COMPOSER, isTextAwaited, typeInOpened } from './lead-letters.ts'
+import { LETTERS_WAIT_MS } from './screen-home.ts'
 
 // Set while the person moves through the chat list with the arrow keys. Chats opened that way leave the focus in the list.
 let isHeld = false
@@ -21,7 +22,6 @@ export const isKeyboardInList = (): boolean => isHeld
 
 /** How many frames to wait for the composer of an opened chat. */
 const DRAW_WAIT_FRAMES = 60
-const LETTERS_WAIT_MS = 3000
 const TEXT_WAIT_FRAMES = 180
 
 /**

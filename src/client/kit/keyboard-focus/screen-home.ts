@@ -22,7 +22,7 @@ const DRAW_WAIT_FRAMES = 60
 /** The same for a part that opens on a screen, whose code may have to be loaded. */
 const PART_WAIT_FRAMES = 180
 /** How long that many frames take on a busy computer. */
-const LETTERS_WAIT_MS = 3000
+export const LETTERS_WAIT_MS = 3000
 
 const homes = new WeakMap<Element, () => void>()
 

@@ -55,6 +55,22 @@ test('arrow keys open one chat after another, a held one only where it stops, an
   expect(await page.locator('[data-entry][tabindex="0"]').textContent()).toContain('What a boiler costs')
 })
 
+test.each(['click', 'Return'])(
+  'what is typed right after a %s opens a chat is in its reply box, however busy the window is',
+  async (how) => {
+    const page = await open('Chats')
+    const chat = row(page, 'Letter to the landlord').getByRole('button').first()
+    await chat.focus()
+    await page.evaluate(() => {
+      const draw = requestAnimationFrame
+      globalThis.requestAnimationFrame = (then) => Number(setTimeout(() => draw(then), 300))
+    })
+    await (how === 'click' ? chat.click() : page.keyboard.press('Enter'))
+    await page.keyboard.type('Quick words')
+    await expect.poll(() => page.getByLabel('Message').innerText()).toBe('Quick words')
+  },
+)
+
 test('a chat can be renamed at its row and at its title, and a refused title is reverted and can be tried again', async () => {
   const page = await open('Chats')
   await row(page, 'Soup for eleven').click({ button: 'right' })

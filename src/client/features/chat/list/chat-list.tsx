@@ -21,7 +21,8 @@ import { Delayed } from '../../../kit/ui/delayed.tsx'
 import { contextMenuComponents } from '../../../kit/ui/menu-components.ts'
 import { useNow } from '../../../kit/hooks/use-now.ts'
 import { elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
-import { focusComposerWhenDrawn, keepKeyboardInList, letGoOfList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
+import { keepKeyboardInList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
+import { takeTypingAlong } from '../../../kit/keyboard-focus/use-keyboard-home.ts'
 import { groupChatsByDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
 import { ListedChat, ListHeading, type ListHandlers } from './row/chat-row.tsx'
 import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
@@ -115,11 +116,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const onKeyDown = (event: KeyboardEvent) => {
     const index = entryIndexOf(event.target)
     if (index === undefined || !entries[index] || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return
-    if (event.key === 'Enter') {
-      pending.openNow()
-      letGoOfList()
-      return focusComposerWhenDrawn()
-    }
+    if (event.key === 'Enter') return takeTypingAlong(pending.openNow)
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
     event.preventDefault()
     const next = stepFrom(entries, index, event.key === 'ArrowDown' ? 1 : -1)
@@ -136,7 +133,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const canPopOut = (id: ChatId) => onPopOut !== undefined && !poppedOut?.has(id)
   const gesturesFor = useGesturesFor()
   const gesturesOf = ({ id }: ChatListRow) => gesturesFor({ kind: 'screen', href: chatHref(id) })
-  const clicksOf: ListHandlers['clicksOf'] = (chat) => gesturesOf(chat).opening(() => onOpen(chat))
+  const clicksOf: ListHandlers['clicksOf'] = (chat) =>
+    gesturesOf(chat).opening(() => (chat.id === openChat ? onOpen(chat) : takeTypingAlong(() => onOpen(chat))))
   const handlers = useRef<ListHandlers>({ clicksOf, onArchived() {}, onRenamed() {} })
   useLayoutEffect(() => {
     handlers.current = {

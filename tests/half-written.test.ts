@@ -359,3 +359,33 @@ test('a pop-up that is done with what was written closes itself without a questi
   await writeInPage(window, '', 140)
   await expect.poll(() => tab('Comment').count()).toBe(0)
 })
+
+test('closing tabs in a row doesn’t answer the question about a half-written page, and who reopens one that was left has its text again', async () => {
+  const site = await serveSite(({ url = '' }, response) => response.end(`<title>Page ${url}</title>${ROWS}<textarea></textarea>`))
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedApp()
+  const tab = (name: string) => window.getByRole('tab', { name: `Page /${name}`, exact: true })
+  for (const name of ['one', 'two', 'three']) {
+    await openNewTab(window)
+    await window.getByRole('button', { name: 'Browser' }).click()
+    await window.getByLabel('Address', { exact: true }).filter({ visible: true }).fill(`${site.address}/${name}`)
+    await window.keyboard.press('Enter')
+    await tab(name).waitFor()
+  }
+  await tab('two').click()
+  await writeInPage(window, REPLY)
+  // Long enough for the app to keep it.
+  await window.waitForTimeout(1500)
+  const question = window.getByRole('dialog', { name: 'Leave this page?' })
+  await window.keyboard.press('Control+w')
+  await question.waitFor()
+  await window.keyboard.press('Control+w')
+  await window.waitForTimeout(1000)
+  await question.getByRole('button', { name: 'Leave' }).click()
+  await expect.poll(() => tab('two').count()).toBe(0)
+
+  await window.waitForTimeout(5000)
+  await window.keyboard.press('Control+Shift+t')
+  await tab('two').waitFor()
+  await window.getByRole('status').getByRole('button', { name: 'Put back' }).click()
+})

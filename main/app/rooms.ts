@@ -116,7 +116,7 @@ export const ROOMS = [
     ...servicesForPages,
     browserDir: getBrowserSessionDir,
     desktop: runningDesktop,
-    groupOfTab: keptState.keptTabGroupOf,
+    isKeptTab: keptState.isKeptTab,
     partition: pagePartition,
     spelling,
     viewRule: appViewRule,

@@ -52,8 +52,8 @@ export type PageRoomServices = Pick<AskToOpenServices, 'ask'> &
     /** Where this computer stores the workspace's browser data. */
     browserDir: () => string
     desktop: () => Pick<Desktop, 'capabilities' | 'windows'> | undefined
-    /** The chat, or other group, beside which a tab is kept. */
-    groupOfTab: (tabId: string) => string | undefined
+    /** Whether a tab is open, also in a closed window, or can be reopened. */
+    isKeptTab: (tabId: string) => boolean
     /** The partition that holds the pages' cookies and storage. */
     partition: () => string
     viewRule: () => ViewRule
@@ -68,7 +68,7 @@ function tellDownloadEnd({ filename, isDiskFull, path, state }: DownloadRecord, 
 }
 
 /** What pages need apart from being shown: downloads, sign-ins, certificates, microphone and camera, new tabs, other apps and menus. */
-export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partition, showMenu, spelling, viewRule }: PageRoomServices) {
+export function pageServicesRoom({ ask, browserDir, desktop, isKeptTab, partition, showMenu, spelling, viewRule }: PageRoomServices) {
   const log = logger.scope('page-services')
   const askedSaves = createAskedSaves()
   const signIns = createSignInRequests(() => publisher.publish('browser.sign-ins-changed', null))
@@ -93,7 +93,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
   })
   const entries = createKeptEntries({
     folder: () => path.join(browserDir(), 'page-entries'),
-    isKeptTab: (targetId) => groupOfTab(targetId) !== undefined,
+    isKeptTab,
     changed: () => publisher.publish('browser.kept-entries-changed', null),
     logger: log,
   })
@@ -215,11 +215,17 @@ export function pageServicesRoom({ ask, browserDir, desktop, groupOfTab, partiti
       (kind === 'app' ? (downloads?.all() ?? []) : [])
         .filter(isRunning)
         .map(({ filename }) => ({ kind: 'download', name: filename, fate: 'continues' })),
-    follows: () =>
-      followPlaces((from, to, move) => {
-        list().moveFiles({ from, to })
-        moveSiteCaptures(getSiteCaptures(), move)
-      }),
+    follows() {
+      const ends = [
+        followPlaces((from, to, move) => {
+          list().moveFiles({ from, to })
+          moveSiteCaptures(getSiteCaptures(), move)
+        }),
+        // The closed tabs can't be reopened any more.
+        publisher.subscribe('browser.history-cleared', () => void entries.forgetClosedTabs()),
+      ]
+      return () => ends.forEach((end) => end())
+    },
     pageSession(pages) {
       void downloads?.loseTransfers()
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })

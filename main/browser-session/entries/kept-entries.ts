@@ -66,7 +66,7 @@ const KeptSchema: z.ZodType<Kept> = z.union([
 type KeptEntriesServices = {
   /** Closed to agents. */
   folder: () => string
-  /** Whether the tab will be there at the next start. */
+  /** Whether the tab is open or can be reopened. */
   isKeptTab: (targetId: BrowserTargetId) => boolean
   /** Called when `offers` may return something else. */
   changed: () => void
@@ -113,7 +113,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
       askingSignIn.delete(targetId)
       await rm(fileOf(targetId), { force: true })
     })
-  /** A tab that was closed just before the app ended has left its entries behind. */
+  /** Also of tabs that were closed just before the app ended, or that can't be reopened since. */
   const forgetClosedTabs = () =>
     inTurn(async () => {
       const files = await readdir(folder()).catch(() => []) // The folder doesn't exist before the first entry.
@@ -240,6 +240,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
       const guest = guests.contentsOf(targetId)
       if (guest) await findMissing(targetId, guest)
     },
+    forgetClosedTabs,
     forgetAll: () =>
       inTurn(async () => {
         for (const each of [tabs, taken, askingSignIn]) each.clear()

@@ -55,7 +55,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     answered.answer(isAccepted)
   }
   async function ask({ dialog = QUESTION, isOnWay = false } = {}): Promise<boolean> {
-    answer(false)
+    question?.answer(false)
     const { promise, resolve } = Promise.withResolvers<boolean>()
     question = { answer: resolve, dialog, isOnWay }
     change({ dialog })
@@ -177,8 +177,8 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
     mayLeave: async () => !question && (!(await losesEntries()) || ask()),
     /** Whether the page may be closed. If not, asks the person, and calls `closes` once they agree. */
     async mayClose(closes: () => void): Promise<boolean> {
-      // Closing a page that is already asking counts as an answer.
-      if (question || !(await losesEntries())) return true
+      // Closing it once more is no answer to the question: the person may not have read it yet. A page that hangs doesn't ask again.
+      if (!(await losesEntries())) return true
       void ask().then((isLeft) => isLeft && closes())
       return false
     },

@@ -20,18 +20,15 @@ type SentText = {
 
 /** What a model had been sent when it wrote a call, the latest last. */
 export type Sent = {
-  askedAt: Date
   texts: readonly SentText[]
   byPrograms: LinesMade
 }
 
 export async function sentBefore({ messageId, ...of }: OfCall): Promise<Sent | undefined> {
-  const window = (await readModelWindow(of)) ?? []
-  const earlier = window.filter(({ id }) => id < messageId)
-  const asked = window.find(({ id }) => id === messageId) ?? earlier.at(-1)
+  const window = await readModelWindow(of)
+  const earlier = window?.filter(({ id }) => id < messageId)
   return (
-    asked && {
-      askedAt: asked.metadata.createdAt,
+    earlier && {
       texts: earlier.flatMap(({ parts, role }) => parts.flatMap((part) => textsOf(part, role === 'assistant'))),
       byPrograms: linesOfPrograms(of.sessionId),
     }
@@ -44,7 +41,8 @@ function textsOf(part: SessionMessagePart, isReply: boolean): SentText[] {
   if (!isToolPart(part)) return 'text' in part ? sent(part.text, isReply) : 'data' in part ? sent(part.data, false) : []
   // The model isn't shown the lines around its edits.
   const output = part.type === `tool-${TOOL_NAMES.editFile}` ? undefined : part.output
-  return [...sent(part.input, true), ...sent([output, part.errorText], false)]
+  // What a refused call was to write never stood anywhere.
+  return [...sent(part.errorText === undefined && part.input, true), ...sent([output, part.errorText], false)]
 }
 
 function stringsIn(value: unknown): string[] {
@@ -85,6 +83,10 @@ export function knownText(sent: Sent, { before, now, savedAt }: Overwriting): st
   const { earlier = [], later = [] } = Object.groupBy(sent.texts, ({ at }) => (at.getTime() < savedAt ? 'earlier' : 'later'))
   const [read, since] = [joined(earlier), joined(later) + BETWEEN_TEXTS]
   const all = read + since
+  const told = joined(later.filter(({ isOwn }) => !isOwn)) + BETWEEN_TEXTS
+  // `cat -n` and `nl` print the numbers of lines.
+  const [seen, stands] = [(read + told).replace(/^ *\d+\t/gm, ''), new Set(linesOf(before))]
+  let seenAt: ReadonlyMap<string, number> | undefined
   const isIn = (texts: string) => (line: string) => lastPlaceOf(line, texts) >= 0
   const isByProgram = (line: string) => isMadeByProgram(line, sent.byPrograms)
   if (![...lines, ...longestLines(now)].some(isIn(read)) && !lines.some(isByProgram)) return undefined
@@ -111,10 +113,31 @@ export function knownText(sent: Sent, { before, now, savedAt }: Overwriting): st
     const there = found && { ...found, text: withoutLines(found.text, others) }
     const had = new Set(linesOf(there?.text ?? ''))
     const unread = new Set(has.values().filter((line) => !had.has(line) && !isSentSince(line, there?.place ?? 0)))
-    if (unread.size) return there?.text ?? withoutLines(gone, unread)
-    // Nothing that was sent shows what somebody has taken out. But asked since, the agent may be meant to bring it back.
-    const isBack = savedAt > sent.askedAt.getTime() && linesOf(come).some((line) => had.has(line) && !has.has(line))
-    return there && isBack ? there.text : gone
+    return unread.size ? (there?.text ?? withoutLines(gone, unread)) : withTakenOut({ come, end, gone, start })
+  }
+
+  /** Puts in again what somebody has taken out, unless the model was told of that. What it writes itself doesn't tell it. */
+  function withTakenOut({ come, end, gone, start }: Replaced): string {
+    const comes = new Set(linesOf(come))
+    let [known, above] = [start, start.trim()]
+    const addTaken = (below: string) => {
+      seenAt ??= lastPlaces(seen)
+      const at = seenAt.get(above) ?? seen.length
+      const near = above ? seen.slice(at, at + above.length + below.length + MOST_BETWEEN) : seen
+      const text = lastBetween(near, { end: below, most: MOST_BETWEEN, start: above && `${above}\n` })?.text ?? ''
+      // Short lines stand in other texts, too.
+      const isSure = Math.min(above.length, below.length) > SHORT_LINE
+      const others = linesOf(text).filter((line) => stands.has(line) || isIn(told)(line) || !(isSure || comes.has(line)))
+      const taken = withoutLines(text, new Set(others))
+      if (taken.trim()) known += known.endsWith('\n\n') ? taken.replace(/^\n+/, '') : taken
+      above = below.trim()
+    }
+    for (const line of gone.match(EACH_LINE) ?? []) {
+      if (line.trim()) addTaken(line.trimEnd())
+      known += line
+    }
+    addTaken(end.slice(end.lastIndexOf('\n') + 1))
+    return known.slice(start.length)
   }
 
   let [text, copied] = ['', 0]
@@ -168,9 +191,11 @@ const linesOf = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean)
 
+const EACH_LINE = /[^\n]*\n|[^\n]+$/g
+
 /** A line goes with the blank one after it. */
 const withoutLines = (text: string, lines: ReadonlySet<string>): string =>
-  (text.match(/[^\n]*\n|[^\n]+$/g) ?? [])
+  (text.match(EACH_LINE) ?? [])
     .filter((line, index, all) => !lines.has(line.trim()) && (line.trim() || !lines.has(all[index - 1]?.trim() ?? '')))
     .join('')
 

@@ -2,11 +2,10 @@ import { isUtf8 } from 'node:buffer'
 import path from 'node:path'
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { ChangeSet, Text } from '@codemirror/state'
-import { firstLacking } from '../../../src/shared/text-merge/lacking-lines.ts'
 import { changesBetween } from '../../../src/shared/text-merge/line-diff.ts'
 import { rebase } from '../../../src/shared/text-merge/rebase.ts'
-import { fileText, textForm, type FormedText } from '../../../src/shared/text-merge/text-form.ts'
-import { findWritersBase } from '../../../src/shared/text-merge/written-text.ts'
+import { fileText, textForm } from '../../../src/shared/text-merge/text-form.ts'
+import { changeSize, keepsHalf } from '../../../src/shared/text-merge/written-text.ts'
 import { readFile } from '../../base/files/own-data.ts'
 import { isCheckedOut } from '../../files/text/checked-out.ts'
 import type { Change } from '../../shell/changes/journal.ts'
@@ -94,19 +93,19 @@ async function putBack(overwritten: Overwritten): Promise<string | undefined> {
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const bytes = await disk.fs.readFileBuffer(place).catch(() => undefined)
     const now = textOf(bytes)
-    if (!bytes || now === undefined || firstLacking(now, before) === undefined) return undefined
+    if (!bytes || now === undefined || now === before) return undefined
     const merged = withUnreadWords(overwritten, now)
     if (merged === false || (await isCheckedOut(file))) return undefined
     const shown = disk.shown(place)
     if (merged === undefined)
-      return `[${shown} held words that you hadn't read, and after your command they are gone. They are kept as the file's earlier version. Tell the user, or put back what they need:\n${changedLines(now, before, MOST_TOLD) ?? cut(before)}]`
+      return `[${shown} held a version that you hadn't read, and your command has written over it. It is kept as the file's earlier version. Tell the user, or put back what they need:\n${changedLines(now, before, MOST_TOLD) ?? cut(before)}]`
     const { isWhole, text } = merged
     const rest = isWhole ? '' : " Where you both changed the same words, yours stand, and theirs are kept as the file's earlier version."
-    // The model has to read what came back, or it would come back again.
-    const changes = text.length > MOST_TOLD ? changedLines(now, text, MOST_TOLD) : undefined
+    // The model has to read what others have changed, or it would come back again.
+    const changes = changedLines(now, text, MOST_TOLD)
     const holds = changes === undefined ? `now holds:\n${cut(text)}` : `has changed by this:\n${changes}`
     if (await disk.fs.replaceFile(place, text, bytes))
-      return `[Somebody else had written in ${shown} since you last read it. Their words are back in it, beside yours.${rest} ${path.basename(file)} ${holds}]`
+      return `[Somebody else had changed ${shown} since you last read it. Their changes are in it again, beside yours.${rest} ${path.basename(file)} ${holds}]`
   }
   return undefined
 }
@@ -135,28 +134,22 @@ function withUnreadWords(overwritten: Overwritten, now: string): Merged | false 
 const plain = (text: string) => textForm(text).body.replaceAll('\r\n', '\n')
 
 /** Nobody knows what the agent had seen. If hardly anything of the text is left, its command hasn't read it; otherwise, this is false. */
-function replacedUnseen(before: string, now: string): false | undefined {
-  let gone = 0
-  const changes = changesBetween(plain(before), plain(now), '\n')
-  changes.iterChangedRanges((from, to) => (gone += to - from), true)
-  return gone * 2 <= changes.length ? false : undefined
-}
+const replacedUnseen = (before: string, now: string): false | undefined =>
+  keepsHalf(changesBetween(plain(before), plain(now), '\n')) ? false : undefined
 
 /** Merges what was written with what others had changed since the version from which it comes. The latest of the earlier ones is the last. */
 function mergedWith(before: string, { earlier, now }: { earlier: readonly string[]; now: string }): Merged | false | undefined {
-  const form = textForm(now)
-  const formed = (body: string): FormedText => ({ bom: form.bom, body, lineBreak: '\n' })
-  const [disk, written] = [formed(plain(before)), formed(plain(now))]
-  const unread = earlier.map((text, index) => ({
-    before: formed(text),
-    edits: changesBetween(text, earlier[index + 1] ?? disk.body, '\n'),
-  }))
-  const found = findWritersBase({ disk, pending: ChangeSet.empty(disk.body.length), unread, written })
-  if (found.from === disk) return replacedUnseen(before, now)
-  const { isWhole, kept } = besideOurs(found.changes, { text: found.from.body, theirs: found.edits })
+  const [form, disk, written] = [textForm(now), plain(before), plain(now)]
+  let [from, ours] = [disk, changesBetween(disk, written, '\n')]
+  for (const text of earlier.toReversed()) {
+    const changes = changesBetween(text, written, '\n')
+    if (keepsHalf(changes) && changeSize(changes) < changeSize(ours)) [from, ours] = [text, changes]
+  }
+  if (from === disk) return replacedUnseen(before, now)
+  const { isWhole, kept } = besideOurs(ours, { text: from, theirs: changesBetween(from, disk, '\n') })
   if (kept.empty) return undefined
-  const { unsaved } = rebase(found.changes, kept)
-  const merged = unsaved.apply(Text.of(written.body.split('\n'))).toString()
+  const { unsaved } = rebase(ours, kept)
+  const merged = unsaved.apply(Text.of(written.split('\n'))).toString()
   return { isWhole, text: fileText({ ...form, body: merged.replaceAll('\n', form.lineBreak) }) }
 }
 

@@ -4,7 +4,7 @@ import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-messa
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import { lineChanges } from '../../src/shared/text-merge/line-diff.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { readModelWindow } from './capabilities/session-view.ts'
+import { readSession } from './capabilities/session-view.ts'
 import { MAX_LINE_LENGTH } from './model-tools/read-file/read-text.ts'
 import { linesOfPrograms, type LinesMade } from './seen-files.ts'
 
@@ -25,18 +25,26 @@ export type Sent = {
 }
 
 export async function sentBefore({ messageId, ...of }: OfCall): Promise<Sent | undefined> {
-  const window = await readModelWindow(of)
-  const earlier = window?.filter(({ id }) => id < messageId)
-  return (
-    earlier && {
-      texts: earlier.flatMap(({ parts, role }) => parts.flatMap((part) => textsOf(part, role === 'assistant'))),
-      byPrograms: linesOfPrograms(of.sessionId),
-    }
-  )
+  const session = await readSession(of)
+  if (!session) return undefined
+  // Of what was left out of a long history, the model knows the latest summary.
+  const summary = session.history.findLast(({ parts }) => parts.some(isSummary))?.parts.filter(isSummary) ?? []
+  const earlier = session.window.filter(({ id }) => id < messageId)
+  return {
+    texts: [
+      ...summary.flatMap((part) => textsOf(part, false)),
+      ...earlier.flatMap(({ parts, role }) => parts.flatMap((part) => textsOf(part, role === 'assistant'))),
+    ],
+    byPrograms: linesOfPrograms(of.sessionId),
+  }
 }
 
+const isSummary = ({ type }: SessionMessagePart) => type === 'data-contextRollover'
+
 function textsOf(part: SessionMessagePart, isReply: boolean): SentText[] {
-  const { createdAt, startedAt: at = createdAt } = part.metadata
+  const { createdAt, startedAt = createdAt } = part.metadata
+  // Nobody knows when the model had read what a summary tells.
+  const at = isSummary(part) ? new Date(0) : startedAt
   const sent = (value: unknown, isOwn: boolean) => stringsIn(value).map((text) => ({ at, isOwn, text }))
   if (!isToolPart(part)) return 'text' in part ? sent(part.text, isReply) : 'data' in part ? sent(part.data, false) : []
   // The model isn't shown the lines around its edits.

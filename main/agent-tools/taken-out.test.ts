@@ -1,5 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { recordRollover } from '../agent/window/rollover.ts'
+import { readSession } from './capabilities/session-view.ts'
 import { openWriter, type Writer } from './seen-files.fixture.ts'
 
 let writer: Writer
@@ -47,4 +49,15 @@ test('a paragraph that the agent moves there from another text is no news', asyn
   const moved = saved.replace('night.\n', 'night.\n\nFar out was a sail.\n')
   await writer.turn(writes['cat >'](moved))
   expect(writer.read('one.md')).toBe(moved)
+})
+
+test('what others change after a long history was cut isn’t lost when the agent writes the text from its summary', async () => {
+  await writer.turn(writer.bash('cat one.md'))
+  const { chatId, sessionId } = writer.place.of
+  const { window: history = [] } = (await readSession({ chatId, sessionId })) ?? {}
+  await recordRollover({ chatId, history, model: 'any', sessionId, summary: { summary: `The chapter is:\n${CHAPTER}`, usage: {} } })
+  await pause(20)
+  writer.write('one.md', `Mine.\n\n${textOf(LINES.toSpliced(2, 1))}`)
+  const [told] = await writer.turn(writes.write_file(CHANGED))
+  expect(told).toMatch(/\n\+Mine\.[^]*\n-Nobody was up yet\./)
 })

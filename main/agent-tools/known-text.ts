@@ -2,9 +2,11 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessagePart } from '@tesselwick/workspace/lib/session-message/part.ts'
 import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { z } from 'zod'
 import { lineChanges } from '../../src/shared/text-merge/line-diff.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
-import { readSession } from './capabilities/session-view.ts'
+import { readModelWindow, readSession } from './capabilities/session-view.ts'
+import { shellPath } from '../shell/paths/spelling.ts'
 import { MAX_LINE_LENGTH } from './model-tools/read-file/read-text.ts'
 import { linesOfPrograms, type LinesMade } from './seen-files.ts'
 
@@ -56,6 +58,20 @@ function textsOf(part: SessionMessagePart, isReply: boolean): SentText[] {
 function stringsIn(value: unknown): string[] {
   if (typeof value === 'string') return [value]
   return typeof value === 'object' && value !== null ? Object.values(value).flatMap(stringsIn) : []
+}
+
+const FileOutputSchema = z.object({ filePath: z.string(), state: z.string().optional() })
+
+/** Whether the model has last heard of a file at a path, which its shell and its tools spell like this. */
+export async function knewFile(of: OfSession, { file, shown }: { file: string; shown: string }): Promise<boolean> {
+  const parts = (await readModelWindow(of))?.flatMap((message) => message.parts) ?? []
+  for (const part of parts.toReversed()) {
+    const touch = part.type === 'data-stepFacts' && part.data.files.findLast((each) => shellPath(each.path) === file)
+    if (touch) return touch.change !== 'deleted'
+    const output = FileOutputSchema.safeParse(isToolPart(part) && part.output).data
+    if (output?.filePath === shown) return output.state !== 'does-not-exist'
+  }
+  return false
 }
 
 type Overwriting = {

@@ -1,8 +1,9 @@
+import { renameSync, rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordRollover } from '../agent/window/rollover.ts'
 import { readSession } from './capabilities/session-view.ts'
-import { openWriter, type Writer } from './seen-files.fixture.ts'
+import { openWriter, type Act, type Writer } from './seen-files.fixture.ts'
 
 let writer: Writer
 beforeEach(async () => {
@@ -60,4 +61,13 @@ test('what others change after a long history was cut isn’t lost when the agen
   writer.write('one.md', `Mine.\n\n${textOf(LINES.toSpliced(2, 1))}`)
   const [told] = await writer.turn(writes.write_file(CHANGED))
   expect(told).toMatch(/\n\+Mine\.[^]*\n-Nobody was up yet\./)
+})
+
+test.each<[what: string, acts: () => Act[], isTold: boolean]>([
+  ['has renamed since', () => [writer.bash('cat one.md'), () => renameSync(writer.at('one.md'), writer.at('two.md'))], true],
+  ['has deleted since', () => [writer.call('read_file', 'one.md'), () => rmSync(writer.at('one.md'))], true],
+  ['hadn’t touched when the agent renamed it', () => [writer.bash('cat one.md'), writer.bash('mv one.md two.md')], false],
+])('the agent hears if it writes a text again that somebody %s', async (_, acts, isTold) => {
+  const told = await writer.turn(...acts(), writes.write_file(CHANGED), writes.write_file(CHAPTER))
+  expect(told.map((each) => each.includes('you knew there was gone')).slice(-2)).toEqual([isTold, false])
 })

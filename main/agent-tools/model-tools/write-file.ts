@@ -19,6 +19,9 @@ Usage:
 - Writing to an existing path overwrites it, so read it with \`${TOOL_NAMES.readFile}\` first when you have not seen its current contents.
 - Never use this tool to re-emit content you already produced or read from disk, including to move a file somewhere the user can see it. That wastes tokens and corrupts bytes (line endings, whitespace, base64-ish or minified content). Copy or move it instead: \`cp site/foo.html <folder>/foo.html\`.`
 
+const WAS_GONE =
+  'The one that you knew there was gone: if the user has renamed or moved it, change that one and remove this. If they have deleted it, tell them that it is back.'
+
 export const WriteFile = modelTool(
   defineCapability({
     name: 'files.write',
@@ -39,12 +42,13 @@ export const WriteFile = modelTool(
               return inFileTurn(disk, file, async () => {
                 const { content } = call.input
                 const isNewFile = !(await disk.fs.exists(file))
+                const shown = disk.shown(file)
+                const wasGone = isNewFile && (await (await import('../known-text.ts')).knewFile(call, { file, shown }))
                 const isOpen = !isNewFile && (await isOpenElsewhere(disk, file))
                 const folder = path.posix.dirname(file)
                 if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })
                 const written = await (isNewFile ? disk.fs.writeFile(file, content).then(() => ok('')) : writeOver(call, disk, file))
                 if (!written.ok) return written
-                const shown = disk.shown(file)
                 await wroteFile(call.sessionId, { before: written.value, hostPath: await disk.hostPath(file), shown, text: content })
                 return ok({
                   content,
@@ -52,14 +56,15 @@ export const WriteFile = modelTool(
                   isNewFile,
                   ...(isOpen && { isOpenElsewhere: true }),
                   modifiedAt: await modifiedAt(disk, file),
+                  ...(wasGone && { wasGone }),
                 })
               })
             },
             { writes: true },
           ),
-        toModelOutput: ({ output: { filePath, isNewFile, isOpenElsewhere: isOpen } }) => ({
+        toModelOutput: ({ output: { filePath, isNewFile, isOpenElsewhere: isOpen, wasGone } }) => ({
           type: 'text',
-          value: `Successfully ${isNewFile ? 'wrote new' : 'overwrote existing'} file ${filePath}${isOpen ? `. ${OPEN_ELSEWHERE}` : ''}`,
+          value: `Successfully ${isNewFile ? 'wrote new' : 'overwrote existing'} file ${filePath}${isOpen ? `. ${OPEN_ELSEWHERE}` : ''}${wasGone ? `. ${WAS_GONE}` : ''}`,
         }),
       },
     },

@@ -16,6 +16,8 @@ export const WriteFileOutputSchema = z.object({
   isNewFile: z.boolean(),
   isOpenElsewhere,
   modifiedAt: z.number(),
+  /** Somebody else had renamed, moved or deleted the file that the agent knew there. */
+  wasGone: z.boolean().optional(),
 })
 
 export const EditFileInputSchema = z.object({

@@ -73,6 +73,15 @@ test('a command returns its output, its exit code, the programs that ran and the
   })
 })
 
+test('the agent hears if a file that its command has changed is open in an office program', async () => {
+  const { call, disk } = openChat()
+  for (const name of ['list.csv', 'other.csv', '.~lock.list.csv#']) disk.write(path.join(disk.work, name), 'a')
+  expect((await call('cat *.csv; echo b >> other.csv')).text).not.toContain('another program')
+  expect((await call("python3 -c \"open('list.csv', 'a').write('b')\"; echo b >> other.csv")).text).toMatch(
+    /\[“list\.csv”: The person seems to have this file open in another program/,
+  )
+})
+
 test('a call without a time limit, or with 0, uses the default one', () => {
   expect(bashToolCallTimeoutMs({ yieldMs: 0 })).toBe(bashToolCallTimeoutMs({}))
   expect(bashToolCallTimeoutMs({ yieldMs: 5 })).toBeLessThan(bashToolCallTimeoutMs({}))

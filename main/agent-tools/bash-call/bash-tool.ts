@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import type { ToolCall, ToolResult } from '@tesselwick/workspace/lib/agent-tools/tool-contract.ts'
 import {
@@ -13,6 +14,8 @@ import type { ToolLabels } from '@tesselwick/workspace/lib/agent-tools/tools/lab
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { FileTouch } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
+import { fewQuoted } from '../../../src/shared/few-named.ts'
 import { currentCall, withinCall } from '../../base/turns/call-context.ts'
 import { beganAt, changesIn, journalLength } from '../../shell/changes/journal.ts'
 import { reportsChanges } from '../../shell/changes/reports.ts'
@@ -29,6 +32,7 @@ import { commandProtectionNote } from '../asks/protection-note.ts'
 import { callerRole } from '../capabilities/availability.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import { modelTool } from '../model-tools/model-tool.ts'
+import { isOpenElsewhere, OPEN_ELSEWHERE } from '../model-tools/open-elsewhere.ts'
 import { followSaves } from '../seen-files.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
@@ -120,15 +124,17 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     noted ? (await changesIn(noted.journal, before)).changes.filter((change) => change.call === noted.call) : []
   const changedSince = isReported ? undefined : await lookAround(watch.places, watch.mayRead)
   openStepFacts({ chatId, sessionId, messageId, step: partId, label: counts, savePart: (part, of) => ChatWrites.savePart(part, of) })
-  /** Lists the files that the call touched. A failure here must not fail the call. */
+  /** Lists the files that the call touched, and returns what to tell of those that it changed. A failure here must not fail the call. */
   const settleFacts = async () => {
     try {
       const known = await filesTouchedBy(await changesOfCall())
       const touched = await fileTouches(watch, { command, touched: new Map([...((await changedSince?.()) ?? []), ...known]) })
       await settleStepFacts(partId, touched)
+      return await openNote(touched.files)
     } catch (error) {
       captureFor('file-touches')(error)
       await settleStepFacts(partId, { files: [] })
+      return undefined
     }
   }
 
@@ -164,13 +170,13 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
       { programs: left.commandRuns.rows().flatMap(({ program }) => program ?? []), since, written: output },
     )
     const leftRunning = handle.pids().ended.size ? await newlyLeft(sessionId) : []
-    await settleFacts()
+    const open = await settleFacts()
     const lost = await lostNote(await changesOfCall())
     return ok({
       ...told(output),
       commands,
       exitCode,
-      output: [text, renamed.note, protection, lost].filter((part) => part !== undefined).join('\n'),
+      output: [text, renamed.note, protection, lost, open].filter((part) => part !== undefined).join('\n'),
       stderr,
       ...(omittedBytes > 0 && { truncated: true }),
       ...(leftRunning.length > 0 && { leftRunning }),
@@ -208,6 +214,13 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
     ...(waited.kind === 'interrupted' && { movedForMessageFrom: waited.from }),
     ...(await followBrowser({ ...call, isRunning: true }, layout, left)),
   })
+}
+
+async function openNote(files: readonly FileTouch[]): Promise<string | undefined> {
+  const changed = files.flatMap(({ change, path: file }) => (change === 'read' ? [] : file))
+  const areOpen = await Promise.all(changed.map(isOpenElsewhere))
+  const open = changed.filter((_, index) => areOpen[index])
+  return open.length ? `[${fewQuoted(open.map((file) => path.basename(file)))}: ${OPEN_ELSEWHERE}]` : undefined
 }
 
 /** Comparing texts takes a library that the app's start can do without. */

@@ -1,10 +1,8 @@
 import { lstat } from 'node:fs/promises'
 import path from 'node:path'
-import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
 
 /** Returns whether an office program seems to have a file open: it keeps a lock file beside it. */
-export async function isOpenElsewhere({ hostPath }: ToolFs, resolved: string): Promise<boolean> {
-  const file = await hostPath(resolved)
+export async function isOpenElsewhere(file: string): Promise<boolean> {
   const name = path.basename(file)
   // Word replaces the first characters of a longer name.
   const locks = [`.~lock.${name}#`, `~$${name}`, `~$${name.slice(1)}`, `~$${name.slice(2)}`]

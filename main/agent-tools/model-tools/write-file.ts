@@ -44,7 +44,7 @@ export const WriteFile = modelTool(
                 const isNewFile = !(await disk.fs.exists(file))
                 const shown = disk.shown(file)
                 const wasGone = isNewFile && (await (await import('../known-text.ts')).knewFile(call, { file, shown }))
-                const isOpen = !isNewFile && (await isOpenElsewhere(disk, file))
+                const isOpen = !isNewFile && (await isOpenElsewhere(await disk.hostPath(file)))
                 const folder = path.posix.dirname(file)
                 if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })
                 const written = await (isNewFile ? disk.fs.writeFile(file, content).then(() => ok('')) : writeOver(call, disk, file))

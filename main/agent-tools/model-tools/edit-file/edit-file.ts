@@ -94,7 +94,7 @@ async function tryEdit(disk: ToolFs, file: string, call: Call): Promise<Result<E
   return ok({
     diff,
     filePath,
-    ...((await isOpenElsewhere(disk, file)) && { isOpenElsewhere: true }),
+    ...((await isOpenElsewhere(await disk.hostPath(file))) && { isOpenElsewhere: true }),
     modifiedAt: await modifiedAt(disk, file),
   })
 }

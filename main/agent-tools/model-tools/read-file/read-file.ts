@@ -60,7 +60,7 @@ async function read(disk: ToolFs, resolved: string, call: Call): Promise<Result<
     const stats = await disk.fs.stat(found)
     const at = { filePath, modifiedAt: stats.mtime.getTime() }
     if (stats.isDirectory) return ok(await listFolder(disk, found, at))
-    const file = { ...at, ...((await isOpenElsewhere(disk, found)) && { isOpenElsewhere: true }) }
+    const file = { ...at, ...((await isOpenElsewhere(await disk.hostPath(found))) && { isOpenElsewhere: true }) }
     const playable = playableKind(found)
     // Don't read a file that can't be shown anyway.
     const refusal = playable && refusalOf(playable.kind, stats.size, call.model)

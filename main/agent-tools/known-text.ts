@@ -60,18 +60,20 @@ function stringsIn(value: unknown): string[] {
   return typeof value === 'object' && value !== null ? Object.values(value).flatMap(stringsIn) : []
 }
 
-const FileOutputSchema = z.object({ filePath: z.string(), state: z.string().optional() })
+const FileOutputSchema = z.object({ filePath: z.string(), isNewFile: z.boolean().optional(), state: z.string().optional() })
 
-/** Whether the model has last heard of a file at a path, which its shell and its tools spell like this. */
-export async function knewFile(of: OfSession, { file, shown }: { file: string; shown: string }): Promise<boolean> {
+/**
+ * Whether the model knows a file at a path that it has neither made nor removed itself. The path is given as its shell spells it, and as its
+ * tools show it.
+ */
+export async function knowsFile(of: OfSession, { file, shown }: { file: string; shown: string }): Promise<boolean> {
   const parts = (await readModelWindow(of))?.flatMap((message) => message.parts) ?? []
-  for (const part of parts.toReversed()) {
-    const touch = part.type === 'data-stepFacts' && part.data.files.findLast((each) => shellPath(each.path) === file)
-    if (touch) return touch.change !== 'deleted'
+  const known = parts.flatMap((part) => {
+    if (part.type === 'data-stepFacts') return part.data.files.flatMap(({ change, path }) => (shellPath(path) === file ? change : []))
     const output = FileOutputSchema.safeParse(isToolPart(part) && part.output).data
-    if (output?.filePath === shown) return output.state !== 'does-not-exist'
-  }
-  return false
+    return output?.filePath !== shown ? [] : output.isNewFile ? 'created' : (output.state ?? 'changed')
+  })
+  return known.length > 0 && !known.some((how) => ['created', 'deleted', 'does-not-exist'].includes(how))
 }
 
 type Overwriting = {

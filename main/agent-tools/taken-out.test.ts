@@ -63,11 +63,11 @@ test('what others change after a long history was cut isn’t lost when the agen
   expect(told).toMatch(/\n\+Mine\.[^]*\n-Nobody was up yet\./)
 })
 
-test.each<[what: string, acts: () => Act[], isTold: boolean]>([
-  ['has renamed since', () => [writer.bash('cat one.md'), () => renameSync(writer.at('one.md'), writer.at('two.md'))], true],
-  ['has deleted since', () => [writer.call('read_file', 'one.md'), () => rmSync(writer.at('one.md'))], true],
-  ['hadn’t touched when the agent renamed it', () => [writer.bash('cat one.md'), writer.bash('mv one.md two.md')], false],
-])('the agent hears if it writes a text again that somebody %s', async (_, acts, isTold) => {
-  const told = await writer.turn(...acts(), writes.write_file(CHANGED), writes.write_file(CHAPTER))
+test.each<[what: string, write: keyof typeof writes, acts: () => Act[], isTold: boolean]>([
+  ['has renamed', 'write_file', () => [writer.bash('cat one.md'), () => renameSync(writer.at('one.md'), writer.at('two.md'))], true],
+  ['has deleted', 'cat >', () => [writer.call('read_file', 'one.md'), () => rmSync(writer.at('one.md'))], true],
+  ['hadn’t touched when it renamed it', 'write_file', () => [writer.bash('cat one.md'), writer.bash('mv one.md two.md')], false],
+])('the agent hears if it writes a text again that somebody %s (%s)', async (_, write, acts, isTold) => {
+  const told = await writer.turn(...acts(), writes[write](CHANGED), writes[write](CHAPTER))
   expect(told.map((each) => each.includes('you knew there was gone')).slice(-2)).toEqual([isTold, false])
 })

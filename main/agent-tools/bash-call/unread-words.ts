@@ -12,8 +12,9 @@ import type { Change } from '../../shell/changes/journal.ts'
 import type { Layout } from '../../shell/contracts.ts'
 import { toolFs, type ToolFs } from '../../shell/file-system/tool-fs.ts'
 import { shellPathIn } from '../../shell/paths/layout.ts'
-import { isFromMemory, knownText, sentBefore, type OfCall, type Sent } from '../known-text.ts'
+import { isFromMemory, knownText, knowsFile, sentBefore, type OfCall, type Sent } from '../known-text.ts'
 import { changedLines } from '../model-tools/edit-file/diff.ts'
+import { WAS_GONE } from '../model-tools/write-file.ts'
 import { savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
 import { isTheWork } from './touches/the-work.ts'
 
@@ -49,7 +50,12 @@ export async function putBackUnreadWords(call: OfCall, ended: Ended): Promise<st
     if (before === undefined || text === undefined) continue
     const stats = await statsOf(file)
     const savedAt = found && (await savedByOthersAt(call, file, found))
-    const note = savedAt && (await putBack({ ...ended, before, disk, file, savedAt, sent: await (sent ??= sentBefore(call)) }))
+    const place = shellPathIn(ended.layout, file)
+    const at = { file: place, shown: disk.shown(place) }
+    const isBack = !found && isFromMemory(text, ended.command, undefined) && (await knowsFile(call, at))
+    const note = isBack
+      ? `[${at.shown}: ${WAS_GONE}]`
+      : savedAt && (await putBack({ ...ended, before, disk, file, savedAt, sent: await (sent ??= sentBefore(call)) }))
     // What somebody has saved since the command left the file isn't the command's.
     if (stats?.size === left?.size && stats?.mtimeMs === left?.mtimeMs)
       await wroteFile(call.sessionId, { before, hostPath: file, savedAt, text })

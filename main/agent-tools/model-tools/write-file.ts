@@ -19,7 +19,7 @@ Usage:
 - Writing to an existing path overwrites it, so read it with \`${TOOL_NAMES.readFile}\` first when you have not seen its current contents.
 - Never use this tool to re-emit content you already produced or read from disk, including to move a file somewhere the user can see it. That wastes tokens and corrupts bytes (line endings, whitespace, base64-ish or minified content). Copy or move it instead: \`cp site/foo.html <folder>/foo.html\`.`
 
-const WAS_GONE =
+export const WAS_GONE =
   'The one that you knew there was gone: if the user has renamed or moved it, change that one and remove this. If they have deleted it, tell them that it is back.'
 
 export const WriteFile = modelTool(
@@ -43,7 +43,7 @@ export const WriteFile = modelTool(
                 const { content } = call.input
                 const isNewFile = !(await disk.fs.exists(file))
                 const shown = disk.shown(file)
-                const wasGone = isNewFile && (await (await import('../known-text.ts')).knewFile(call, { file, shown }))
+                const wasGone = isNewFile && (await (await import('../known-text.ts')).knowsFile(call, { file, shown }))
                 const isOpen = !isNewFile && (await isOpenElsewhere(await disk.hostPath(file)))
                 const folder = path.posix.dirname(file)
                 if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })

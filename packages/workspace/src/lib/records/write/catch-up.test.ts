@@ -105,6 +105,25 @@ test('a log that lost its end in a power failure is read correctly, although it 
   expect(await textsOf(ben.records, session)).toEqual([['Ann 1'], ['Ann 3, a little longer'], ['Ann 4']])
 })
 
+test('a chat lacks nothing because a power failure left zeros at the end of its files, neither there nor elsewhere', async () => {
+  const star = (value: boolean) => ann.records.setting(chat, session, { field: 'starred', value })
+  await star(true)
+  await ann.records.dispose()
+  for (const name of readdirSync(ann.dir)) appendFileSync(path.join(ann.dir, name), Buffer.alloc(160))
+  ann.records = ann.open()
+  expect(await textsOf(ann.records, session)).toEqual([['Ann 1']])
+  expect(await ann.records.lacking(chat)).toEqual([])
+  await bring(ann, ben)
+  await say(ann, 'Ann 2')
+  await star(false)
+  await bring(ann, ben)
+  for (const records of [ann.records, ann.open(), ben.records, ben.open()]) {
+    expect(await textsOf(records, session)).toEqual([['Ann 1'], ['Ann 2']])
+    expect((await records.read(chat)).chat.sessions[0].settings.starred?.value).toBe(false)
+    expect(await records.lacking(chat)).toEqual([])
+  }
+})
+
 test('the records of a missing file are kept, even if another file was replaced by an older version', async () => {
   const cat = createComputer({ fsync: false })
   await bring(ann, cat)

@@ -17,6 +17,8 @@ type Written = { name?: string; end: number }
 /** Something of a chat that can't be shown now: it can't be read, was written by a newer version of the app, or hasn't arrived yet. */
 export type Lacking = { device: DeviceId; why: 'late' | 'newer' | 'unreadable' }
 
+const LINE_FEED = 10
+
 type Given = {
   id: ChatId
   dir: string
@@ -32,8 +34,11 @@ type Given = {
 export class FollowedFold {
   readonly #given: Given
   #fold: ChatFold
-  /** Files that still lacked some bytes when they were read, with the position of the last missing one. */
-  readonly #holes = new Map<string, number>()
+  /**
+   * Files that still lacked some bytes when they were read, with the position of the last missing one. Those that a power loss left in a
+   * device's own file never arrive. The device goes on in a new line right after them.
+   */
+  readonly #holes = new Map<string, { last: number; isLost: boolean }>()
   /** Files that couldn't be read when they were last tried. */
   readonly #unread = new Set<string>()
   #catchingUp: Promise<void> = Promise.resolve()
@@ -66,10 +71,11 @@ export class FollowedFold {
         return device ? [{ device, why }] : []
       })
     const newer = this.#fold.problems().flatMap(({ name, reason }) => (reason === 'later-format' ? name : []))
+    const late = Array.from(this.#holes).flatMap(([name, { isLost }]) => (isLost ? [] : name))
     const all: Lacking[] = [
       ...of(this.#unread, 'unreadable'),
       ...of(newer, 'newer'),
-      ...of(this.#holes.keys(), 'late'),
+      ...of(late, 'late'),
       ...this.#fold.unarrived().map((device) => ({ device, why: 'late' as const })),
     ]
     return all.filter(({ device }, index) => all.findIndex((other) => other.device === device) === index)
@@ -176,7 +182,7 @@ export class FollowedFold {
       return await withHandle(path.join(this.#given.dir, name), { ownFolder: this.#given.dir }, async (handle) => {
         const { size } = await handle.stat()
         const hole = this.#holes.get(name)
-        if (hole !== undefined && !(await isMissingAt(handle, hole))) {
+        if (hole !== undefined && !(await isMissingAt(handle, hole.last))) {
           this.#holes.delete(name)
           fold.readAgain(name)
         }
@@ -185,7 +191,8 @@ export class FollowedFold {
         if (size < offset || !(await hasBefore(handle, offset, fold.end(name)))) return 'replaced'
         const take = (bytes: Buffer) => {
           const missing = bytes.lastIndexOf(0)
-          if (missing >= 0) this.#holes.set(name, fold.cursor(name).offset + missing)
+          const isLost = this.#isOwn(name) || bytes[missing + 1] === LINE_FEED
+          if (missing >= 0) this.#holes.set(name, { last: fold.cursor(name).offset + missing, isLost })
           const isRead = fold.add(name, bytes)
           if (fold.cursor(name).offset > offset) this.#tell(name)
           return isRead

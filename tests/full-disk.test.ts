@@ -7,6 +7,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { answerAsides, connectProvider, forgetEndedBrowser, say, sizedWindow } from './app/chat-app.ts'
 import { bringInstalledBrowser } from './app/installed-browser.ts'
 import { startApp } from './app/start-app.ts'
+import { startDisplay } from './app/start-display.ts'
 import { startProvider } from './provider/start-provider.ts'
 
 const MB = 1024 * 1024
@@ -126,6 +127,24 @@ test(
     await up(next).getByText('Songs of the sea.').waitFor()
   },
 )
+
+test('every letter arrives in a document while the disk becomes full', { tags: 'as-root', timeout: 120_000 }, async () => {
+  const { fill, home } = smallDisk()
+  writeFileSync(path.join(home, 'diary.md'), 'Today')
+  bringInstalledBrowser(path.join(home, 'data'), path.join(home, 'Workspace'))
+  const display = await startDisplay()
+  onTestFinished(() => display.stop())
+  const window = await sizedWindow(await startApp({ display: display.name, home }))
+  await show(window, 'Files')
+  await row(window, 'diary.md').dblclick()
+  await addTo(window, 'Today', ' I')
+  await expect.poll(() => readFileSync(path.join(home, 'diary.md'), 'utf8')).toContain('I')
+  fill()
+  const words = ' write and write, and look at the keys and not at the screen'
+  // Only these keys go to whatever the browser has put in front of the page.
+  display.xdo('type', '--delay', '60', words)
+  await up(window).getByText(`Today I${words}`).waitFor()
+})
 
 test(
   'on a full disk, setup says so and can still be finished, and is over for good once there is room',

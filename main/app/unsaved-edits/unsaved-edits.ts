@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { isFull } from '@tesselwick/desktop/disk-full.ts'
 import { z } from 'zod'
 import { UnsavedEditsSchema } from '../../../src/shared/unsaved-edits.ts'
 import type { Places } from '../../base/files/moves/move-trail.ts'
@@ -20,6 +21,8 @@ const ofId = z.object({ id: z.string() })
 
 /** Keeps the text of open files that windows can save nowhere else. */
 export const unsavedEdits = {
+  /** Whether windows can write to the browser's storage. */
+  hasBrowserRoom: procedure.handler(() => !isFull(getUserDataDir())),
   keep: procedure.input(UnsavedEditsSchema).handler(({ input }) => store().keep(input)),
   forget: procedure.input(ofId).handler(({ input: { id } }) => store().forget(id)),
   get: procedure.input(ofId).handler(({ input: { id } }) => store().get(id) ?? null),

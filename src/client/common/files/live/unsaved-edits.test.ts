@@ -3,7 +3,9 @@ import { createEditKeeper } from './unsaved-edits.ts'
 
 const kept = vi.hoisted(() => [] as unknown[])
 vi.mock('../../base/rpc/client.ts', () => ({
-  rpcClient: { unsavedEdits: { keep: { call: async (edits: unknown) => void kept.push(edits) } } },
+  rpcClient: {
+    unsavedEdits: { hasBrowserRoom: { call: async () => true }, keep: { call: async (edits: unknown) => void kept.push(edits) } },
+  },
 }))
 
 test('without the browser’s storage, the main process keeps even the first edits', async () => {

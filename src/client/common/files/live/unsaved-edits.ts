@@ -178,7 +178,10 @@ const lockOf = (id: string) => `unsaved-edits/${id}`
 const noStore = () => {}
 
 let opened: Promise<IDBDatabase> | undefined
-function openStore(): Promise<IDBDatabase> {
+/** Rejects on a full disk. If a write failed there, the browser would open a bubble that takes the keyboard, and no setting prevents that. */
+async function openStore(): Promise<IDBDatabase> {
+  const hasRoom = await rpcClient.unsavedEdits.hasBrowserRoom.call().catch(() => true)
+  if (!hasRoom) throw new Error('The disk is full')
   opened ??= new Promise<IDBDatabase>((resolve, reject) => {
     const request = indexedDB.open('unsaved-edits', 1)
     request.addEventListener('upgradeneeded', () => {

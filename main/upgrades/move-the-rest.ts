@@ -1,13 +1,20 @@
-import { lstatSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { removeHeld } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { isFileManagerRecord } from '@tesselwick/workspace/lib/files/found-files.ts'
 import { codeOf, withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { PRIVATE_FOLDER_NAME } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
+import {
+  MEMORY_FOLDER_NAME,
+  PRIVATE_FOLDER_NAME,
+  PROJECT_FILE_NAME,
+  SKILLS_FOLDER_NAME,
+} from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { whyNameRefused } from '../files/finder-placing/disk-names.ts'
 import { measureTree, type LeftBehind } from '../files/finder-placing/trees.ts'
-import { isCopyElsewhere } from './copy-checked.ts'
-import { databaseOf, logsFirst, moveEntrySync, removeEmptyFolder, setAside, temporaryCopyOf } from './move-entries.ts'
+import { isMemoryFileName } from '../memories/memories.ts'
+import { PROJECT_ID_FILE_NAME, PROJECTS_FOLDER_NAME } from '../projects/projects/project.ts'
+import { copyChecked, isCopyElsewhere } from './copy-checked.ts'
+import { databaseOf, logsFirst, moveEntrySync, removeEmptyFolder, renameRetrying, setAside, temporaryCopyOf } from './move-entries.ts'
 import { whyLeft } from './report.ts'
 import type { Move } from './stored-paths.ts'
 
@@ -32,7 +39,7 @@ type Moving = {
   to: string
   /** Receives the originals of whatever had to be copied. */
   aside: string
-  /** Whether everything beside the data folder stays. Only what that still lacks is moved. */
+  /** Whether everything beside the data folder stays with the person. Of what the app knows there, the new folder gets copies. */
   isDataOnly?: boolean
   /** What an earlier move left. Without it, everything beside the data folder is moved. */
   only?: readonly Unmoved[]
@@ -165,21 +172,59 @@ export function moveTheRest({ aside, from, isDataOnly = false, noteMoves, only, 
     }
   }
 
+  /** What is there already stays as it is. */
+  function copySome(places: readonly string[]) {
+    for (const at of places) {
+      const arriving = path.join(target, at)
+      if (found(arriving)) continue
+      try {
+        checkTarget()
+        mkdirSync(bytesOf(path.dirname(arriving)), { recursive: true })
+        const partial = bytesOf(temporaryCopyOf(arriving))
+        copyChecked(bytesOf(path.join(source, at)), partial)
+        renameRetrying(partial, bytesOf(arriving))
+      } catch (error) {
+        leaveFailed(at, error)
+      }
+    }
+  }
+
   checkTarget()
   // The disk of the old folder may be unplugged.
-  if (!isReachable(from))
-    return only ? [...only] : [{ at: isDataOnly ? PRIVATE_FOLDER_NAME : '', reason: whyLeft(withCode('ENODEV', from)) }]
+  if (!isReachable(from)) return only ? [...only] : [{ at: '', reason: whyLeft(withCode('ENODEV', from)) }]
   if (!only || only.some(({ at }) => at === '')) {
     try {
-      if (!isDataOnly) moveEntries('', namesIn(source, ''))
+      if (isDataOnly) copySome(knownBeside(source))
+      else moveEntries('', namesIn(source, ''))
       moveSome(uncopiedAttachments(from, to).map((at) => path.join(PRIVATE_FOLDER_NAME, at)))
     } catch (error) {
       leaveFailed('', error)
     }
     return unmoved
   }
-  moveSome(only.map(({ at }) => at))
+  const isStaying = ({ at }: Unmoved) => isDataOnly && !at.startsWith(PRIVATE_FOLDER_NAME + path.sep)
+  copySome(only.filter(isStaying).map(({ at }) => at))
+  moveSome(only.filter((each) => !isStaying(each)).map(({ at }) => at))
   return unmoved
+}
+
+const namesBelow = (folder: string, at: string): string[] => {
+  try {
+    return readdirSync(bytesOf(path.join(folder, at)), 'buffer').map((name) => path.join(at, name.toString('latin1')))
+  } catch {
+    // It isn't there, or can't be read.
+    return []
+  }
+}
+
+/** What the app reads beside the data folder: memories, skills, and the two files that make a folder a project. */
+function knownBeside(folder: string): string[] {
+  const memories = namesBelow(folder, MEMORY_FOLDER_NAME).filter((at) => isMemoryFileName(path.basename(at)))
+  const skills = namesBelow(folder, SKILLS_FOLDER_NAME).filter((at) => found(path.join(folder, at, 'SKILL.md')))
+  const projects = namesBelow(folder, PROJECTS_FOLDER_NAME).flatMap((at) =>
+    [PROJECT_ID_FILE_NAME, PROJECT_FILE_NAME].map((name) => path.join(at, name)),
+  )
+  return [...memories, ...skills, ...projects].filter((at) => found(path.join(folder, at)))
 }
 
 /** Whether something in the data folder may come later than the rest. Without anything else in there, chats would be lost or wrong. */
@@ -188,14 +233,8 @@ export const isAttachment = (at: string): boolean => /^chats\/[^/]+\/attachments
 /** The attachments that the data folder's copy lacks, by their paths below that folder, with one character for each byte. */
 export function uncopiedAttachments(from: string, to: string): string[] {
   const [source, target] = [from, to].map((folder) => path.join(inBytes(folder), PRIVATE_FOLDER_NAME))
-  const namesAt = (at: string) => {
-    try {
-      return readdirSync(bytesOf(path.join(source, at)), 'buffer').map((name) => path.join(at, name.toString('latin1')))
-    } catch {
-      // It isn't there, or can't be read, in which case it wasn't copied either.
-      return []
-    }
-  }
+  // What can't be read wasn't copied either.
+  const namesAt = (at: string) => namesBelow(source, at)
   const missingAt = (at: string): string[] => {
     if (!found(path.join(target, at))) return [at]
     return isFolder(path.join(source, at)) ? namesAt(at).flatMap(missingAt) : []

@@ -8,7 +8,7 @@ import { UncopiedError } from '../../../upgrades/copy-checked.ts'
 import { keepLeftBehind } from '../../../upgrades/left-behind.ts'
 import { canLayOutIn, isLaidOut } from '../../../upgrades/layout/sweep.ts'
 import { temporaryCopyOf, moveEntrySync, removeEmptyFolder, setAside, setAsideAllBut } from '../../../upgrades/move-entries.ts'
-import { asideFolderIn, isAttachment, uncopiedAttachments, unmovedPath, type Unmoved } from '../../../upgrades/move-the-rest.ts'
+import { asideFolderIn, isAttachment, uncopiedAttachments, unmovedPath } from '../../../upgrades/move-the-rest.ts'
 import { createNotedMoves } from '../../../upgrades/noted-moves.ts'
 import { APP_NAME } from '@tesselwick/shared/app-name.ts'
 import { bytesLacking, hasRoomToMove } from '../folder-checks/free-space.ts'
@@ -138,13 +138,10 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     const noted = createNotedMoves(machineDir, ([whole, ...renamed]) =>
       rewriteStoredPaths({ machineDir, moves: whole ? [...renamed, whole] : renamed, rootDir: to }),
     )
-    const bring = (from: string, aside: string, only?: readonly Unmoved[]) => {
-      const isDataOnly = only ? only.every(({ at }) => isInDataFolder(at)) : entry.pendingMove?.isDataOnly === true
+    const bring = (from: string, aside: string, only?: RegistryEntry['unmoved']) => {
+      const isDataOnly = only ? only.every((each) => each.isDataOnly) : entry.pendingMove?.isDataOnly === true
       const left = holdsOther(from, entry)
-        ? (only ?? [{ at: isDataOnly ? PRIVATE_FOLDER_NAME : '' }]).map((each) => ({
-            ...each,
-            reason: 'Another workspace is in that folder now.',
-          }))
+        ? (only ?? [{ at: '' }]).map((each) => ({ ...each, reason: 'Another workspace is in that folder now.' }))
         : moveTheRest({ aside, from, isDataOnly, noteMoves: (moves) => noted.noteMoves(moves), to, ...(only && { only }) })
       const [old, now] = isDataOnly ? [from, to].map((folder) => workspaceLayout(folder).dataDir) : [from, to]
       if (!only || left.length < only.length)
@@ -156,7 +153,7 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
         isRetryAsked: undefined,
         unmoved: [
           ...(current.unmoved ?? []).filter((each) => !only?.some(({ at }) => each.from === from && each.at === at)),
-          ...left.map((each) => ({ ...each, from })),
+          ...left.map((each) => ({ ...each, from, ...(isDataOnly && { isDataOnly }) })),
         ],
       }))
       if (!isCopy && isNoted) removeOldFolder(from, userDataDir)
@@ -182,8 +179,6 @@ export function makePendingMove({ userDataDir, workspace, upgrades, log, onNotMa
     return moved
   })
 }
-
-const isInDataFolder = (at: string) => at === PRIVATE_FOLDER_NAME || at.startsWith(`${PRIVATE_FOLDER_NAME}${path.sep}`)
 
 /** Whether the person has since made another workspace in a folder, so that the files there are that one's. */
 function holdsOther(folder: string, { workspaceId }: RegistryEntry): boolean {

@@ -17,6 +17,8 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
+import { listMemories } from '../../../memories/memories.ts'
+import { readProjects } from '../../../projects/projects/read-projects.ts'
 import { readLeftBehind } from '../../../upgrades/left-behind.ts'
 import { moveTheRest } from '../../../upgrades/move-the-rest.ts'
 import { populateWorkspace } from '../identity.ts'
@@ -181,26 +183,35 @@ test.runIf(hasOtherDisk).each(places)('a workspace arrives whole on another disk
   expect(TEXTS.filter((text) => !textsIn(to).has(text))).toEqual([])
 })
 
-test.runIf(hasOtherDisk)('only the app’s data leaves a folder that also holds the person’s other files, and paths to these stay', () => {
-  const { from, id, launch, named, to, userDataDir } = moving()
-  requestMove({ id, isDataOnly: true, to, userDataDir })
-  const photo = path.join(from, '.tesselwick/chats/a/attachments/photo.jpg')
-  if (!isRoot) fs.chmodSync(photo, 0)
-  const moves: unknown[] = []
-  const rewriteStoredPaths = (given: { moves: readonly unknown[] }) => (moves.push(...given.moves), [])
-  for (const _launch of [1, 2]) expect(launch({ rewriteStoredPaths })).toMatchObject({ kind: 'placed', workspace: { path: to } })
-  expect(named().map(({ where }) => where)).toEqual(isRoot ? [] : [photo])
-  if (!isRoot) fs.chmodSync(photo, 0o600)
-  launch({ rewriteStoredPaths })
-  const [moved, stayed] = [TEXTS.slice(-2), TEXTS.slice(0, -2)]
-  expect([named(), TEXTS.filter((text) => textsIn(to).has(text)), TEXTS.filter((text) => textsIn(from).has(text))]).toEqual([
-    [],
-    moved,
-    stayed,
-  ])
-  const ofData = { from: path.join(from, '.tesselwick'), to: path.join(to, '.tesselwick'), isWhole: true }
-  expect(moves).toEqual(isRoot ? [ofData] : [ofData, ofData])
-})
+test.runIf(hasOtherDisk)(
+  'only the app’s data leaves a folder that also holds the person’s other files, and paths to these stay',
+  async () => {
+    const { from, id, launch, named, to, userDataDir, write } = moving()
+    write('Memory/Cards/rules.txt', 'rules')
+    write('Projects/House/.tesselwick-project', 'house')
+    write('Projects/House/AGENTS.md', 'Be brief.')
+    write('Projects/House/offer.pdf', 'offer')
+    write('Skills/Tea/SKILL.md', 'skill')
+    requestMove({ id, isDataOnly: true, to, userDataDir })
+    const shut = ['.tesselwick/chats/a/attachments/photo.jpg', 'Projects/House/AGENTS.md'].map((name) => path.join(from, name))
+    if (!isRoot) for (const file of shut) fs.chmodSync(file, 0)
+    const moves: unknown[] = []
+    const rewriteStoredPaths = (given: { moves: readonly unknown[] }) => (moves.push(...given.moves), [])
+    for (const _launch of [1, 2]) expect(launch({ rewriteStoredPaths })).toMatchObject({ kind: 'placed', workspace: { path: to } })
+    expect(named().map(({ where }) => where)).toEqual(isRoot ? [] : shut.toReversed())
+    if (!isRoot) for (const file of shut) fs.chmodSync(file, 0o600)
+    // What was forgotten since doesn't come back.
+    rmSync(path.join(to, 'Skills'), { recursive: true })
+    launch({ rewriteStoredPaths })
+    const [moved, stayed] = [TEXTS.slice(-2), [...TEXTS.slice(0, -2), 'rules', 'offer', 'Be brief.', 'skill']]
+    expect([named(), [...moved, ...stayed].filter((text) => textsIn(from).has(text))]).toEqual([[], stayed])
+    expect([...moved, ...stayed].filter((text) => textsIn(to).has(text))).toEqual([...moved, 'memory', 'Be brief.'])
+    expect(await listMemories(path.join(to, 'Memory'))).toMatchObject([{ name: 'Sam', text: 'memory' }])
+    expect(await readProjects(to)).toMatchObject([{ id: 'house', name: 'House', instructions: 'Be brief.' }])
+    const ofData = { from: path.join(from, '.tesselwick'), to: path.join(to, '.tesselwick'), isWhole: true }
+    expect(moves).toEqual(isRoot ? [ofData] : [ofData, ofData])
+  },
+)
 
 test.runIf(hasOtherDisk)('a workspace that moves back finds there what had stayed', () => {
   const { from, id, launch, named, to, userDataDir } = moving()

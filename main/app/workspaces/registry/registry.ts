@@ -43,6 +43,8 @@ const EntrySchema = z.looseObject({
         reason: z.string(),
         isCostly: z.boolean().optional(),
         bytes: z.number().optional(),
+        /** Whether everything beside the data folder was to stay with the person. */
+        isDataOnly: z.boolean().optional(),
       }),
     )
     .optional()

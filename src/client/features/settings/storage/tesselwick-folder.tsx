@@ -65,7 +65,7 @@ function FolderQuestion({ askToOpen, change, current = '', dismiss, isMovedWhole
             line={
               isMovedWhole
                 ? 'Your chats, files and projects go there. Tesselwick restarts to move them.'
-                : `Only your chats go there. Everything else stays in ${name}, even projects, memories and skills, and agents ask before they use it. Tesselwick restarts to move the chats.`
+                : `Your chats go there, with copies of your memories, skills and project instructions. Everything else stays in ${name}, and agents ask before they use it. Tesselwick restarts to move the chats.`
             }
             onGo={() => void move(content.destination)}
             title="Move your Tesselwick folder here?"

@@ -31,6 +31,18 @@ test('typing finds a chat, its shortcuts select it, and the focus ends in its bo
   await page.getByText('No chat, page, app or setting matches “zzz”').waitFor()
 })
 
+test('Enter opens nothing that only has some of the words, unless the person moves to it', async () => {
+  const page = await openScene(import.meta.url, 'FewChats')
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('letter for Mr Peeters')
+  expect(await options(page).first().textContent()).toBe('Letter to the landlord')
+  await page.keyboard.press('Enter')
+  expect([await said(page), await menu(page).count(), await page.locator('[aria-selected=true]').count()]).toEqual(['', 1, 0])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toBe('/chats/2026-10-14-chat-0')
+})
+
 test('a missing path leaves the menu open with a message, and an existing one opens', async () => {
   const page = await openScene(import.meta.url, 'FewChats')
   await page.keyboard.press('Control+k')

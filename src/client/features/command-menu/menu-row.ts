@@ -7,6 +7,8 @@ export type CommandMenuItem = {
   label: string
   /** The parts of the label that match the words. */
   ranges?: readonly number[]
+  /** Only some of the words match. Enter opens the row only after the person has moved to it. */
+  isPartial?: true
   run: () => void
   icon: ReactNode
   /** A second text in a muted colour. */

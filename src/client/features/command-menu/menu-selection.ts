@@ -2,14 +2,14 @@ import { useState, type KeyboardEvent } from 'react'
 import { isItem, type CommandMenuItem, type CommandMenuRow } from './menu-row.ts'
 
 export type CommandMenuSelection = {
-  /** The id of the selected item. Undefined if there are no items. */
+  /** The id of the selected item. */
   id: string | undefined
   select: (id: string) => void
   choose: (item: CommandMenuItem) => void
   onKeyDown: (event: KeyboardEvent) => void
 }
 
-/** Always keeps one item selected: the first one after the words change, and then the one that the keys or the pointer moved to. */
+/** Selects the first item that matches all the words, and then the one that the keys or the pointer moved to. */
 export function useMenuSelection(
   rows: readonly CommandMenuRow[],
   words: string,
@@ -17,10 +17,8 @@ export function useMenuSelection(
 ): CommandMenuSelection {
   const [picked, setPicked] = useState<{ id: string; words: string }>()
   const items = rows.filter(isItem)
-  const at = Math.max(
-    0,
-    items.findIndex(({ id }) => picked?.words === words && picked.id === id),
-  )
+  const moved = items.findIndex(({ id }) => picked?.words === words && picked.id === id)
+  const at = moved < 0 ? items.findIndex(({ isPartial }) => !isPartial) : moved
   const select = (id: string) => setPicked({ id, words })
   const go = (place: number) => {
     const item = items.at(place % items.length)
@@ -34,7 +32,7 @@ export function useMenuSelection(
       // While an input method is composing, the keys belong to it.
       if (event.nativeEvent.isComposing || event.altKey || event.ctrlKey || event.metaKey) return
       if (event.key === 'ArrowDown') go(at + 1)
-      else if (event.key === 'ArrowUp') go(at - 1)
+      else if (event.key === 'ArrowUp') go(Math.max(0, at) - 1)
       else if (event.key === 'Enter') {
         if (items[at]) choose(items[at])
       } else return

@@ -85,20 +85,27 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
       recent.map((item) => chatRow({ item }, actions)),
     )
   }
+  const named = <Item extends object>(
+    items: readonly Item[],
+    fieldsOf: (item: Item) => readonly string[],
+    rowOf: (match: FuzzyMatch<Item>) => CommandMenuItem,
+    most?: number,
+  ): CommandMenuItem[] =>
+    nameMatch(items, fieldsOf, words, most).map((match) => ({ ...rowOf(match), ...(match.isPartial && { isPartial: true }) }))
   const goTo = [
-    ...nameMatch(places, labelOf, words).map((match) => placeRow(match, actions)),
-    ...nameMatch(screens, titleOf, words).map((match) => screenRow(match, actions)),
-    ...nameMatch(settingsTabs, nameOf, words).map((match) => settingsRow(match, actions)),
+    ...named(places, labelOf, (match) => placeRow(match, actions)),
+    ...named(screens, titleOf, (match) => screenRow(match, actions)),
+    ...named(settingsTabs, nameOf, (match) => settingsRow(match, actions)),
   ]
   const shownPlaces = group('Go to', goTo)
   const found = [
     ...group(
       'Chats',
-      nameMatch(chats, titleOf, words, MOST_CHATS).map((match) => chatRow(match, actions)),
+      named(chats, titleOf, (match) => chatRow(match, actions), MOST_CHATS),
     ),
     ...group(
       'Files',
-      nameMatch(files, nameOf, words, MOST_FILES).map((match) => fileRow(match, { actions, chats })),
+      named(files, nameOf, (match) => fileRow(match, { actions, chats }), MOST_FILES),
     ),
     ...group(
       'Pages',
@@ -106,11 +113,11 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     ),
     ...group(
       'Apps',
-      nameMatch(apps, nameOf, words, MOST_APPS).map((match) => appRow(match, actions)),
+      named(apps, nameOf, (match) => appRow(match, actions), MOST_APPS),
     ),
     ...group(
       'Debug pages',
-      nameMatch(debugPages, labelOf, words).map((match) => debugRow(match, actions)),
+      named(debugPages, labelOf, (match) => debugRow(match, actions)),
     ),
   ]
   const settings = (sources.findSettings?.(words) ?? []).slice(0, MOST_SETTINGS)
@@ -121,14 +128,14 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     ),
     ...group(
       'Commands',
-      nameMatch(commands, labelOf, words, MOST_COMMANDS).map((match) => commandRow(match, actions)),
+      named(commands, labelOf, (match) => commandRow(match, actions), MOST_COMMANDS),
     ),
   ]
   // If the words begin a place's name, the place comes first. If they only match somewhere in it, the person's own things come first.
   const isNamed = goTo.some(({ label }) => label.toLowerCase().startsWith(words.trim().toLowerCase()))
   const clearing = group(
     'Browser',
-    nameMatch(CLEARING, labelOf, words).map((match) => clearingRow(match, actions)),
+    named(CLEARING, labelOf, (match) => clearingRow(match, actions)),
   )
   const rows = isNamed ? [...shownPlaces, ...found, ...does, ...clearing] : [...found, ...shownPlaces, ...does, ...clearing]
   return [...rows, ...typedSite(words.trim(), rows, actions)]

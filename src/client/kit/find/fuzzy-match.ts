@@ -1,7 +1,12 @@
 import { boundedFuzzy, fuzzyPlaces, joinFuzzyFields } from './bounded-fuzzy.ts'
 
 /** An item that a search found, with the matched ranges in its first field, which is the one that rows show. */
-export type FuzzyMatch<Item> = { item: Item; ranges?: readonly number[] }
+export type FuzzyMatch<Item> = {
+  item: Item
+  ranges?: readonly number[]
+  /** It contains only some of the words, so it may not be what the person looks for. */
+  isPartial?: true
+}
 type FieldsOf<Item> = (item: Item) => readonly string[]
 
 /** With more matches than this, the words are too short to rank them usefully. Only the first ones are ranked, in their original order. */
@@ -51,7 +56,7 @@ export function nameMatch<Item extends object>(
   }
   const byTerms = Array.from(found.values()).toSorted((one, other) => other.terms - one.terms)
   const matches = byTerms.slice(0, most).map(({ match }) => match)
-  return marked(matches, fieldsOf)
+  return marked(matches, fieldsOf).map((match) => ({ ...match, isPartial: true }))
 }
 
 /** `ranges` are positions in the joined text of all the item's fields. */

@@ -4,13 +4,13 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { decodeFileText } from '../../src/shared/text-encodings.ts'
 import { mkdirSync, writeFile } from '../base/files/own-data.ts'
 import { changesDir } from '../shell/changes/journal.ts'
-import { writtenIn } from '../shell/changes/originals.ts'
+import { statsOf } from '../shell/changes/originals.ts'
 import { hashOf } from './keep-version.ts'
 import type { Left, StepBack } from './noted-versions.ts'
 import { statsAt } from './places/on-disk.ts'
 import { readerOfChat } from './read-by-rules.ts'
 import type { TurnChanges } from './turn-changes.ts'
-import { isAsLeft } from './undo/steps-back.ts'
+import { isAsLeft } from './undo/saves-of-others.ts'
 
 /** Larger texts are undone as a whole or not at all. */
 const MOST_MERGED_BYTES = 1024 * 1024
@@ -34,7 +34,7 @@ export async function keepTextsLeft(turn: TurnChanges, steps: readonly StepBack[
     const bytes = await read(at).catch(() => undefined)
     // Somebody else may have written there by now.
     const now = statsAt(at)
-    const isStill = now && isAsLeft(left, { size: Number(now.size), written: writtenIn(now) })
+    const isStill = now && isAsLeft(left, statsOf(now))
     if (bytes && isStill) await keepText(turn.journal, left, bytes)
   })
 }

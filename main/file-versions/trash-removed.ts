@@ -17,7 +17,8 @@ import { idOf } from './places/on-disk.ts'
 import { putTogether, type Removed } from './places/put-together.ts'
 import { repositoriesIn } from './places/repositories.ts'
 import type { TurnChanges } from './turn-changes.ts'
-import { isAsLeft, stepsBack } from './undo/steps-back.ts'
+import { isAsLeft } from './undo/saves-of-others.ts'
+import { stepsBack } from './undo/steps-back.ts'
 
 /**
  * Puts what a turn's commands have removed together again. What was the person's goes to the trash. Build output and what the chat's agents

@@ -14,7 +14,8 @@ import { foldersAround, realPathOfEntry } from './places/on-disk.ts'
 import { placesFor } from './read-by-rules.ts'
 import { keepText, keepTextsLeft } from './texts-left.ts'
 import { keepRemoved } from './trash-removed.ts'
-import { isAsLeft, stepsBack } from './undo/steps-back.ts'
+import { isAsLeft } from './undo/saves-of-others.ts'
+import { stepsBack } from './undo/steps-back.ts'
 
 /** What a turn has changed, as far as its journal has been read. */
 export type TurnChanges = OfSession & {
@@ -95,6 +96,18 @@ export async function foundNext({ id, size, written }: Left): Promise<string | u
         return change.original.copy
   }
   return undefined
+}
+
+/** What agents have replaced in a file that is written to by several, with when they did. */
+export async function replacedAt(place: string): Promise<{ call: string; copy: string; until: number }[]> {
+  const replaced = []
+  for (const turn of followed.values()) {
+    await readOn(turn)
+    for (const change of turn.changes)
+      if ('original' in change && change.original.copy !== undefined && ('changed' in change ? change.changed : change.removed) === place)
+        replaced.push({ call: change.call, copy: change.original.copy, until: change.time })
+  }
+  return replaced
 }
 
 /** How a program has left a file is only looked up once it is quiet. The person can have saved there before. */

@@ -9,7 +9,8 @@ import { repositoriesIn } from './places/repositories.ts'
 import { unitHash, unitOf } from './places/units.ts'
 import { keepTextsLeft, withText } from './texts-left.ts'
 import { foundNext, type TurnChanges } from './turn-changes.ts'
-import { isAsLeft, stepsBack } from './undo/steps-back.ts'
+import { isAsLeft } from './undo/saves-of-others.ts'
+import { stepsBack } from './undo/steps-back.ts'
 
 /** What it takes to undo what a turn has changed, and what its files held before. */
 export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersion[]; places: TurnPlaces }> {

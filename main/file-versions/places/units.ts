@@ -6,10 +6,10 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { type Change, placesOf } from '../../shell/changes/journal.ts'
-import { idIn, writtenIn } from '../../shell/changes/originals.ts'
+import { statsOf } from '../../shell/changes/originals.ts'
 import { hashOf, rememberedHash } from '../keep-version.ts'
 import type { StepBack, Unit } from '../noted-versions.ts'
-import { isAsLeft, type State } from '../undo/steps-back.ts'
+import { isAsLeft, type State } from '../undo/saves-of-others.ts'
 
 // Some folders only make sense as a whole, such as a repository's `.git`. They are known by a hash that changes when something in them is
 // written, but for git's objects: these only ever get more, and what others have committed needs them. Git's index counts by what is staged:
@@ -81,13 +81,12 @@ export async function unitOf(real: string, steps: StepBack[], changes: readonly 
     const was = left.get(now.id)
     return now.written > began && !(was ? file === undefined || isAsLeft(was, now) : open.has(file))
   }
-  const stateOf = (stats: BigIntStats): State => ({ id: idIn(stats), size: Number(stats.size), written: writtenIn(stats) })
   const found = own.flatMap((change) =>
     'original' in change && !('isFolder' in change) && isOthers(change.original)
       ? [{ file: placesOf(change)[0], held: change.original.copy }]
       : [],
   )
-  const now = (await filesIn(real)).flatMap(({ file, stats }) => (isOthers(stateOf(stats), file) ? [{ file, held: file }] : []))
+  const now = (await filesIn(real)).flatMap(({ file, stats }) => (isOthers(statsOf(stats), file) ? [{ file, held: file }] : []))
   const { inIndex = [], elsewhere } = Object.groupBy([...found, ...now], ({ file }) => (file === index ? 'inIndex' : 'elsewhere'))
   const isMixed = elsewhere !== undefined || (inIndex.length > 0 && (await haveStaged(real, inIndex, { began, steps })))
   // What the turn found in the index first.

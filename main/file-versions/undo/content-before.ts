@@ -5,7 +5,7 @@ import type { Left, Was } from '../noted-versions.ts'
 import { writtenIn } from '../../shell/changes/originals.ts'
 import { pathNow, type Step } from './picture.ts'
 import type { Stays } from './stays-words.ts'
-import { isAsLeft } from './steps-back.ts'
+import { isAsLeft } from './saves-of-others.ts'
 import { withoutPart } from './without-part.ts'
 
 /**

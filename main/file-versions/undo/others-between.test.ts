@@ -174,6 +174,26 @@ test.each([
   expect([names().at(-1), read(place)]).toEqual([place, 'mine'])
 })
 
+test('what the person moves out of a folder that an agent has renamed stays where they put it', async () => {
+  put({ 'songs/a.txt': 'a', 'songs/b.txt': 'b' })
+  const reply = await programs.turn('mv songs lieder', () => move('lieder/a.txt', 'mine.txt'), 'true')
+  await reply.undo()
+  expect(names()).toEqual(['mine.txt', 'songs', 'songs/b.txt'])
+})
+
+test('what an agent has overwritten in a folder that it had made is told of if that is gone', async () => {
+  put({ 'plan.txt': 'mine' })
+  const reply = await programs.turn(
+    'mkdir made',
+    () => renameSync(at('plan.txt'), at('made/plan.txt')),
+    'echo new > made/plan.txt',
+    () => rmSync(at('made'), { recursive: true }),
+    'true',
+  )
+  const [told] = (await reply.offer())?.stay ?? []
+  expect([told?.name, readFileSync(told?.opens ?? '', 'utf8')]).toEqual(['plan.txt', 'mine'])
+})
+
 test('what the person puts in the place of a file that an agent had changed is in the trash if the agent then removes it', async () => {
   put({ 'plan.txt': 'old', 'mine.txt': 'mine', 'other.txt': 'other' })
   const reply = await programs.turn(

@@ -9,7 +9,16 @@ import { statsAt } from '../places/on-disk.ts'
 type StepsOfReply = { at: number; steps: readonly StepBack[] }
 
 /** A place is a name in a folder, whichever path that folder has by now. */
-export type Place = { in: Thing; name: string }
+export type Place<Each = Thing> = { in: Each; name: string }
+type Placed<Each> = { place?: Place<Each>; inside: Map<string, Each | undefined> }
+
+/** Moves a thing to another place in its picture, or takes it out. */
+export function move<Each extends Placed<Each>>(thing: Each, place: Place<Each> | undefined): void {
+  const { place: before } = thing
+  if (before?.in.inside.get(before.name) === thing) before.in.inside.set(before.name, undefined)
+  thing.place = place
+  place?.in.inside.set(place.name, thing)
+}
 
 /** What a reply did to a thing. `from` is where the reply found it, `left` where it left it, and `isMoved` tells that these differ. */
 export type Step = {
@@ -58,20 +67,17 @@ export class Thing {
  */
 export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
   const disk = new Map<string, Thing>()
-  const put = (thing: Thing, place: Place | undefined) => {
-    const { place: before } = thing
-    if (before?.in.inside.get(before.name) === thing) before.in.inside.set(before.name, undefined)
-    thing.place = place
+  const lay = (thing: Thing, place: Place) => {
+    move(thing, place)
     thing.now ??= place
-    place?.in.inside.set(place.name, thing)
   }
   const onDisk = (place: string): Thing | undefined => {
     const known = disk.get(place)
     if (known) return known
     const around = path.dirname(place)
     const stats = statsAt(place)
-    const folder = around === place || !stats ? undefined : onDisk(around)
     if (!stats) return undefined
+    const folder = around === place ? undefined : onDisk(around)
     const thing = new Thing(folder && { in: folder, name: path.basename(place) }, stats, place)
     disk.set(place, thing)
     folder?.inside.set(path.basename(place), thing)
@@ -93,7 +99,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
     for (const other of [...placesAfter(place, since), ...others]) {
       const thing = onDisk(other)
       if (!thing || (id !== undefined && thing.id !== id)) continue
-      put(thing, placeOf(place, since))
+      lay(thing, placeOf(place, since))
       return thing
     }
     return undefined
@@ -106,7 +112,7 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
     const found = at(place) ?? follow(place, since)
     if (found) return found
     const gone = new Thing(around)
-    put(gone, around)
+    lay(gone, around)
     return gone
   }
 
@@ -124,12 +130,12 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
       return { thing: followed ?? expected ?? new Thing(place), reply, row, of, isMoved: false, isFollowed: followed !== undefined }
     })
     for (const step of found) step.left = step.thing.place
-    for (const { row, thing } of found) if (row.at !== row.to) put(thing, undefined)
+    for (const { row, thing } of found) if (row.at !== row.to) move(thing, undefined)
     for (const step of found.toSorted((one, other) => (one.row.to ?? '').length - (other.row.to ?? '').length)) {
       const { isFollowed, row, thing } = step
       if (row.to !== undefined) {
         step.from = placeOf(row.to, since)
-        if (row.at !== row.to) put(thing, step.from)
+        if (row.at !== row.to) lay(thing, step.from)
         step.isMoved = row.at !== undefined && !isFollowed && !isSamePlace(step.from, step.left)
       }
       thing.steps.push(step)
@@ -139,7 +145,8 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
   return all
 }
 
-const isSamePlace = (one: Place | undefined, other: Place | undefined): boolean => one?.in === other?.in && one?.name === other?.name
+export const isSamePlace = <Each>(one: Place<Each> | undefined, other: Place<Each> | undefined): boolean =>
+  one?.in === other?.in && one?.name === other?.name
 
 /** Where a thing is on the disk, or would be if it were there. */
 export const pathNow = (thing: Thing): string => pathBy(thing, ({ now }) => now)

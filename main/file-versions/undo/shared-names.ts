@@ -3,7 +3,7 @@ import { link as linkHeld, rename } from '@tesselwick/workspace/lib/files/held-c
 import { placeBeside } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import type { Was } from '../noted-versions.ts'
 import { atChanged, type OpenChat } from '../restore.ts'
-import { isAsLeft } from './steps-back.ts'
+import { isAsLeft } from './saves-of-others.ts'
 
 /** A file that came back to a place, as it was there. */
 type BackAt = { place: string; was: Was }

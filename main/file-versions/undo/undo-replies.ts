@@ -63,7 +63,9 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
     const lost = notes.flatMap((note) => (note.reply === reply ? note.lost : []))
     return {
       messageId: StoreId.MessageSchema.parse(reply),
-      back: parts.flatMap(({ back }) => back).map((each) => toGoBack(each, copyOf(each.content?.was.copy))),
+      back: parts.flatMap(({ back }) =>
+        back.map(({ content, file, isFolder, to, was }) => ({ file, to, copy: copyOf(content?.was.copy), isFolder, was })),
+      ),
       stay: [
         ...parts.flatMap(({ back, stay }) =>
           stay.map((each) => ({
@@ -80,18 +82,10 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
   })
 }
 
-const toGoBack = ({ file, isFolder, to, was }: Back, copy: string | undefined): GoesBack => ({
-  file,
-  to,
-  ...(copy !== undefined && { copy }),
-  ...(isFolder && { isFolder }),
-  ...(was !== undefined && { was }),
-})
-
 function toStay({ file, isThere, row, why }: Staying, copy: string | undefined): Stay {
   const opens = why !== 'already' && copy !== undefined && existsSync(copy) ? copy : isThere ? file : undefined
   const reason = (why === 'no copy' && WHY_LOST[row?.was?.lost ?? '']) || WHY_IT_STAYS[why satisfies Stays]
-  return { name: path.basename(file), reason, ...(opens !== undefined && { opens }) }
+  return { name: path.basename(file), reason, opens }
 }
 
 async function look(chatId: ChatId) {

@@ -42,7 +42,7 @@ type Plan = { steps: readonly Step[]; wanted: Map<Thing, Wanted>; stay: Map<Thin
 
 const leave = ({ stay, wanted }: Plan, thing: Thing, why: Stays, row = wanted.get(thing)?.row): void => {
   wanted.delete(thing)
-  stay.set(thing, { file: pathNow(thing), why, ...(row && { row }), isThere: !thing.isGone })
+  stay.set(thing, { file: pathNow(thing), why, row, isThere: !thing.isGone })
 }
 const placeAfter =
   ({ wanted }: Plan) =>
@@ -90,14 +90,14 @@ function backOf(thing: Thing, { isPartly: _isPartly, isTrashed, place, row, ...m
   const { isGone } = thing
   const to = isTrashed ? null : pathBy(thing, placeAfter(plan))
   return {
+    ...more,
     thing,
-    ...(place && { place }),
+    place,
     file: isGone ? (to ?? '') : pathNow(thing),
     to,
-    ...((place || isTrashed) && !isGone && { id: thing.id }),
-    ...(isGone && { was: row.to }),
+    id: place || isTrashed ? thing.id : undefined,
+    was: isGone ? row.to : undefined,
     found: row.was,
-    ...more,
   }
 }
 
@@ -147,7 +147,7 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
         ? row.left.hash === undefined || row.left.hash === (await unitHash(pathNow(thing), true))
         : (await contentBefore(step, read)) !== 'changed')
     // What only makes sense as a whole goes like a file.
-    return left === false ? 'changed' : { isTrashed: true, row, ...(isFolder && row.left?.hash === undefined && { isFolder }) }
+    return left === false ? 'changed' : { isTrashed: true, row, isFolder: isFolder && row.left?.hash === undefined }
   }
   // What the reply removed is gone, and so is what the person has removed since.
   if (isGone && row.at !== undefined) return row.isRemoved ? 'no copy' : 'moved'
@@ -155,7 +155,7 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   const isWaiting = isMovedAgain(step)
   const place = isMoved && !isWaiting ? from : undefined
   const mode = was && was.size === undefined && !isGone ? was.mode : undefined
-  const back = { ...(place && { place }), ...(mode !== undefined && { mode }), ...(isFolder && { isFolder }), row }
+  const back = { place, mode, isFolder, row }
   if (typeof content === 'object') return { ...back, content, isPartly: content.isPartly }
   if (place || mode !== undefined) return { ...back, isPartly: content === 'changed' }
   return isWaiting ? 'later' : (content ?? (isFollowed && pathNow(thing) !== to ? 'moved' : 'already'))

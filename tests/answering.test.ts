@@ -81,6 +81,8 @@ test('an agent waits for the answer, and whoever types at any pace gives none, h
   const box = next.getByRole('textbox', { name: 'Reply' })
   await box.click()
   await next.keyboard.press('Control+a')
+  // Time to read the question.
+  await next.waitForTimeout(1500)
   await say(next, 'Leave it for now')
   await next.getByRole('region', { name: 'Messages' }).getByText('I leave them.').waitFor()
   const told = provider.requests.find(({ text }) => text.includes('Leave it for now'))?.text

@@ -42,7 +42,7 @@ export const SendInputSchema = z.object({
   fromDraft: z.string().optional(),
   asks: AsksDataPartSchema.shape.asks.or(z.array(z.never()).max(0)).optional(),
   viewing: ViewContextDataPartSchema.optional(),
-  /** The questions that appeared after the person had begun the message. It doesn't answer them. */
+  /** The questions that the person hadn't read when they began the message. It doesn't answer them. */
   unread: z.array(z.string()).optional(),
   /** Set if the person pressed Stop before the window could hand over the message. */
   stopped: z.literal(true).optional(),

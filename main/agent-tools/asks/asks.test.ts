@@ -491,14 +491,14 @@ test('a question stays open if the person had begun their message before it appe
   const partId = message.parts[0]?.metadata.id ?? StoreId.newPartId()
   const card = [{ question: 'Delete them?', header: '', choices: [] }]
   await driver.asks.recordQuestion({ asker: { chatId: CHAT, messageId: message.id, partId, sessionId }, card })
-  expect(await questionsLeftOpen(CHAT, [partId])).toEqual([])
+  expect(await questionsLeftOpen(CHAT, [partId])).toEqual({ unreadQuestions: ['Delete them?'] })
 
   const begunBefore = messageWith(sessionId, 'user', [{ type: 'text', text: 'yes, alphabetically' }])
   await driver.asks.keepUnread(CHAT, [partId], begunBefore.id)
   await records.appendMessageWithParts(CHAT, begunBefore)
   await driver.driveAsks(CHAT)
   expect(await drawn()).toMatchObject([{ id: partId }])
-  expect(await questionsLeftOpen(CHAT)).toEqual([{ text: 'Delete them?' }])
+  expect(await questionsLeftOpen(CHAT)).toEqual({ questions: [{ text: 'Delete them?' }] })
   await records.appendMessageWithParts(CHAT, messageWith(sessionId, 'user', [{ type: 'text', text: 'No' }]))
   await settle(driver, async () => (await drawn()).length === 0)
   const { chat } = await records.read(CHAT)
@@ -516,7 +516,7 @@ test('what is filled in on a card is kept, goes along with a message, and an ans
   await fillIn(CHAT, [{ ...filled, question: 'Which?', picked: ['B'] }])
   await driver.asks.recordQuestion({ asker: asker(), card: [asking('Which?'), asking('When?')] })
   await driver.asks.recordQuestion({ asker: asker(), card: [asking('Who?')], held: true })
-  expect(await questionsLeftOpen(CHAT)).toEqual([{ text: 'Which?', answer: ['B'] }, { text: 'When?' }, { text: 'Who?' }])
+  expect(await questionsLeftOpen(CHAT)).toEqual({ questions: [{ text: 'Which?', answer: ['B'] }, { text: 'When?' }, { text: 'Who?' }] })
 
   const held = (await drawn()).at(-1)?.id ?? ''
   await answerQuestionAsk(driver, CHAT, held, { replies: [{ picked: ['A'] }] })

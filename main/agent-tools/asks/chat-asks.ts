@@ -159,7 +159,7 @@ export class ChatAsks {
     })
   }
 
-  /** Leaves questions up although the person has sent a message, because they began it before these appeared. Call this before it is written. */
+  /** Leaves questions up although the person has sent a message, because they hadn't read them when they began it. Call this before it is written. */
   async keepUnread(chatId: ChatId, unread: readonly string[], message: MessageId): Promise<void> {
     for (const id of unread)
       await this.changeAsk(chatId, id, ({ ask, live }) => (live && ask.kind === 'question' ? { ...ask, since: message } : undefined))

@@ -43,18 +43,29 @@ export async function openQuestions(chatId: ChatId): Promise<QuestionAsk[]> {
   return asks.filter((ask) => ask.kind === 'question')
 }
 
-/** Returns every question that still waits on the person, except `unread` ones, with what they have already answered on its card. */
-export async function questionsLeftOpen(chatId: ChatId, unread: readonly string[] = []): Promise<{ text: string; answer?: string[] }[]> {
-  const waiting = (await openQuestions(chatId)).filter(({ answered, id }) => !answered && !unread.includes(id))
-  if (!waiting.length) return []
+/**
+ * Returns every question that a message closes, with what the person has already answered on its card, and the `unread` ones, which it
+ * leaves open.
+ */
+export async function questionsLeftOpen(
+  chatId: ChatId,
+  unread: readonly string[] = [],
+): Promise<Pick<ViewContext, 'questions' | 'unreadQuestions'>> {
+  const waiting = (await openQuestions(chatId)).filter(({ answered }) => !answered)
+  if (!waiting.length) return {}
   const filledIn = await filledInOf(chatId)
-  return waiting.flatMap(({ id, questions }) =>
+  const [unreadQuestions, closed] = [true, false].map((isUnread) => waiting.filter(({ id }) => unread.includes(id) === isUnread))
+  const questions = closed.flatMap(({ id, questions }) =>
     questions.map((text) => {
       const filled = filledIn.find(({ ask, question }) => ask === id && question === text)
       const answer = filled && givenWords(filled)
       return { text, ...(answer && { answer }) }
     }),
   )
+  return {
+    ...(questions.length > 0 && { questions }),
+    ...(unreadQuestions.length > 0 && { unreadQuestions: unreadQuestions.flatMap(({ questions }) => questions) }),
+  }
 }
 
 /**

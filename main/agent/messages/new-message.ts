@@ -118,7 +118,7 @@ function readTimeZoneAgain() {
   if (process.env['TZ'] === undefined) delete process.env['TZ']
 }
 
-/** Adds the questions on the chat's cards, which the message closes, and late answers to earlier ones. */
+/** Adds the questions on the chat's cards and late answers to earlier ones. */
 async function withQuestions(
   viewing: ViewContext | undefined,
   { chatId, history, sessionId }: NewTurn,
@@ -127,13 +127,8 @@ async function withQuestions(
   if (sessionOfChat(chatId) !== sessionId) return viewing
   try {
     const [questions, lateAnswers] = await Promise.all([questionsLeftOpen(chatId, unread), lateAnswersOf(chatId, history)])
-    if (!questions.length && !lateAnswers.length) return viewing
-    return {
-      screen: 'conversation',
-      ...viewing,
-      ...(questions.length > 0 && { questions }),
-      ...(lateAnswers.length > 0 && { lateAnswers }),
-    }
+    const added = { ...questions, ...(lateAnswers.length > 0 && { lateAnswers }) }
+    return Object.keys(added).length ? { screen: 'conversation', ...viewing, ...added } : viewing
   } catch (error) {
     capture(error, { chatId })
     return viewing

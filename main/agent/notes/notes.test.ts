@@ -36,6 +36,12 @@ test('the agent is told once that a page is no longer shown, and only if one was
   expect(told(alone)).toBe('')
 })
 
+test('the agent is told which question the person hadn’t read, even if nothing else was in view', () => {
+  const data = { screen: 'conversation', unreadQuestions: ['Delete them?'] }
+  const read = createNoteReader({ shellPath: asItIs }, new WeakMap())
+  expect(read({ type: 'data-viewContext', data, metadata: {} } as unknown as DataPart).join()).toContain('"Delete them?"')
+})
+
 test('invisible characters in notes do not reach the agent, but flag emoji do', () => {
   const hidden = (text: string) => Array.from(text, (letter) => String.fromCodePoint(0xe0000 + letter.codePointAt(0)!)).join('')
   const scotland = `\u{1F3F4}${hidden('gbsct')}\u{E007F}`

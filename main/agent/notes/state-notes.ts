@@ -24,8 +24,10 @@ export const STATE_NOTES: StateNotes = {
   workspaceInstructions: { isEmpty: ({ byAgents, instructions }) => !instructions && !byAgents, note: workspaceInstructionsModelNote },
 }
 
-function isConversationAlone({ attached, chat, chosen, question, questions, screen, tabs }: DataParts['viewContext']): boolean {
-  return screen === 'conversation' && !attached?.length && !chat && !chosen?.length && !question && !questions?.length && !tabs?.length
+function isConversationAlone({ chat, question, screen, ...lists }: DataParts['viewContext']): boolean {
+  const { attached, chosen, lateAnswers, questions, tabs, unreadQuestions } = lists
+  const isListed = [attached, chosen, lateAnswers, questions, tabs, unreadQuestions].some((each) => each?.length)
+  return screen === 'conversation' && !chat && !question && !isListed
 }
 
 type BoundState = { name: StateName; isEmpty: () => boolean; note: (options: NoteOptions) => string }

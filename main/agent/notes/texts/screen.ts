@@ -18,6 +18,7 @@ export function viewContextModelNote(data: ViewContext, shellPath: SpellPath): s
     chatsNote(data),
     questionNote(data),
     questionsNote(data),
+    unreadNote(data),
     lateAnswersNote(data),
   ]
   return systemNote`${sentences.filter(Boolean).join('\n')}`
@@ -182,6 +183,12 @@ function questionsNote({ questions = [] }: ViewContext): string {
     .filter(Boolean)
     .join(' ')
 }
+
+/** Keeps the agent from taking words for an answer. The note isn't repeated with the next message if that is begun unread, too. */
+const unreadNote = ({ unreadQuestions = [] }: ViewContext): string =>
+  unreadQuestions.length
+    ? `Your card is up, but they had not read it when they began to write: ${unreadQuestions.map(quoted).join('; ')}. Nothing they write answers that until a note says otherwise. Their answer on the card wakes you.`
+    : ''
 
 function lateAnswersNote({ lateAnswers = [] }: ViewContext): string {
   const answers = lateAnswers.flatMap(({ answer, questions }) => [

@@ -35,7 +35,7 @@ let typedAt = -Infinity
 const TYPES_ON_WITHIN_MS = 5000
 
 /** Whether the person is in the middle of a sentence, even if the app has borrowed the focus for an agent's key. */
-export const isPersonTyping = (): boolean => typedAt > pressedAt && performance.now() - typedAt < TYPES_ON_WITHIN_MS
+export const isPersonTyping = (withinMs = TYPES_ON_WITHIN_MS): boolean => typedAt > pressedAt && performance.now() - typedAt < withinMs
 
 const PAUSE_LOOKED_FOR_MS = 200
 

@@ -132,22 +132,30 @@ test('a question ignores keys and clicks until it can have been read, also the n
   await expect.poll(() => card.locator('[data-choice] [data-selected]').count()).toBe(1)
 })
 
-test('a message that was begun before a question appeared leaves it open, and the next one answers it', async () => {
-  const { box, page } = await openChat()
-  await box.click()
-  await page.keyboard.type('yes, alphabetically')
-  await page.evaluate(() => window.main.asks([window.question('a', 1)]))
+test('a message answers only a question that could be read before it was begun', async () => {
+  const { page } = await openChat()
+  const send = (words: string) => page.keyboard.type(`${words}\n`)
+  const creates = async (count: number) => {
+    await expect.poll(() => page.evaluate(() => window.main.creates.length)).toBe(count)
+    return page.evaluate(() => window.main.creates.map(({ unread, viewing }) => ({ unread, question: viewing?.question })))
+  }
+  await page.keyboard.type('yes, ')
+  await page.evaluate(() => window.main.asks([window.question('a', 1), window.question('b', 1)]))
   await page.getByText('Where do we sing first?').waitFor()
-  await page.keyboard.press('Enter')
-  await page.keyboard.type('2')
-  await page.keyboard.press('Enter')
-  const sent = () => page.evaluate(() => window.main.creates)
-  await expect.poll(async () => (await sent()).length).toBe(2)
-  const [before, after] = await sent()
-  expect(before).toMatchObject({ prompt: 'yes, alphabetically', unread: ['a'] })
-  expect(before.viewing?.question).toBeUndefined()
-  expect(after).toMatchObject({ prompt: '2', viewing: { question: { text: 'Where do we sing first?' } } })
-  expect(after).not.toHaveProperty('unread')
+  await page.waitForTimeout(1500)
+  await send('alphabetically')
+  await send('that is fine')
+  expect(await creates(2)).toEqual([{ unread: ['a', 'b'] }, { unread: ['a', 'b'] }])
+  await page.waitForTimeout(1500)
+  await send('2')
+  expect((await creates(3)).at(-1)).toMatchObject({ unread: [], question: { text: 'Where do we sing first?' } })
+
+  // A folder's card is in front of the question.
+  await page.evaluate(() => window.main.asks([window.ask('Sheet music'), window.question('c', 1)]))
+  await page.getByRole('group', { name: 'Sheet music' }).waitFor()
+  await page.waitForTimeout(1500)
+  await send('all of them')
+  expect((await creates(4)).at(-1)).toEqual({ unread: ['c'] })
 })
 
 test('words typed blindly on a card never choose an answer, and are all there', async () => {

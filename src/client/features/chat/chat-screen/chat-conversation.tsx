@@ -1,4 +1,4 @@
-import { useCallback, useContext, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import { useCallback, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ViewContext } from '@tesselwick/workspace/lib/session-message/data-parts/sent-with-message.ts'
@@ -7,6 +7,7 @@ import { useAgentSessionStatus } from '../../../common/chats/use-agent-session-s
 import { useRunningReply } from '../../../common/chats/running-replies.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
+import { isPersonTyping } from '../../../kit/keyboard-focus/person-writes.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { FileDropRegion } from '../composer/drop-region.tsx'
 import type { PromptInputHandle } from '../composer/prompt-input.tsx'
@@ -88,7 +89,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const composer = useRef<PromptInputHandle>(null)
   const reply = useReplyDraft(chatId)
   const slideToSentRef = useRef(() => {})
-  const questions = useQuestions(chatId, reply.isEmpty)
+  const questions = useQuestions(chatId, { isReplyEmpty: reply.isEmpty, isUp })
   const { hasCard } = questions
 
   const { elsewhere, goOnHere, question, whenSure } = useGoingOnHere(chatId)
@@ -269,13 +270,18 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   )
 }
 
+/** Nobody reads a question and begins to write the answer sooner. */
+const READ_MS = 1000
+/** How often to see whether the person is looking. */
+const LOOK_MS = 250
+
 /**
  * The questions shown above the reply box, the earliest first. Permissions that can be given here come before them, because they block the
  * agent's work. But no card takes the place of one that has the keyboard.
  */
-function useQuestions(chatId: ChatId, isReplyEmpty: boolean) {
+function useQuestions(chatId: ChatId, { isReplyEmpty, isUp }: { isReplyEmpty: boolean; isUp: boolean }) {
   const asks = useOpenAsks(chatId)
-  const shown = useRef<{ id: string; question: QuestionOnShow }>(undefined)
+  const [shown, setShown] = useState<{ id: string; question: QuestionOnShow }>()
   const [inUse, setInUse] = useState<string>()
   const permissions = asks.filter(isPermission)
   const open = asks.filter(isOpenQuestion)
@@ -292,11 +298,22 @@ function useQuestions(chatId: ChatId, isReplyEmpty: boolean) {
             here,
           }))
   const first = docked.at(0)?.id
-  /** The questions that were there when the person began their reply. Whatever appears while they write, they may not have read. */
-  const read = useRef<readonly string[]>(undefined)
-  useLayoutEffect(() => {
-    if (isReplyEmpty) read.current = open.map(({ id }) => id)
-  })
+  const waiting = docked.map(({ id }) => id).join(' ')
+  /** The question that the person could last read, with the ids of all that waited then. A message closes only these. */
+  const read = useRef<{ question: typeof shown; waiting: string }>(undefined)
+  useEffect(() => {
+    if (!isUp || !shown || shown.id !== first) return undefined
+    let lookedFor = 0
+    const looking = setInterval(() => {
+      // Whoever pauses within a message is still thinking about that, and not about what has appeared above it.
+      const isWriting = isReplyEmpty ? isPersonTyping(LOOK_MS) : isPersonTyping()
+      lookedFor = document.hasFocus() && !isWriting ? lookedFor + LOOK_MS : 0
+      if (lookedFor < READ_MS) return
+      read.current = { question: shown, waiting }
+      clearInterval(looking)
+    }, LOOK_MS)
+    return () => clearInterval(looking)
+  }, [first, isReplyEmpty, isUp, shown, waiting])
   const { fillIn, isKept } = useKeepFilledIn(chatId)
   const [handlers] = useState(() => ({
     fillIn,
@@ -310,15 +327,18 @@ function useQuestions(chatId: ChatId, isReplyEmpty: boolean) {
         throw cause
       }
     },
-    setShown: (id: string, question: QuestionOnShow) => void (shown.current = { id, question }),
+    setShown: (id: string, question: QuestionOnShow) =>
+      setShown((before) => (before?.id === id && before.question.at === question.at ? before : { id, question })),
   }))
   return {
     dock: { chatId, docked, setInUse, ...handlers },
     hasCard: permissions.length > 0 || docked.length > 0,
     now: () => {
-      const unread = open.flatMap(({ id }) => (read.current?.includes(id) === false ? id : []))
-      const isRead = first !== undefined && !unread.includes(first)
-      return { unread, ...(isRead && shown.current?.id === first && { onScreen: shown.current.question }) }
+      const answered = shown && read.current?.question === shown ? read.current.waiting.split(' ') : []
+      return {
+        unread: open.flatMap(({ id }) => (answered.includes(id) ? [] : id)),
+        ...(answered.length > 0 && shown?.id === first && { onScreen: shown?.question }),
+      }
     },
   }
 }

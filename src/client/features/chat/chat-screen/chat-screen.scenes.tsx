@@ -45,12 +45,16 @@ Object.assign(globalThis, { api })
 
 const { ChatScreen } = await import('./chat-screen.tsx')
 const { ChatScreenServicesContext } = await import('./chat-screen-services.ts')
+const { watchWriting } = await import('../../../kit/keyboard-focus/person-writes.ts')
 const { findAgainForKeyboard, openFindForKeyboard } = await import('../../../kit/find/find-target.ts')
 const { setArchived } = await import('../../../common/chats/set-archived.ts')
 const { draftsAtom } = await import('../../../common/base/drafts.ts')
 const { getDefaultStore } = await import('jotai')
 const { TooltipProvider } = await import('../../../kit/ui/tooltip.tsx')
 const { Toaster } = await import('../../../kit/ui/toast/index.ts')
+
+// As the whole window does.
+watchWriting(new AbortController().signal)
 
 type View = { wait: boolean; release: (error?: string) => void }
 declare global {

@@ -102,8 +102,10 @@ export const ViewContextDataPartSchema = z.object({
   attached: z.array(SentChipSchema).optional(),
   /** The question that the agent's card was showing. */
   question: z.object({ text: z.string(), at: z.number(), of: z.number(), choices: z.array(z.string()) }).optional(),
-  /** All questions that were open, with what the person had answered on their cards. */
+  /** All questions that the message closed, with what the person had answered on their cards. */
   questions: z.array(z.object({ text: z.string(), answer: z.array(z.string()).optional() })).optional(),
+  /** The questions that stay open, because the person hadn't read them when they began the message. */
+  unreadQuestions: z.array(z.string()).optional(),
   /** Answers that came from another computer after the question was settled. Each is told with one message. */
   lateAnswers: z.array(z.object({ ask: z.string(), questions: z.array(z.string()), answer: QuestionAnswerSchema })).optional(),
   url: z.string().optional(),

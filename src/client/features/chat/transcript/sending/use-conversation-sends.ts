@@ -37,7 +37,7 @@ type SendingOptions = {
   replyDraft: ReplyDraft
   /** What the person has on screen. */
   sendContext: () => Promise<ViewContext | undefined>
-  /** The question on screen, and the ids of those that appeared after the person had begun to write. */
+  /** The question on screen, and the ids of those that the person couldn't read before they began to write. */
   questionsNow: () => { onScreen?: ViewContext['question']; unread: string[] }
   /** Called after a message was sent, with what was on screen. */
   onSent?: (viewing: ViewContext | undefined) => void
@@ -102,7 +102,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
           fromDraft: draftId,
           modelURI: AIGatewayModelURI.Schema.parse(chosen),
           prompt,
-          ...(unread.length > 0 && { unread }),
+          unread,
           viewing,
         })
       })
@@ -124,12 +124,11 @@ export function useConversationSends(options: SendingOptions): ConversationSends
 
   const onSend = async (words: string) => {
     if (!modelURI) return askForModel('send', chooseModel)
+    const { onScreen, unread } = options.questionsNow()
     options.followSubmit()
     const pending = options.showPending({ prompt: words })
     try {
-      await inOrder(readView(options.questionsNow().onScreen), (viewing, held) =>
-        create({ ...held, modelURI, offered: true, prompt: words, viewing }),
-      )
+      await inOrder(readView(onScreen), (viewing, held) => create({ ...held, modelURI, offered: true, prompt: words, unread, viewing }))
       pending.delivered()
     } catch (error) {
       pending.drop()

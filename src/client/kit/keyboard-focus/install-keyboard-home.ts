@@ -6,13 +6,15 @@ import { leadLetters } from './lead-letters.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
 import { focusScreenHome, rememberFields } from './screen-home.ts'
 
+/** At the window's edge, there is nothing to click on beside the buttons and tabs. */
+const BUTTON_OR_EDGE = 'button, [role=button], [role=tab], [data-app-tab-strip], nav[aria-label=Places]'
+
 /**
- * Whether a click on this button should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the
- * focus.
+ * Whether a click here should leave the focus where it is. That isn't so for draggable buttons, nor for tabs, which take the focus.
  */
-const isPlainButton = (target: EventTarget | null) => {
-  const button = target instanceof Element ? target.closest('button, [role=button]') : null
-  return button !== null && button.getAttribute('role') !== 'tab' && !button.closest('[draggable=true]')
+const leavesFocus = (target: EventTarget | null) => {
+  const pressed = target instanceof Element ? target.closest(BUTTON_OR_EDGE) : null
+  return pressed !== null && pressed.getAttribute('role') !== 'tab' && !pressed.closest('[draggable=true]')
 }
 
 function ancestorsOf(element: Element): Element[] {
@@ -39,7 +41,7 @@ export function installKeyboardHome(): () => void {
   addEventListener(
     'mousedown',
     (event) => {
-      isButtonPressed = event.button === 0 && isPlainButton(event.target)
+      isButtonPressed = event.button === 0 && leavesFocus(event.target)
       if (isButtonPressed) event.preventDefault()
     },
     { signal },
@@ -60,7 +62,7 @@ export function installKeyboardHome(): () => void {
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
-        else if (wasButton && holder instanceof HTMLElement && holder.matches('[data-guest]')) {
+        else if (holder instanceof HTMLElement && holder.matches('[data-guest]')) {
           // The browser sends the keys to the window since the press, although the page still has the focus here.
           holder.blur()
           holder.focus({ preventScroll: true })

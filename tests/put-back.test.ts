@@ -46,6 +46,8 @@ test('a turn’s changes to thirty files are undone with one click, except for w
   await undo.click()
   const list = window.getByRole('dialog', { name: 'Undo changes to files' })
   await expect.poll(() => list.textContent()).toContain('Changed since: song 03.txt')
+  // A space that is typed on opens no file.
+  await window.keyboard.press('Space')
   await list.getByRole('button', { name: 'Undo 29 files' }).click()
   await window.getByText(/^Put back song/).waitFor({ timeout: 60_000 })
   expect(songs.filter((name) => read(name) !== old(name))).toEqual(['song 03.txt'])

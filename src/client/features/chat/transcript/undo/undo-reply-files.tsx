@@ -1,7 +1,7 @@
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { Undo2 } from 'lucide-react'
-import { Fragment, useMemo, useState } from 'react'
+import { Fragment, useMemo, useRef, useState } from 'react'
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { TranscriptMessage } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import { osConventions } from '../../../../../shared/os-conventions.ts'
@@ -30,6 +30,7 @@ export function UndoReplyFiles({ chatId, messages }: UndoReplyFilesProps) {
 function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyFilesProps['messages'] }) {
   const { data = [], dataUpdatedAt, refetch } = useUndoableReplies(chatId)
   const [isOpen, setOpen] = useState(false)
+  const list = useRef<HTMLDivElement>(null)
   const own = messages.map(({ id }) => id).join(' ')
   // Several turns can share a footer. Undo the last one first, because its changes are the latest.
   const replies = useMemo(() => data.filter(({ messageId }) => own.split(' ').includes(messageId)).toReversed(), [data, own])
@@ -55,7 +56,15 @@ function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyF
           {undoDescription(files)}
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="start" aria-label="Undo changes to files" className="flex w-84 flex-col p-0" maxHeight="26rem">
+      <PopoverContent
+        align="start"
+        aria-label="Undo changes to files"
+        className="flex w-84 flex-col p-0"
+        // Not the first row, which a space would open.
+        initialFocus={list}
+        maxHeight="26rem"
+        ref={list}
+      >
         <Confirmation chatId={chatId} files={files} onDone={() => setOpen(false)} readAt={dataUpdatedAt} replies={replies} />
       </PopoverContent>
     </Popover>

@@ -81,3 +81,38 @@ test(
     expect(site.asked.filter((path) => /^\/(?:left|sent)/.test(path))).toEqual([])
   },
 )
+
+const TWO_FIELDS = `<title>Two fields</title><body style="margin: 0"><form action="/sent"><textarea id="words" style="display: block; height: 200px"
+  onfocus="fetch('/caret')"></textarea><input id="who"><button>Send</button></form>
+  <script>oninput = () => fetch('/typed?' + encodeURIComponent(words.value + '|' + who.value))</script>`
+
+test('who pauses in a form while an agent fills in another field of it writes on where they were', async () => {
+  const site = await serveSite(({ url = '' }, response) => response.end(url === '/form' ? TWO_FIELDS : ''))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ title: 'Papers' })
+  const isWritten = Promise.withResolvers<void>()
+  const fill = () => ({ parts: [shell(`sleep 3; agent-browser fill '#who' Ann`)] })
+  provider.answer({ parts: [shell(`agent-browser open ${site.address}/form`)] }, async () => {
+    await isWritten.promise
+    return fill()
+  })
+  // The first time, the agent is told of the text.
+  provider.answer(fill(), 'All done.')
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Fill in my name while I write')
+  await window.getByRole('button', { name: 'Open Two fields' }).click()
+  await expect
+    .poll(async () => {
+      await window.getByRole('region', { name: 'Page' }).click({ force: true, position: { x: 40, y: 40 } })
+      return site.asked
+    })
+    .toContain('/caret')
+  await window.keyboard.type('We are twelve.')
+  isWritten.resolve()
+  await window.getByText('All done.').first().waitFor()
+  await window.keyboard.press('Enter')
+  await window.keyboard.type('Please send the bill to me.')
+  const typed = () => decodeURIComponent(site.asked.findLast((path) => path.startsWith('/typed?'))?.slice(7) ?? '')
+  await expect.poll(typed).toBe('We are twelve.\nPlease send the bill to me.|Ann')
+  expect(site.asked.filter((path) => path.startsWith('/sent'))).toEqual([])
+})

@@ -129,7 +129,7 @@ test('an agent’s keys never go into what the person wrote, however long ago, b
   await expect(send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter' })).rejects.toThrow('The user wrote the text in the field')
   await expect(send('Input.insertText', { text: 'a' })).rejects.toThrow('The user wrote')
   await send('Input.dispatchMouseEvent', { type: 'mousePressed' })
-  Object.assign(guest, { isWriting: async () => true })
+  Object.assign(guest, { holdsOffAgent: async () => true })
   const acts = ['this.focus()', `this.value = ''`, 'this.click()'].map((does) => `function() { ${does}; }`)
   for (const functionDeclaration of acts)
     await expect(send('Runtime.callFunctionOn', { functionDeclaration })).rejects.toThrow('The user is writing in this page')

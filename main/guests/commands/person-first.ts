@@ -41,8 +41,8 @@ export async function letPersonGoFirst({ guestContents: guest, targetId }: Guest
     if (isPageWork(method, params) && !isAgentsPage(targetId)) throw leaves ? new Error(PAGE_IS_FILLED_IN) : pageAsksPerson(dialog)
     return
   }
-  if (leaves && ((await guest.isWriting()) || (await guest.holdsEntries()))) throw new Error(PAGE_IS_FILLED_IN)
+  if (leaves && ((await guest.holdsOffAgent()) || (await guest.holdsEntries()))) throw new Error(PAGE_IS_FILLED_IN)
   if (!isInput(method, params)) return
-  if (await guest.isWriting()) throw new Error(PERSON_IS_WRITING)
+  if (await guest.holdsOffAgent()) throw new Error(PERSON_IS_WRITING)
   if (WRITES.has(method) && (await guest.isInTheirText())) throw new Error(TEXT_IS_THEIRS)
 }

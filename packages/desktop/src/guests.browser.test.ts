@@ -769,6 +769,37 @@ test('who comes back to a page writes on in its editor, even if that lies in a f
   await vi.waitFor(async () => expect(await written()).toBe('ab'))
 })
 
+const FIELDS = ['<textarea', '<div contenteditable', '<iframe srcdoc="<body contenteditable>"'].map((field) => `${field} ${ON_TOP}>`)
+test.each(FIELDS)('an agent that fills in another field leaves the person’s caret in %s', async (field) => {
+  entries = `${field}</${field.slice(1, field.indexOf(' '))}><input id="name"><input id="other"><script>
+    const text = () => { const at = document.body.firstChild; return at.value ?? (at.contentDocument?.body ?? at).textContent }
+  </script>`
+  const { window, guest } = await openGuest(`${site.address}/entries`)
+  const type = async (key: string) => {
+    const press = key.length > 1 ? { type: 'rawKeyDown' as const, windowsVirtualKeyCode: 37 } : { type: 'keyDown' as const, text: key }
+    await byHand(window).send('Input.dispatchKeyEvent', { ...press, key })
+    await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyUp', key })
+  }
+  await vi.waitFor(async () => {
+    await press(window, { x: 15, y: 15 })
+    await type('a')
+    expect(await valueOf(guest, 'text()')).toContain('a')
+  })
+  const before = (await valueOf(guest, 'text()')) as string
+  for (const key of ['b', 'ArrowLeft']) await type(key)
+  const agent = await guest.openSession()
+  expect(await guest.holdsOffAgent()).toBe(true)
+  await wait(2100)
+  expect(await guest.holdsOffAgent()).toBe(false)
+  await agent.send('Runtime.evaluate', { expression: 'document.querySelector("#name").focus()' })
+  await agent.send('Input.insertText', { text: 'Ann' })
+  for (const key of 'cdef') await type(key)
+  await vi.waitFor(async () =>
+    expect(await valueOf(guest, '[text(), document.querySelector("#name").value]')).toEqual([`${before}cdefb`, 'Ann']),
+  )
+  expect(await guest.holdsOffAgent()).toBe(true)
+})
+
 test('what the browser puts back after Back is still the person’s, unless an agent entered it', async () => {
   const { window, guest } = await openGuest(`${site.address}/form`)
   const agent = await guest.openSession()
@@ -803,7 +834,7 @@ test('an agent does not lead a page elsewhere that holds the person’s text, un
   await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
   const text = () => valueOf(guest, `document.querySelector('textarea')?.value`)
   await vi.waitFor(async () => expect(await text()).toBe('a'))
-  expect([await guest.isWriting(), await guest.isInTheirText()]).toEqual([true, true])
+  expect([await guest.holdsOffAgent(), await guest.isInTheirText()]).toEqual([true, true])
 
   const kept = heardBy(guest, 'kept')
   const agent = await guest.openSession()

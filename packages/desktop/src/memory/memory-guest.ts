@@ -180,7 +180,7 @@ export function createMemoryGuest(id: string, window: AppWindow, site: Site): Me
     holdsEntries: async () => false,
     losesEntries: async () => false,
     unsentText: async () => '',
-    isWriting: async () => false,
+    holdsOffAgent: async () => false,
     isInTheirText: async () => false,
     mayLeave: async () => true,
     mayClose: async () => true,

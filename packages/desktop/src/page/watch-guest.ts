@@ -12,8 +12,8 @@ type GuestWatch = {
   unsavedSince(): Promise<number>
   /** The beginning of the longest text of several lines that the person wrote in this frame and hasn't sent. */
   unsentText(): string
-  /** Whether the person has just entered something into a field. */
-  isWriting(): boolean
+  /** An agent is about to act. Returns whether the person has just entered something into a field. */
+  holdsOffAgent(): boolean
   /** Whether the focused field holds text, and the person was the last to write there. */
   isInTheirText(): boolean
   /** Whether a service worker answers requests for this site's pages. Nobody can hold those up. */
@@ -57,10 +57,9 @@ export function watchGuest(report: (news: string) => void, { localHost }: GuestW
       const [longest = ''] = texts.map((field) => textIn(field).trim()).toSorted((one, other) => other.length - one.length)
       return longest.slice(0, BEGINNING)
     },
-    isWriting: () => performance.now() - wroteAt < WRITING_MS,
+    holdsOffAgent: () => performance.now() - Math.max(wroteAt, keys.lendCaret()) < WRITING_MS,
     isInTheirText() {
-      let at = document.activeElement
-      while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
+      const at = keys.focused()
       return at !== null && (isTop || document.hasFocus()) && theirs.has(at) && textIn(at).trim() !== ''
     },
     hasWorker: () => Boolean(navigator.serviceWorker?.controller),

@@ -19,9 +19,13 @@ export type GuestKeys = {
   settled(): Promise<void>
   /**
    * Puts the caret back into the frame, and there into the field, where it was. Call it for the top frame first. When a page gets the keyboard
-   * back, the browser gives it to the top document.
+   * back, the browser gives it to the top document. If a key of the person's is next, also does so if an agent has moved the caret.
    */
-  refocus(): void
+  refocus(isForKey: boolean): void
+  /** An agent may move the person's caret. It comes back with their next key. Returns when it last did. */
+  lendCaret(): number
+  /** The focused element, also within web components. */
+  focused(): Element | null
 }
 
 /** The page gets `unusedChords` first. */
@@ -49,13 +53,19 @@ export function watchKeys(
   const METHOD_PAUSE_MS = 300
   /** A page that isn't drawn by then may be empty. */
   const DRAWN_WITHIN_MS = 500
-  /** The field or frame with the caret, also while the page doesn't have the keyboard. */
+  /** The field or frame with the person's caret, also while the page doesn't have the keyboard, or an agent has moved the focus. */
   let caretIn: HTMLElement | undefined
+  /** What was selected in an editor when the focus left it. Form fields remember that themselves. */
+  let selected: Range | undefined
+  /** An agent acts in the page, and the person hasn't since. */
+  let isLent = false
+  let returnedAt = -Infinity
   const fence = Object.assign(document.createElement('span'), { ariaHidden: 'true', style: 'position: fixed' })
 
   const keys: GuestKeys = {
     give(to) {
       keyboard = to
+      isLent ||= to !== 'person'
     },
     hold() {
       keptUntil = performance.now() + keysKeptMs
@@ -91,15 +101,42 @@ export function watchKeys(
         port1.onmessage = () => resolve()
         port2.postMessage(undefined)
       }),
-    refocus() {
+    refocus(isForKey) {
+      if (isForKey) takeCaretBack()
       const { activeElement, body } = document
       const isNowhere = document.hasFocus() && activeElement === body && !body.matches(':focus')
       if (!isNowhere || !caretIn?.isConnected) return
       if (caretIn instanceof HTMLIFrameElement) caretIn.contentWindow?.focus()
       else if (window !== top) caretIn.focus({ preventScroll: true })
     },
+    lendCaret() {
+      isLent = true
+      return returnedAt
+    },
+    focused() {
+      let at = document.activeElement
+      while (at?.shadowRoot?.activeElement) at = at.shadowRoot.activeElement
+      return at
+    },
   }
   Object.assign(globalThis, { tesselwickKeys: keys })
+
+  const takesText = (at: HTMLElement) => at.isContentEditable || /^(?:iframe|input|textarea)$/.test(at.localName)
+  /** Whether an agent has moved the person's caret, here or from another frame. */
+  function isCaretAway(): boolean {
+    if (!isLent || !document.hasFocus()) return false
+    return caretIn ? caretIn.isConnected && takesText(caretIn) && keys.focused() !== caretIn : window !== top
+  }
+  function takeCaretBack() {
+    if (isCaretAway()) {
+      keyboard = 'person'
+      if (caretIn instanceof HTMLIFrameElement) caretIn.contentWindow?.focus()
+      else caretIn?.focus({ preventScroll: true })
+      if (selected && caretIn?.contains(selected.startContainer))
+        getSelection()?.setBaseAndExtent(selected.startContainer, selected.startOffset, selected.endContainer, selected.endOffset)
+    } else if (isLent) caretIn = keys.focused() as HTMLElement
+    isLent = false
+  }
 
   /**
    * Chords are named by letters that keyboards of other scripts don't type, and by digits that a French one types only with Shift. So use the
@@ -138,6 +175,13 @@ export function watchKeys(
     // What an agent presses is meant for the page, but a shortcut such as Ctrl+W would also act on the whole window.
     if (keys.isAgents(event)) return isChord || isUnused ? event.preventDefault() : undefined
     const isSent = isSentByApp(event)
+    if (event.type === 'keydown' && !isSent && keyboard !== 'agent') {
+      const isAway = isCaretAway()
+      if (isAway) returnedAt = performance.now()
+      // The key is pressed again once the caret is back. What an input method writes can't wait.
+      if (isAway && event.keyCode !== 229) keys.hold()
+      else takeCaretBack()
+    }
     const isKept = !isSent && performance.now() < keptUntil
     const isStray = !isSent && keyboard === 'agent'
     const isAnswered = isChord && !isStray && !(isKept && areLettersKept)
@@ -167,12 +211,31 @@ export function watchKeys(
   }
   addEventListener('pointerdown', press, true)
   for (const type of ['click', 'auxclick', 'dblclick']) addEventListener(type, click, true)
-  addEventListener('pointerdown', () => void (caretIn = undefined), true)
-  addEventListener('focusin', ({ target }) => void (caretIn = target as HTMLElement), true)
-  addEventListener('focusout', () => void setTimeout(() => document.hasFocus() && (caretIn = undefined)), true)
+  addEventListener(
+    'pointerdown',
+    (event) => {
+      if (!event.isTrusted || keys.isAgents(event)) return
+      isLent = false
+      caretIn = undefined
+    },
+    true,
+  )
+  addEventListener('focusin', (event) => isLent || (caretIn = event.composedPath()[0] as HTMLElement), true)
+  addEventListener(
+    'focusout',
+    (event) => {
+      const selection = getSelection()
+      if (event.composedPath()[0] === caretIn)
+        selected = caretIn?.isContentEditable && selection?.rangeCount ? selection.getRangeAt(0) : undefined
+      setTimeout(() => {
+        if (!isLent && document.hasFocus() && document.activeElement === document.body) caretIn = undefined
+      })
+    },
+    true,
+  )
   // The keyboard may have gone on to a frame, of which this document gets no other event.
   addEventListener('blur', () => {
-    if (document.activeElement instanceof HTMLIFrameElement) caretIn = document.activeElement
+    if (!isLent && document.activeElement instanceof HTMLIFrameElement) caretIn = document.activeElement
   })
   const compose = ({ timeStamp, type }: Event) => {
     isComposing = type !== 'compositionend'

@@ -90,8 +90,11 @@ export type Guest = {
   losesEntries(): Promise<boolean>
   /** The beginning of what the person wrote in the page if `losesEntries` is due to that. Otherwise empty. */
   unsentText(): Promise<string>
-  /** Whether the person is writing in the page: they entered something within the last two seconds. */
-  isWriting(): Promise<boolean>
+  /**
+   * Call this before an agent acts in the page. Returns whether the person is writing there: they entered something within the last two
+   * seconds. If they aren't, their next key still goes to where their caret is now.
+   */
+  holdsOffAgent(): Promise<boolean>
   /** Whether the page's focused field holds text, and the person was the last to write there. */
   isInTheirText(): Promise<boolean>
   /** Whether the person may put something else in the page's place. If that loses what they entered, asks them first. */

@@ -323,7 +323,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       holdsEntries: leaving.holdsEntries,
       losesEntries: leaving.losesEntries,
       unsentText: leaving.unsentText,
-      isWriting: leaving.isWriting,
+      holdsOffAgent: leaving.holdsOffAgent,
       isInTheirText: leaving.isInTheirText,
       mayLeave: leaving.mayLeave,
       mayClose: () => leaving.mayClose(() => news.publish('closes', undefined)),

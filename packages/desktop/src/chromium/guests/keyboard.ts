@@ -104,7 +104,9 @@ export function takeKey(one: HeldGuest, window: OwnWindow, key: HeldKey) {
   keyboard.kept.push(key)
   // The last turn passes on all keys that are there by then.
   if (keyboard.turns) return
-  void (isAgents(one, window) ? takeBack(one, window) : passOnKeys(window))
+  if (isAgents(one, window)) return void takeBack(one, window)
+  // The caret may be in another frame, which would write the next keys before this one.
+  void inTurn(window, async () => void (keyboard.holding.has(one) || (await holdGuest(one, keyboard))))
 }
 
 /** Where Tab leads. */
@@ -268,16 +270,16 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     if (theirs && isAgents(theirs, window)) return void takeBack(theirs, window)
     const { now, later } = dueKeys(keyboard.kept)
     keyboard.kept = later
-    if (theirs) await refocus(theirs)
+    if (theirs) await refocus(theirs, now.length > 0)
     if (now.length) await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
     // The person may have pressed a chord meanwhile. Its answer passes on what they type after it.
     else if (!keyboard.chords && !keyboard.pressed && (await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
   }
 }
 
-async function refocus(one: HeldGuest) {
-  await inTopFrame(one, 'refocus()')
-  await inFrames(one, 'refocus()')
+async function refocus(one: HeldGuest, isForKey: boolean) {
+  await inTopFrame(one, `refocus(${isForKey})`)
+  await inFrames(one, `refocus(${isForKey})`)
 }
 
 /** Returns whether the guest that has the keyboard has kept no further key meanwhile. */

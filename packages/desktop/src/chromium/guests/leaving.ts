@@ -12,7 +12,7 @@ const QUESTION: GuestDialog = { kind: 'beforeunload', message: '', text: '' }
 const SEND_AGAIN: GuestDialog = { kind: 'sendAgain', message: '', text: '' }
 
 /** What each frame is asked. */
-type Asked = 'hasWorker' | 'isInTheirText' | 'isWriting' | 'unsavedSince' | 'unsentText' | 'wantsToStay'
+type Asked = 'hasWorker' | 'holdsOffAgent' | 'isInTheirText' | 'unsavedSince' | 'unsentText' | 'wantsToStay'
 
 type Page = { state: () => GuestState; change: (part: Partial<GuestState>) => void }
 
@@ -169,7 +169,7 @@ export function createLeaving({ news, parts, session, targetId }: HeldGuest, { c
       const text = (await hasUnsaved()) && (await answerTo('unsentText'))
       return typeof text === 'string' ? text : ''
     },
-    isWriting: () => ofPerson('isWriting'),
+    holdsOffAgent: () => ofPerson('holdsOffAgent'),
     isInTheirText: () => ofPerson('isInTheirText'),
     /** Whether the form that led to a page may be sent once more, because the page is loaded again. Only the person may decide that. */
     maySendAgain: async () => !isAgents && (await ask({ dialog: SEND_AGAIN, isOnWay: true })),

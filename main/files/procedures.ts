@@ -26,7 +26,7 @@ const folderAsked = z.object({ id: z.union([ChatIdSchema, z.literal(WINDOW_ID)])
 /** What windows ask about the computer's folders, under `workspace.computer`. */
 export function createComputerProcedures(viewRule: () => ViewRule) {
   const services = () => folderServices({ disk: thisDisk, viewRule })
-  const { computerDrives, computerPlaces } = createComputerPlaces({
+  const { computerDrives, computerPlaces, followDisks } = createComputerPlaces({
     disk: thisDisk,
     platform: process.platform,
     home: os.homedir(),
@@ -45,6 +45,7 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
       }
     }),
     live: {
+      disks: procedure.handler(({ signal }) => followDisks(signal)),
       refusingDisks: procedure.handler(({ signal }) => followRefusingDisks({ platform: process.platform, drives: computerDrives }, signal)),
       /** Sends the folder first, and then its changes. */
       list: procedure.input(folderAsked).handler(async function* ({ errors, input: { id, path }, signal = new AbortController().signal }) {

@@ -1,5 +1,6 @@
 import { parse } from 'node:path'
 import { shownDisks } from '../../base/disks/mounts.ts'
+import { distinct, liveRead } from '../../base/live-read.ts'
 import { joinHostPath, nameOf } from '../../../src/shared/host-path.ts'
 import { inAMoment, UNANSWERED } from './in-a-moment.ts'
 import type { ComputerPlace, PlaceServices } from './places.ts'
@@ -21,11 +22,37 @@ export async function drivePlaces(home: string, services: PlaceServices): Promis
     const names = await windowsDriveNames(drives.map(({ path }) => path))
     return drives.map(({ name, path }) => drive(names[path] ?? name, path))
   }
-  const disks = shownDisks(['/media', '/run/media', '/mnt', home], mounts()).map(({ at }) => drive(nameOf(at), at))
+  const disks = personsMounts(home, mounts).map((at) => drive(nameOf(at), at))
   // Those of other accounts can't be reached.
   const there = await Promise.all(disks.map(({ path }) => hasDrive(path, services)))
   return [drive('Root', parse(home).root), ...disks.filter((_, at) => there[at])]
 }
+
+const LOOK_EVERY_MS = 2000
+
+/**
+ * Streams where the person's disks are, at once and whenever one comes or goes. Only looks where the system lists them, never at a disk.
+ * Windows has no such list that could be read often.
+ */
+export const followDisks = ({ disk, home, mounts, platform }: PlaceServices, signal?: AbortSignal): AsyncGenerator<string[], void, void> =>
+  distinct(
+    liveRead({
+      changes: [
+        (onChange) => {
+          const timer = setInterval(onChange, LOOK_EVERY_MS).unref()
+          return () => clearInterval(timer)
+        },
+      ],
+      read: async () => {
+        if (platform === 'linux') return personsMounts(home, mounts)
+        return platform === 'darwin' ? disk.look('names', { folder: '/Volumes' }).catch(() => []) : []
+      },
+      signal,
+    }),
+  )
+
+const personsMounts = (home: string, mounts: PlaceServices['mounts']) =>
+  shownDisks(['/media', '/run/media', '/mnt', home], mounts()).map(({ at }) => at)
 
 /** Mount points that macOS asks the Finder not to show. */
 export async function unbrowsableMounts({ run }: Pick<PlaceServices, 'run'>): Promise<Set<string>> {

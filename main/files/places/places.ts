@@ -6,7 +6,7 @@ import { iCloudDrivePath } from '../../permissions/places/icloud.ts'
 import { knownFolders, type KnownFolders } from '../../permissions/places/known-folders.ts'
 import type { Disk } from '../disk/disk.ts'
 import { cloudPlaces, withoutRepeats } from './cloud.ts'
-import { drivePlaces } from './drives.ts'
+import { drivePlaces, followDisks } from './drives.ts'
 import { inAMoment, UNANSWERED, type Looks } from './in-a-moment.ts'
 import { createWindowsDriveNames } from './windows-drives.ts'
 
@@ -54,6 +54,7 @@ type ComputerPlaces = {
    */
   computerPlaces: () => Promise<{ knownFolders: string[]; mounts: string[]; pinned: ComputerPlace[]; volumes: ComputerPlace[] }>
   computerDrives: () => Promise<ComputerDrive[]>
+  followDisks: (signal?: AbortSignal) => ReturnType<typeof followDisks>
 }
 
 export function createComputerPlaces(system: System): ComputerPlaces {
@@ -84,6 +85,7 @@ export function createComputerPlaces(system: System): ComputerPlaces {
   }
 
   return {
+    followDisks: (signal) => followDisks(services, signal),
     async computerPlaces() {
       await begun()
       const output = outputFolder()

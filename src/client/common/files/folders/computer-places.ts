@@ -14,16 +14,23 @@ const placesOptions = queryOptions({ ...rpcClient.workspace.computer.places.quer
 /** Looking at disks would slow down the window's start. */
 const FIRST_READ_AFTER_MS = 1000
 
-/** Follows the places on this computer, since disks may come and go at any time. Use it once in each window. */
+/** Reads something about disks again whenever one may have come or gone. */
+export function useDiskChanges(refetch: (options: { cancelRefetch: boolean }) => unknown, isOn = true): void {
+  const { data: disks } = useQuery({ ...liveOptions(rpcClient.workspace.computer.live.disks)(), enabled: isOn })
+  useEffect(() => {
+    if (!isOn) return undefined
+    const readAgain = () => void refetch({ cancelRefetch: false })
+    if (disks) readAgain()
+    addEventListener('focus', readAgain)
+    return () => removeEventListener('focus', readAgain)
+  }, [disks, isOn, refetch])
+}
+
+/** Follows the places on this computer. Use it once in each window. */
 export function useWatchedPlaces(): Places | undefined {
   const isAtRest = useHasWaited(FIRST_READ_AFTER_MS)
   const { data, refetch } = useQuery({ ...placesOptions, enabled: isAtRest })
-  useEffect(() => {
-    if (!isAtRest) return undefined
-    const readAgain = () => void refetch({ cancelRefetch: false })
-    addEventListener('focus', readAgain)
-    return () => removeEventListener('focus', readAgain)
-  }, [isAtRest, refetch])
+  useDiskChanges(refetch, isAtRest)
   return data
 }
 

@@ -5,6 +5,7 @@ import { osConventions } from '../../../../shared/os-conventions.ts'
 import { folderHref } from '../../../../shared/screen-routes.ts'
 import { openClickGestures } from '../../../kit/tools/click-gestures.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
+import { useDiskChanges } from '../../../common/files/folders/computer-places.ts'
 import { formatByteSize } from '../../../common/files/listing/sorting.ts'
 import { Progress } from '../../../kit/ui/progress.tsx'
 import { Spinner } from '../../../kit/ui/spinner.tsx'
@@ -20,12 +21,7 @@ type ComputerDrivesProps = {
 export function ComputerDrives({ onOpen, select }: ComputerDrivesProps) {
   const { data: drives, isError, refetch } = useQuery(rpcClient.workspace.computer.drives.queryOptions())
   const list = useRef<HTMLUListElement>(null)
-  // Disks may have been added or removed while the person was elsewhere.
-  useEffect(() => {
-    const readAgain = () => void refetch({ cancelRefetch: false })
-    addEventListener('focus', readAgain)
-    return () => removeEventListener('focus', readAgain)
-  }, [refetch])
+  useDiskChanges(refetch)
   const isRead = drives !== undefined
   useEffect(() => {
     // The focused element is gone, so focus a disk.

@@ -3,10 +3,12 @@ import path from 'node:path'
 import { call, ORPCError } from '@orpc/server'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { runProgram } from '../../../../../main/base/run-program.ts'
 import { createFileActionProcedures } from '../../../../../main/files/actions/procedures.ts'
 import { createActionsIn } from '../../../../../main/files/actions/actions-in.fixture.ts'
 import { followComputerFolder } from '../../../../../main/files/folders/follow-folder.ts'
 import { createHome } from '../../../../../main/files/folders/folders.fixture.ts'
+import { createComputerPlaces } from '../../../../../main/files/places/places.ts'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 type Files = { [name: string]: string | Files }
@@ -26,6 +28,9 @@ async function openPage(files: Files, address?: string, options = {}) {
   const procedures = createFileActionProcedures(acting)
   const clipboard: string[][] = []
   const recentlyOpened = () => ['Desk/a.txt', 'Tour/a.txt'].map((name) => path.join(home, name)).filter((at) => existsSync(at))
+  const mounts: { at: string; disk: string; source: string; type: string }[] = []
+  const system = { environment: {}, outputFolder: () => undefined, platform: 'linux' as const, run: runProgram }
+  const places = createComputerPlaces({ ...system, disk: services.disk, home, mounts: () => mounts })
   const streams = new Map<number, AsyncIterator<unknown>>()
   const stops = new Map<number, AbortController>()
   /** No folder is read before this has settled. Folders that the page already follows still report their changes. */
@@ -35,6 +40,8 @@ async function openPage(files: Files, address?: string, options = {}) {
     if (name === 'workspace.computer.live.list') {
       await mayRead
       yield* followComputerFolder({ chatId: 'window' as never, path: input.path }, services, signal)
+    } else if (name === 'workspace.computer.live.disks') {
+      yield* places.followDisks(signal)
     } else {
       yield recentlyOpened().map((at, index) => ({
         path: at,
@@ -59,13 +66,13 @@ async function openPage(files: Files, address?: string, options = {}) {
     next: async (id: number) => (await streams.get(id)?.next()) ?? { done: true },
     close: (id: number) => stops.get(id)?.abort(),
     'files.copyToClipboard': ({ paths }: { paths: string[] }) => void clipboard.push(paths),
-    'workspace.computer.drives': () => [{ name: 'Root', path: '/', space: { free: 40e9, size: 100e9 } }],
-    'workspace.computer.places': () => ({
+    'workspace.computer.drives': () => places.computerDrives(),
+    'workspace.computer.places': async () => ({
       pinned: [
         { kind: 'home', name: path.basename(home), path: home },
         { kind: 'folder', name: 'Documents', path: path.join(home, 'Documents') },
       ],
-      volumes: [{ kind: 'drive', name: 'Root', path: '/' }],
+      volumes: (await places.computerPlaces()).volumes,
     }),
     'workspaces.folder': () => ({ path: null, suggested: home }),
   }
@@ -90,6 +97,7 @@ async function openPage(files: Files, address?: string, options = {}) {
     at: (...names: string[]) => path.join(home, ...names),
     clipboard,
     home,
+    mounts,
     page,
     /** Lets folders that are opened from now on wait until the returned function is called. */
     holdReads: () => {
@@ -372,6 +380,16 @@ test('going back restores the folder, its layout and the selection, and a delete
   rmSync(at('Desk', 'Tour'), { recursive: true })
   await row(page, 'Note 000.txt').waitFor()
   expect(await toasts(page)).toContain('“Tour” is no longer there')
+})
+
+test('a disk is in the sidebar and on the page of the computer for as long as it is plugged in', async () => {
+  const { at, mounts, page } = await openPage({ Stick: {} }, '/files?root=computer:')
+  const shown = page.locator('nav, ul').getByRole('button', { name: /^(?:Root|Stick)/ })
+  await expect.poll(() => shown.count()).toBe(2)
+  mounts.push({ at: at('Stick'), disk: '8:17', source: '/dev/sdb1', type: 'exfat' })
+  await expect.poll(() => shown.count(), { timeout: 8000 }).toBe(4)
+  mounts.pop()
+  await expect.poll(() => shown.count(), { timeout: 8000 }).toBe(2)
 })
 
 test('a folder that has disappeared can be opened as soon as it is back', async () => {

@@ -56,7 +56,7 @@ serveInPage({
     computer: {
       drives: asks('workspace.computer.drives'),
       list: asks('workspace.computer.list'),
-      live: { list: follows('workspace.computer.live.list') },
+      live: { disks: follows('workspace.computer.live.disks'), list: follows('workspace.computer.live.list') },
       places: asks('workspace.computer.places'),
     },
   },
@@ -80,6 +80,7 @@ const { sharedQueryClient } = await import('../../../common/base/rpc/query-clien
 const { filesStepIn, settleArrival } = await import('../screen/steps.ts')
 const { useFilesStep } = await import('../screen/use-files-step.ts')
 const { FileSystemIconSpriteSheet } = await import('../../../common/file-visuals/sprite-sheet.tsx')
+const { useWatchedPlaces } = await import('../../../common/files/folders/computer-places.ts')
 const { ThemeProvider } = await import('../../../common/base/theme-provider.tsx')
 const { ContextMenuContent, ContextMenuItem } = await import('../../../kit/ui/context-menu.tsx')
 const { Toaster } = await import('../../../kit/ui/toast/index.ts')
@@ -108,6 +109,7 @@ const tell = (...words: unknown[]) => void window.filesPage.told.push(words.join
 const openings = { openPage: tell, openPath: tell, openScreen: (href: string) => tell('screen', href) }
 
 function Screen() {
+  useWatchedPlaces()
   const search = useSearch({ strict: false })
   const way = useFilesStep(useMemo(() => settleArrival(filesStepIn(search), arrivalViewOf), [search]))
   return <ComputerPage onOpenFile={(_entry, hostPath) => tell('open', hostPath)} useMenus={useMenus} way={way} />

@@ -1,3 +1,4 @@
+import { cpSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
@@ -5,9 +6,9 @@ import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { MessageError } from '@tesselwick/workspace/lib/session-message/message.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { startProvider, type Provider } from '../../../tests/provider/start-provider.ts'
+import { startProvider, type Provider, type Reply } from '../../../tests/provider/start-provider.ts'
 import { publisher } from '../../base/publisher.ts'
-import { openTurns, userMessage } from '../session/turns.fixture.ts'
+import { openTurns, userMessage, type TurnsOptions } from '../session/turns.fixture.ts'
 import { forgetHeldUpTurn, heldUpTurnOf, isComputerOffline, retryHeldUpTurns } from './held-up-turns.ts'
 
 const LOST: MessageError = { kind: 'api-call', classification: 'transient', message: 'fetch failed', shouldRetry: true }
@@ -15,7 +16,8 @@ const LOST: MessageError = { kind: 'api-call', classification: 'transient', mess
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
 let isOffline: boolean
 let stop: () => void
-const start = () => (stop = retryHeldUpTurns({ workspaceConfig: turns.actor.workspaceConfig, workspaceRef: turns.actor }))
+const start = ({ workspaceConfig }: Pick<typeof turns.actor, 'workspaceConfig'> = turns.actor) =>
+  (stop = retryHeldUpTurns({ workspaceConfig, workspaceRef: turns.actor }))
 beforeEach(async () => {
   isOffline = true
   const takeBack = isComputerOffline.from(() => isOffline).give()
@@ -33,6 +35,18 @@ const become = (status: 'offline' | 'online') => {
   publisher.publish('network.status.updated', null)
 }
 const heldUp = () => heldUpTurnOf(turns.chatId)?.state
+
+/** Closes the app and opens it again. If it died, it finds what was on the disk just before. */
+async function reopen(options: TurnsOptions, hasDied = false) {
+  const { chatId, deviceId, provider, sessionId } = turns
+  const root = hasDied ? `${turns.root}-found` : turns.root
+  if (hasDied) cpSync(turns.root, root, { recursive: true })
+  stop()
+  await turns.actor.close()
+  turns = await openTurns(provider, { again: { deviceId, of: { chatId, sessionId }, root }, ...options })
+  // The test's provider counts as one elsewhere.
+  start({ workspaceConfig: { ...turns.actor.workspaceConfig, getAIProviderConfigs: () => [] } })
+}
 
 /** Records a turn that failed, as if it had just ended. */
 async function fail(error: MessageError, connection = 'far away') {
@@ -62,6 +76,30 @@ test('a turn that failed without a connection runs again once, even after a rest
   await wait(50)
   expect(turns.actor.sessionsOf(turns.chatId)).toEqual([])
   expect(heldUp()).toBeUndefined()
+})
+
+const endless = new Promise<never>(() => {})
+test.each<[string, string, Reply]>([
+  ['is sent once there is one', 'before the first word', { parts: [endless] }],
+  ['is sent once there is one', 'between two attempts', { parts: [''], stream: { dropAt: 0 } }],
+  ['waits for the person', 'in the middle of the reply', { parts: ['Let me see. ', endless] }],
+])('a message without a connection %s if the app was closed or died %s', async (then, _, reply) => {
+  const isSent = then.startsWith('is sent')
+  for (const hasDied of [false, true]) {
+    await reopen({ limits: { baseLLMRetryDelayMs: 60_000 } })
+    turns.provider.forget()
+    turns.provider.answer(reply, 'Hi')
+    await turns.say('Hello')
+    await turns.provider.request(0)
+    // The words of an unfinished reply are kept every two seconds.
+    await wait(isSent ? 500 : 2500)
+    await reopen({}, hasDied)
+    become('online')
+    await wait(500)
+    await turns.rest()
+    expect(textForMessage((await turns.transcript()).at(-1)!) === 'Hi').toBe(isSent)
+    become('offline')
+  }
 })
 
 test('a server that was only out of reach is tried again if the computer turns out to be offline', async () => {

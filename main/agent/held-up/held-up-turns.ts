@@ -6,7 +6,10 @@ import { recordChanged } from '@tesselwick/workspace/lib/chats/record-changes.ts
 import { ChatIdSchema, type ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { StoreId, type MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
+import { endedWithApp } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import { isConnectionFailure } from '@tesselwick/workspace/lib/session-message/error-words.ts'
+import { isDeveloperNotePart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { opensTurn } from '@tesselwick/workspace/lib/transcript/turns/opener.ts'
 import type { WorkspaceTopics } from '@tesselwick/workspace/lib/topics.ts'
 import { z } from 'zod'
 import { captureFor } from '../../base/capture-exception.ts'
@@ -19,7 +22,8 @@ import type { WorkspaceConfig } from '../../base/workspace-config.ts'
 import type { RunFollower } from '../session/start-run.ts'
 import { modelURIFor, wakeModel } from '../wakes/wake-model.ts'
 
-// Turns that failed because the computer had no connection. Each runs again once when that is back, whether or not a window shows its chat.
+// Turns that the agent couldn't answer because the computer had no connection. Each runs again once when that is back, whether or not a window
+// shows its chat, and even if the app ended while it was still trying.
 
 /** Whether the computer has no connection at all. */
 export const isComputerOffline = joint<() => boolean>('isComputerOffline', () => false)
@@ -31,8 +35,8 @@ const EXPIRY_CHECK_MS = 30_000
 const TurnSchema = z.object({
   chatId: ChatIdSchema,
   sessionId: StoreId.SessionSchema,
-  /** The failed reply. */
-  reply: StoreId.MessageSchema,
+  /** The failed reply, or whatever came last when the app ended. Missing while the turn is under way. */
+  reply: StoreId.MessageSchema.optional(),
   failedAt: z.number(),
   /** Whether the computer has been offline since. Until then, only the server may have been out of reach. */
   wasOffline: z.boolean(),
@@ -60,7 +64,7 @@ export const forgetHeldUpTurn = (chatId: ChatId): void => keep(chatId)
 /** The failed reply of a chat whose turn waits for the connection, or runs again after that came back. */
 export function heldUpTurnOf(chatId: ChatId): { reply: MessageId; state: 'offline' | 'trying-again' } | undefined {
   const turn = heldUpTurns().find((each) => each.chatId === chatId)
-  if (turn?.wasOffline && isRecent(turn)) return { reply: turn.reply, state: 'offline' }
+  if (turn?.reply && turn.wasOffline && isRecent(turn)) return { reply: turn.reply, state: 'offline' }
   const reply = retried.get(chatId)
   return reply && { reply, state: 'trying-again' }
 }
@@ -78,15 +82,30 @@ export const retryHeldUpTurns: RunFollower = ({ workspaceConfig, workspaceRef })
       else if (isOffline && !turn.wasOffline) keep(turn.chatId, { ...turn, wasOffline: true })
       else if (!isOffline && turn.wasOffline) runAgain(turn, workspaceRef).catch(capture)
     }
+    workspaceRef.liveChatIds().forEach(followTurn)
+  }
+  /** Keeps a turn for as long as it is under way without a connection. */
+  const followTurn = (id: string) => {
+    const chatId = id as ChatId
+    const sessionId = sessionOfChat(chatId)
+    if (!sessionId || !isWorking(workspaceRef, chatId, sessionId)) return
+    const kept = heldUpTurns().find((each) => each.chatId === chatId)
+    const isOffline = isComputerOffline()()
+    if (isOffline === (kept !== undefined && !kept.reply)) return
+    keep(chatId, isOffline ? { chatId, sessionId, failedAt: Date.now(), wasOffline: true } : undefined)
+  }
+  /** Finds out whether a turn that isn't under way any more still waits for its answer. */
+  const settle = async (turn: HeldUpTurn) => {
+    const last = await lastMessage(turn)
+    if (isWorking(workspaceRef, turn.chatId, turn.sessionId)) return
+    keep(turn.chatId, last && isUnanswered(last, workspaceConfig) ? { ...turn, reply: last.id } : undefined)
+    look()
   }
   const ended = async ({ id: chatId, notice, sessionId }: WorkspaceTopics['session.done']) => {
     if (sessionId !== sessionOfChat(chatId)) return
     if (retried.delete(chatId)) recordChanged(chatId, 'agent')
-    const last = notice ? undefined : await lastMessage({ chatId, sessionId })
-    if (isWorking(workspaceRef, chatId, sessionId)) return
-    const isHeldUp = last && failedWithoutConnection(last, workspaceConfig)
-    const wasOffline = isComputerOffline()()
-    keep(chatId, isHeldUp ? { chatId, sessionId, reply: last.id, failedAt: Date.now(), wasOffline } : undefined)
+    if (notice) keep(chatId)
+    else await settle({ chatId, sessionId, failedAt: Date.now(), wasOffline: isComputerOffline()() })
   }
   const archived = async ({ chatId, sessionId }: HeldUpTurn) => {
     const session = await ChatReads.session({ chatId, sessionId })
@@ -97,10 +116,12 @@ export const retryHeldUpTurns: RunFollower = ({ workspaceConfig, workspaceRef })
     publisher.subscribe('network.status.updated', look),
     publisher.subscribe('session.done', (done) => void ended(done).catch(capture)),
     publisher.subscribe('record.changed', ({ id, kind, live }) => {
+      if (kind === 'agent') followTurn(id)
       const turn = kind === 'session' && !live && heldUpTurns().find(({ chatId }) => chatId === id)
       if (turn) archived(turn).catch(capture)
     }),
   ]
+  for (const turn of heldUpTurns()) if (!turn.reply) settle(turn).catch(capture)
   look()
   return () => {
     clearInterval(timer)
@@ -113,6 +134,7 @@ export const retryHeldUpTurns: RunFollower = ({ workspaceConfig, workspaceRef })
 /** Runs a turn again, unless the chat has gone on. It is forgotten first, so that it never runs twice. */
 async function runAgain(turn: HeldUpTurn, workspaceRef: WorkspaceActorRef): Promise<void> {
   const { chatId, reply, sessionId } = turn
+  if (!reply) return
   retried.set(chatId, reply)
   keep(chatId)
   const isWaiting = async () =>
@@ -130,16 +152,21 @@ async function runAgain(turn: HeldUpTurn, workspaceRef: WorkspaceActorRef): Prom
   recordChanged(chatId, 'agent')
 }
 
+/** The last message of a session, without the news that came after it. */
 async function lastMessage(of: OfSession): Promise<SessionMessage | undefined> {
   const history = await ChatReads.history(of)
-  return history.ok ? history.value.at(-1) : undefined
+  return history.ok ? history.value.findLast((message) => message.role === 'assistant' || opensTurn(message)) : undefined
 }
 
-/** A server on this computer needs no connection, so it must have another problem. */
-function failedWithoutConnection({ metadata }: SessionMessage, { getAIProviderConfigs }: Pick<WorkspaceConfig, 'getAIProviderConfigs'>) {
-  if (!metadata.error || !isConnectionFailure(metadata.error)) return false
-  const id = metadata.aiGatewayModel?.params?.providerConfigId
-  const config = getAIProviderConfigs?.().find((each) => each.id === id)
+/** Whether only the lack of a connection, or the end of the app, can have kept the agent from going on after this message. */
+function isUnanswered(message: SessionMessage, { getAIProviderConfigs }: Pick<WorkspaceConfig, 'getAIProviderConfigs'>): boolean {
+  const { aiGatewayModel, error } = message.metadata
+  if (!error) return message.role === 'user'
+  // Work that the app's end has broken off may not be wanted any more.
+  if (endedWithApp(message)) return message.parts.every(isDeveloperNotePart)
+  if (!isConnectionFailure(error)) return false
+  // A server on this computer needs no connection, so it must have another problem.
+  const config = getAIProviderConfigs?.().find(({ id }) => id === aiGatewayModel?.params?.providerConfigId)
   return !config || !isOnThisComputer(baseURLWithDefault(config))
 }
 

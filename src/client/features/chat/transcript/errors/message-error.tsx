@@ -173,7 +173,7 @@ const NoticeLine = ({ children, mark }: { children: ReactNode; mark: ReactNode }
 )
 
 /** Shown for a turn that continues by itself once the computer is online again. */
-const OnlineRetryNotice = ({ leave, state }: { leave: () => void; state: 'offline' | 'trying-again' }) =>
+export const OnlineRetryNotice = ({ leave, state }: { leave: () => void; state: 'offline' | 'trying-again' }) =>
   state === 'offline' ? (
     <div className="flex flex-wrap items-center gap-x-2">
       <NoticeLine mark={<WifiOff absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />}>

@@ -109,10 +109,10 @@ test('a failed request is explained in words, with a way to continue', async () 
   expect(await page.getByTitle('Undo 1').count()).toBe(2)
 })
 
-test('a reply that waits for the connection says so, and lets the person leave it', async () => {
-  const page = await open('LostConnection')
+test.each(['LostConnection', 'ClosedWithoutConnection'])('a reply that waits for the connection says so (%s)', async (scene) => {
+  const page = await open(scene)
   await page.getByText('You’re offline. Tesselwick will try again when you’re back online.').waitFor()
-  expect(await page.getByRole('button', { name: 'Try again', exact: true }).count()).toBe(0)
+  expect(await page.getByRole('button', { name: /^(?:Try again|Go on)$/ }).count()).toBe(0)
   await page.getByRole('button', { name: 'Don’t try again' }).waitFor()
 })
 

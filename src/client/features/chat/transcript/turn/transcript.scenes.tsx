@@ -468,12 +468,12 @@ export function FallenSilent() {
   return <Chat isRunning messages={messages} sessionId={chat.sessionId} />
 }
 
-/** A reply that lost its connection, and whose turn waits for it. */
-export function LostConnection() {
+/** A reply that had no connection, and whose turn waits for it. */
+function WaitingForConnection({ error }: Pick<SessionMessage['metadata'], 'error'>) {
   const [chat] = useState(() => {
     const session = createSession(undefined, Date.now() - MINUTE_MS)
     session.user('Hello')
-    session.agent([], { error: { kind: 'api-call', classification: 'transient', message: 'fetch failed', shouldRetry: true } })
+    session.agent([], { error })
     const { queryKey } = liveOptions(rpcClient.workspace.agent.live.status)({ input: { id: CHAT_ID } })
     const heldUp = { reply: session.messages[1].id, state: 'offline' as const }
     client.setQueryData(queryKey, { chatId: CHAT_ID, heldUp, sessionActors: [] })
@@ -481,6 +481,11 @@ export function LostConnection() {
   })
   return <Chat isRunning={false} messages={transcriptOf(chat.messages)} sessionId={chat.sessionId} />
 }
+
+export const LostConnection = () => (
+  <WaitingForConnection error={{ kind: 'api-call', classification: 'transient', message: 'fetch failed', shouldRetry: true }} />
+)
+export const ClosedWithoutConnection = () => <WaitingForConnection error={{ kind: 'aborted', message: 'Aborted', reason: 'app' }} />
 
 export function Days() {
   useEffect(() => {

@@ -17,12 +17,15 @@ import { inheritedCount, type PlacedTurn } from './transcript-layout.ts'
 import { TurnView } from './turn-view.tsx'
 import { useDrawnTurns, type TurnGap } from './use-drawn-turns.ts'
 import { useWholeCopies } from './use-whole-copies.ts'
+import { useHeldUpTurn } from '../errors/use-held-up-turn.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import { Delayed } from '../../../../kit/ui/delayed.tsx'
+import { late } from '../../../../kit/ui/late.tsx'
 import { captureException } from '../../../../common/base/capture.ts'
 import { ROW_WANTED_EVENT } from '../../../../kit/tools/row-wanted-event.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
 
+const OnlineRetryNotice = late(async () => (await import('../errors/message-error.tsx')).OnlineRetryNotice)
 const FILE_PIECES: FilePieces = { FileImage: ReplyPicture, FilesFence: AgentFilesBlock }
 const NO_TURNS: readonly string[] = []
 /** For transcripts whose messages are all loaded. */
@@ -111,7 +114,7 @@ export function Transcript(props: TranscriptProps) {
                 </EarlierInTheChat>
               )}
               {pieces.map((piece) => ('turn' in piece ? draw(piece) : <Gap {...piece} key={`gap:${piece.id}`} />))}
-              {left && <LeftOpenRow how={left} key={newest.id} />}
+              {left && <LeftOpenRow chatId={chatId} how={left} key={newest.id} last={(newest.replies.at(-1) ?? newest).id} />}
             </RepliedFileVersionsContext>
           </FilePiecesContext>
         </LiveChatContext>
@@ -136,8 +139,10 @@ const WORDS: Record<LeftOpen, string> = {
 }
 
 /** Shown under a chat that stopped without being finished, with a button that lets the agent continue. */
-function LeftOpenRow({ how }: { how: LeftOpen }) {
+function LeftOpenRow({ chatId, how, last }: { chatId: string; how: LeftOpen; last: string }) {
   const actions = useTranscriptActions()
+  const heldUp = useHeldUpTurn(chatId, last)
+  if (heldUp.state) return <OnlineRetryNotice leave={heldUp.leave} state={heldUp.state} />
   if (!actions?.onContinue) return null
   const { onContinue, onRunAgain } = actions
   // An unanswered message can be answered as it is, without another message.

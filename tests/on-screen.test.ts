@@ -5,7 +5,7 @@ import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import type { App } from './app/run-app.ts'
-import { sharedApp } from './app/shared-app.ts'
+import { newDesk, sharedApp } from './app/shared-app.ts'
 import { placeWindow, startDisplay } from './app/start-display.ts'
 
 /** All of these tests need a real screen with a window manager, pointer and clipboard. */
@@ -144,6 +144,30 @@ test('a window with one tab moves with it, and closes when it is dropped on anot
   await pointer('mouseup', 1)
   await expect.poll(() => other.isClosed()).toBe(true)
   expect(await names(window)).toEqual(['New tab', 'Chats'])
+})
+
+test('files that are dropped on a folder as it opens by itself get there', async () => {
+  const { app, window } = await sharedApp({ display })
+  const { folder, name: desk } = newDesk(app)
+  mkdirSync(path.join(folder, 'Beach'))
+  writeFileSync(path.join(folder, 'sea.txt'), 'Blue')
+  await window.getByRole('button', { name: 'Files', exact: true }).click()
+  const row = (name: string) => window.locator(`[data-file-system-item$="${name}"]`)
+  await row(`${desk}/`).dblclick()
+  const [left, top] = await window.evaluate(() => [screenX + (outerWidth - innerWidth) / 2, screenY + outerHeight - innerHeight])
+  const placeOf = async (name: string) => {
+    const { height, x, y } = (await row(name).getByText(name.replace('/', '')).boundingBox())!
+    return [left + x + 20, top + y + height / 2].map(Math.round)
+  }
+  const pointer = async (...does: (string | number)[]) =>
+    promisify(execFile)('xdotool', does.map(String), { env: { ...process.env, DISPLAY: display } })
+  const [[x, y], [toX, toY]] = [await placeOf('sea.txt'), await placeOf('Beach/')]
+  await pointer('mousemove', x, y, 'sleep', 0.1, 'mousedown', 1)
+  for (let step = 1; step <= 10; step++)
+    await pointer('mousemove', Math.round(x + ((toX - x) * step) / 10), Math.round(y + ((toY - y) * step) / 10), 'sleep', 0.03)
+  await row('sea.txt').waitFor({ state: 'detached' })
+  await pointer('mouseup', 1)
+  await expect.poll(() => readdirSync(path.join(folder, 'Beach'))).toEqual(['sea.txt'])
 })
 
 /** The colours on the screen across a window's left edge, inside its outline. */

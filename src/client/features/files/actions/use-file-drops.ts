@@ -14,6 +14,8 @@ import { placeFiles } from './place-files.ts'
 
 const STILL_WITHIN_PX = 6
 
+type Dragged = DragEvent | globalThis.DragEvent
+
 type Places = {
   dropIntoOf: (target: EventTarget | null) => string
   springFolderOf: (target: EventTarget | null) => string | null
@@ -22,7 +24,7 @@ type Places = {
 /** Handles files dropped on the listing, and opens folders while a drag rests on them. */
 export function useFileDrops(page: () => PageNow, places: Places) {
   const [into, setInto] = useState<string | null>(null)
-  const rest = useRef<{ folder: string; timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null)
+  const rest = useRef<{ folder: string; over: EventTarget; timer: ReturnType<typeof setTimeout>; x: number; y: number } | null>(null)
   /** The folder that has just opened. A drop goes there until the pointer moves, whatever is under it now. */
   const opened = useRef<{ folder: string; x: number; y: number } | null>(null)
   const latest = useRef(places)
@@ -56,10 +58,10 @@ export function useFileDrops(page: () => PageNow, places: Places) {
   }, [endRest, leave])
 
   const handlers = useMemo(() => {
-    const takes = ({ dataTransfer }: DragEvent) =>
-      hostPathIn(page().root, '') !== undefined && (ownFileDragInAir() || dataTransfer.types.includes('Files'))
+    const takes = ({ dataTransfer }: Dragged) =>
+      hostPathIn(page().root, '') !== undefined && (ownFileDragInAir() || dataTransfer?.types.includes('Files'))
 
-    function folderJustOpened({ clientX, clientY }: DragEvent): string | undefined {
+    function folderJustOpened({ clientX, clientY }: Dragged): string | undefined {
       const { folder, x, y } = opened.current ?? { x: Infinity, y: Infinity }
       if (Math.hypot(clientX - x, clientY - y) < STILL_WITHIN_PX) return folder
       opened.current = null
@@ -74,28 +76,34 @@ export function useFileDrops(page: () => PageNow, places: Places) {
       const here = folderJustOpened(event)
       setInto(here ?? latest.current.dropIntoOf(event.target))
       const folder = here === undefined ? latest.current.springFolderOf(event.target) : null
-      if (rest.current) Object.assign(rest.current, { x: event.clientX, y: event.clientY })
+      if (rest.current) Object.assign(rest.current, { over: event.target, x: event.clientX, y: event.clientY })
       if (folder === (rest.current?.folder ?? null)) return
       endRest()
       if (folder === null) return
       const timer = setTimeout(() => {
-        if (rest.current) opened.current = { folder, x: rest.current.x, y: rest.current.y }
+        if (rest.current) {
+          const { over, x, y } = rest.current
+          opened.current = { folder, x, y }
+          // Until the pointer moves, the browser tells of a drop where the pointer was last, even if that is no longer on the page.
+          const onLateDrop = (drop: Event) => over instanceof Node && !over.isConnected && void onDrop(drop as globalThis.DragEvent)
+          over.addEventListener('drop', onLateDrop, { once: true })
+        }
         page().springInto(folder)
       }, SPRING_AFTER_MS)
-      rest.current = { folder, timer, x: event.clientX, y: event.clientY }
+      rest.current = { folder, over: event.target, timer, x: event.clientX, y: event.clientY }
     }
 
     function onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
       if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) leave()
     }
 
-    async function onDrop(event: DragEvent) {
+    async function onDrop(event: Dragged) {
       if (!takes(event)) return
       event.preventDefault()
       event.stopPropagation()
       const target = folderJustOpened(event) ?? latest.current.dropIntoOf(event.target)
       opened.current = null
-      const files = Array.from(event.dataTransfer.files)
+      const files = Array.from(event.dataTransfer?.files ?? [])
       const isOwn = ownFileDragInAir()
       const op = ownRowsInAir() ? 'move' : 'copy'
       const own = releaseSelfFileDrag()

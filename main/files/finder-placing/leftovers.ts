@@ -2,6 +2,7 @@ import { chmod, lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import type { Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
+import { awayMounts, mountOf } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { z } from 'zod'
 import { renameExclusive } from '../actions/exclusive-rename/exclusive-rename.ts'
@@ -136,8 +137,9 @@ export const trashCopy = (copy: string, trash: MoveToTrash): Promise<void> =>
 export type MoveToTrash = (thing: Place) => Promise<unknown>
 const OWNER_MAY_WRITE = 0o200
 
-/** Removes a copy that didn't get its name, with everything in it. */
+/** Removes a copy that didn't get its name, with everything in it. Throws if it may come back with a disk that was unplugged. */
 export async function removeStaging(at: string): Promise<void> {
   if (!path.basename(at).startsWith(PLACING_PREFIX)) throw new Error(`Not a staging copy: ${at}`)
   await workOnTree('remove', { at })
+  if (mountOf(at, awayMounts())) throw new Error(`The disk of ${at} isn't connected`)
 }

@@ -17,6 +17,7 @@ import fs, {
 import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { getAttributeSync, setAttributeSync } from '@napi-rs/xattr'
+import { mounts } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { createTestActions, fillFolder, temporaryFolder, treeOf } from '../actions/file-actions.fixture.ts'
 import { deleteReplaced, trashReplaced } from '../actions/trash/trash-thing.ts'
@@ -252,6 +253,20 @@ test('a copy whose disk was removed is remembered, and no other one', async () =
     failure: '“a.txt” couldn’t be copied: “stick” is no longer there.',
     left: [{ kind: 'staging', process: undefined }],
   })
+})
+
+test('a copy is also remembered if the folder in which its disk appeared is still there', { tags: 'as-root' }, async () => {
+  const at = fillFolder(temporaryFolder(), 'a.txt', 'stick/')
+  execFileSync('mount', ['-t', 'tmpfs', 'none', at('stick')])
+  expect(mounts().map((mount) => mount.at)).toContain(at('stick'))
+  const outcome = await place({ op: 'copy', folder: at('stick'), paths: [at('a.txt')] }, () => ({
+    async copy(_, to) {
+      writeFileSync(to, 'half')
+      execFileSync('umount', [at('stick')])
+      throw Object.assign(new Error('gone'), { code: 'EIO' })
+    },
+  }))
+  expect(outcome).toMatchObject({ left: [{ kind: 'staging', process: undefined }] })
 })
 
 test('a folder is copied without unfinished copies that others put into it', async () => {

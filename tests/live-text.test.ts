@@ -1,10 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { newDesk, restartShared, sharedApp } from './app/shared-app.ts'
+import { say } from './app/chat-app.ts'
+import { newDesk, restartShared, sharedApp, sharedChatApp } from './app/shared-app.ts'
 
 const editor = (window: Page) => window.locator('[data-app-tab-active]').locator('.cm-content, .ProseMirror').first()
 const row = (window: Page, name: string) => window.locator(`[data-file-system-item="${name}"]`)
@@ -224,6 +225,29 @@ test('an open file that another program renames is followed, with what the perso
   await expect.poll(() => readFileSync(renamed, 'utf8')).toBe('here: one two and three\n')
   expect(existsSync(file)).toBe(false)
   expect(await window.getByText('isn’t there').count()).toBe(0)
+})
+
+test('a chapter in which the person is writing stays open while an agent gives it another number', async () => {
+  const { app, provider, window } = await sharedChatApp({ title: 'Chapters' })
+  const folder = path.join(app.home, 'Workspace/Chapters')
+  const file = path.join(folder, '10.md')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(file, '# 10 The boat\n\nhere:\n\nIt sank.\n')
+  const command = `cd '${folder}' && sleep 2 && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md`
+  provider.answer({ parts: [{ tool: 'bash', input: { activity: 'Numbering', explanation: 'Numbering', command } }] }, 'Done.')
+  await say(window, 'Please number the chapters')
+  await window.keyboard.press('Control+k')
+  await window.keyboard.type(file)
+  await window.keyboard.press('Enter')
+  await window.getByText('here:').click()
+  await window.keyboard.press('End')
+  const words = Array.from({ length: 12 }, (_, index) => ` word ${index}`).join('')
+  await window.keyboard.type(words, { delay: 60 })
+  await expect
+    .poll(() => existsSync(file.replace('10', '9')) && readFileSync(file.replace('10', '9'), 'utf8'))
+    .toBe(`# 9 The boat\n\nhere:${words}\n\nIt sank.\n`)
+  expect(await window.getByText('wasn’t saved').count()).toBe(0)
+  expect(existsSync(file)).toBe(false)
 })
 
 test('what couldn’t be saved of a closed file gets there by itself, but not if the file has changed since', async () => {

@@ -81,12 +81,12 @@ test('whatever a person, a second window and an agent do in the same folders, ev
     const choice = random.below(100)
     if (choice < 40 && editor) {
       const line = editor.doc().line(1 + random.below(editor.doc().lines))
-      const word = newWord(who, editor.hostPath)
-      note(who, `types ${word} in`, editor.hostPath)
+      const word = newWord(who, editor.path())
+      note(who, `types ${word} in`, editor.path())
       return editor.edit({ from: line.to, insert: random.below(4) ? ` ${word}` : `\n${word}` })
     }
     if (choice < 46 && editor) {
-      note(who, 'closes', editor.hostPath)
+      note(who, 'closes', editor.path())
       return editor.close()
     }
     if (choice < 52 && editor) return editor.flush()

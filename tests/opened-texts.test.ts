@@ -114,6 +114,26 @@ test('a text takes the keyboard as soon as it is opened, also if it was shown be
   }
 })
 
+test.each(['md', 'js'])('where the person clicks and how they move before a .%s file is drawn counts in it', async (kind) => {
+  const [one, two, three] = ['one', 'two', 'three'].map((name) => `${name}.${kind}`)
+  const chapter = 'The boat was old.\n\nNobody knew how old.\n\nIt sank.\n'
+  const { folder, onDisk, open, window } = await openDesk({ [one]: chapter, [two]: chapter, [three]: chapter })
+  await open(one)
+  const { height, width, x, y } = (await text(window).getByText('Nobody knew how old.').boundingBox())!
+  const session = await window.context().newCDPSession(window)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await row(window, `${path.basename(folder)}/${two}`).click()
+  await window.mouse.click(x + Math.min(width, 120) / 2, y + height / 2)
+  await window.keyboard.press('End')
+  await window.keyboard.type(' Not even Ann.')
+  await expect.poll(() => onDisk(two)).toBe(chapter.replace('how old.', 'how old. Not even Ann.'))
+  await row(window, `${path.basename(folder)}/${three}`).dblclick()
+  await window.keyboard.press('Control+End')
+  await window.keyboard.type(' The end.')
+  await expect.poll(() => onDisk(three).trimEnd()).toMatch(/It sank\.\s* The end\.$/)
+  await session.detach()
+})
+
 test('an empty line between two paragraphs of a Markdown text is still there when it is opened again', async () => {
   const { onDisk, open, window } = await openDesk({ 'scenes.md': 'It rained.\n', 'other.md': 'x\n' })
   await open('scenes.md')

@@ -9,14 +9,16 @@ import type { EditKeeper, UnsavedEdits } from '../../src/client/common/files/liv
 import type { PageNow } from '../../src/client/features/files/actions/page-now.ts'
 import type { ListingEntry } from '../../src/client/features/files/listing/contracts.ts'
 import type { ClashAnswer } from '../../src/client/features/files/page/placing/answer-clashes.ts'
-import { joinHostPath, relativeHostPath } from '../../src/shared/host-path.ts'
+import { joinHostPath } from '../../src/shared/host-path.ts'
 import { textForm } from '../../src/shared/text-merge/text-form.ts'
 import type { openTestApp } from './open-app.ts'
 
 type Client = Awaited<ReturnType<Awaited<ReturnType<typeof openTestApp>>['load']>>['client']
 export type FilesWindow = ReturnType<Awaited<ReturnType<typeof loadFilesWindow>>>
 type Editor = Pick<LiveText, 'flush' | 'pull'> & {
-  hostPath: string
+  path: () => string
+  /** Lets others find the editor at its file's path. */
+  register: (hostPath: string) => void
   doc: () => Text
   edit: (changes: ChangeSpec) => void
   /** Whether a notice says that the file doesn't contain what is on screen. */
@@ -58,6 +60,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     openEditors,
     { textFiles },
     own,
+    { followMovedFiles, pathAfter },
   ] = await Promise.all([
     import('../../src/client/features/documents/code-editor/live-text.ts'),
     import('../../src/client/features/files/actions/change-files.ts'),
@@ -67,6 +70,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
     import('../../src/client/common/files/live/open-editors.ts'),
     import('../../src/client/common/files/live/text-files.ts'),
     import('../../src/client/common/files/live/own-writes.ts'),
+    import('../../src/client/common/files/live/moved-files.ts'),
   ])
   own.followOwnWrites()
 
@@ -83,9 +87,7 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
       listing: null,
       ask: async (clashes) => Object.fromEntries(clashes.map(({ path }) => [path, answer])),
       focusBrowser() {},
-      go(intent) {
-        if (intent.type === 'rename' && intent.host) follow(intent.host)
-      },
+      go() {},
       hostPathOf: ({ path }) => joinHostPath('/', path),
       keptReasonOf: () => undefined,
       reread() {},
@@ -97,26 +99,27 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
       return { kind, name: path.split('/').at(-1), parentPath: path.slice(0, path.lastIndexOf('/') + 1), path } as ListingEntry
     }
     const changes = createFileChanges(() => page)
-    const opening: Promise<unknown>[] = []
 
-    /** Reopens open files at their new paths. */
-    function follow({ from, to }: { from: string; to: string }) {
+    followMovedFiles((moved) => {
       for (const [hostPath, editor] of Array.from(editors)) {
-        const below = relativeHostPath(from, hostPath)
-        if (below === undefined) continue
-        void editor.close()
-        opening.push(open(joinHostPath(to, below)).catch(() => {}))
+        const now = pathAfter(moved, hostPath)
+        if (now === undefined) continue
+        editors.delete(hostPath)
+        opened.delete(hostPath)
+        editors.set(now, editor)
+        opened.set(now, Promise.resolve(editor))
+        editor.register(now)
       }
-    }
+    })
 
-    function keeperOf(hostPath: string, isTold: () => boolean): EditKeeper {
+    function keeperOf(pathNow: () => string, isTold: () => boolean): EditKeeper {
       let kept: Parameters<EditKeeper['keep']>[0] | undefined
       return {
         keep: (edits) => void (kept = edits),
         refused() {},
         forget: () => void (kept = undefined),
         end() {
-          const left = kept?.()
+          const [left, hostPath] = [kept?.(), pathNow()]
           if (left)
             leftEdits.set(hostPath, [
               ...(leftEdits.get(hostPath) ?? []),
@@ -144,7 +147,10 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         files: textFiles,
         hostPath,
         initial,
-        keeper: keeperOf(hostPath, () => status === 'error'),
+        keeper: keeperOf(
+          () => live.path(),
+          () => status === 'error',
+        ),
         readOnly: !initial.saveable,
         onExternalChange() {},
         onStatus: (next) => (status = next),
@@ -164,16 +170,21 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
         state = update.state
         live.edited(update.changes)
       }
-      const ends = [openEditors.registerFileFlush(hostPath, live.flush), openEditors.registerFilePull(hostPath, live.pull)]
+      let ends: (() => void)[] = []
+      const register = (at: string) => {
+        for (const end of ends) end()
+        ends = [openEditors.registerFileFlush(at, live.flush), openEditors.registerFilePull(at, live.pull)]
+      }
+      register(hostPath)
       const editor = {
         ...live,
         edit,
-        hostPath,
+        register,
         doc: () => state.doc,
         isTold: () => status === 'error',
         async close() {
-          editors.delete(hostPath)
-          opened.delete(hostPath)
+          editors.delete(live.path())
+          opened.delete(live.path())
           for (const end of ends) end()
           await live.destroy()
         },
@@ -208,7 +219,6 @@ export async function loadFilesWindow(leftEdits: ReturnType<typeof createLeftEdi
           if (await textFiles.isMissing(hostPath)) await followMissingFolder(hostPath, { go: page.go, root: page.root })
           else await editor.pull()
         }
-        await Promise.all(opening.splice(0))
       },
     }
   }

@@ -127,9 +127,10 @@ async function isKnownFrom(movedFrom: string, at: string): Promise<boolean> {
   return isSameFileIdentity(known, there) && (known?.born !== undefined || isDeepStrictEqual(known?.file, there?.file))
 }
 
-/** Moves can be learned of late, when another file has the old path, and is open. Its text must not get into the moved one. */
+/** Moves can be learned of late, when another file has the old path, and is open there. Its text must not get into the moved one. */
 async function refuseOther(at: string, movedFrom: string): Promise<void> {
-  if (!(await isKnownFrom(movedFrom, at))) throw withCode('ENOENT', `ENOENT: “${path.basename(at)}” is not the file that was open`)
+  if ((await isKnownFrom(movedFrom, movedFrom)) && !(await isKnownFrom(movedFrom, at)))
+    throw withCode('ENOENT', `ENOENT: “${path.basename(at)}” is not the file that was open`)
 }
 
 /** Whether a file is the one that a window had open at another path: it has its identity, or the text that the window last knew. */

@@ -40,9 +40,12 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
   const open = () => ({ since, version: version() })
   const text = { open, whole }
   openTexts.set(hostPath, text)
+  const leave = () => openTexts.get(path) === text && openTexts.delete(path)
   function follow(next: string) {
     if (next === path) return
+    leave()
     path = next
+    openTexts.set(path, text)
     since = Date.now()
   }
   const stopFollowing = followMovedFiles((moved) => follow(pathAfter(moved, path) ?? path))
@@ -92,7 +95,7 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
     /** The editor is closed. */
     end() {
       stopFollowing()
-      if (openTexts.get(hostPath) === text) openTexts.delete(hostPath)
+      leave()
     },
     /** The version on disk already takes these saves into account. */
     forgetSaves() {

@@ -34,7 +34,7 @@ function createPathRegistry<Entry>() {
 }
 
 const pulls = createPathRegistry<LiveSession['pull']>()
-const flushes = createPathRegistry<LiveSession['flush']>()
+const flushes = createPathRegistry<() => Promise<unknown>>()
 
 const lastSaved = createPathRegistry<Promise<void>>()
 

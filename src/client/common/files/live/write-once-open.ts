@@ -4,7 +4,6 @@ import { isShown } from '../../../kit/keyboard-focus/person-writes.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { getFileType, isToldByBytes } from '../../file-visuals/file-kinds.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../open/scroll-open-file.ts'
-import { carried, takeCaret, type Caret } from './moved-files.ts'
 
 // A text that the person opens gets the caret. Its editor takes a moment, in which they may already write.
 
@@ -14,6 +13,33 @@ const LOADING = '[data-file-loading]'
 const MODIFIER = /^(?:Alt\w*|Control|Meta|Shift)$/
 const EDITS = /^(?:Backspace|Delete|Enter)$/
 const PRESSES = /^(?:Enter| )$/
+/** How browsers move the caret: where to, and how far without and with the command key. */
+const MOVES: Partial<Record<string, readonly [direction: string, near: string, far: string]>> = {
+  ArrowDown: ['forward', 'line', 'paragraph'],
+  ArrowLeft: ['left', 'character', 'word'],
+  ArrowRight: ['right', 'character', 'word'],
+  ArrowUp: ['backward', 'line', 'paragraph'],
+  End: ['forward', 'lineboundary', 'documentboundary'],
+  Home: ['backward', 'lineboundary', 'documentboundary'],
+}
+
+type Caret = {
+  /** Where in the window the person clicked before the text was drawn. Without it, the caret belongs at the start. */
+  clicked: { x: number; y: number } | undefined
+  /** What the person has pressed meanwhile, also if they have left the file before it was open, and come back now. */
+  pressed: KeyboardEvent[]
+  /** Must be called once the text has the caret. */
+  onTaken: () => void
+}
+/** Carets that wait until their file is open. */
+const waitingCarets = new Map<string, Caret>()
+
+/** Returns the caret that is meant for a text, for its editor that has just opened. */
+export function takeCaret(hostPath: string): Caret | undefined {
+  const caret = waitingCarets.get(hostPath)
+  waitingCarets.delete(hostPath)
+  return caret
+}
 
 /** Whether a file opens as a text to write in, as far as its name tells. */
 export function isTextToWriteIn(hostPath: string): boolean {
@@ -22,19 +48,19 @@ export function isTextToWriteIn(hostPath: string): boolean {
 }
 
 /**
- * Lets the person write at the start of a text that is about to open. What they press until then goes there too. Does nothing for other
- * files.
+ * Lets the person write in a text that is about to open, at its start or where they have `clicked`. What they press until then goes there too.
+ * Does nothing for other files.
  */
-export function writeOnceOpen(hostPath: string): void {
+export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): void {
   if (!isTextToWriteIn(hostPath)) return
   ignoreHeldKey()
-  const pressed: KeyboardEvent[] = []
+  const pressed = waitingCarets.get(hostPath)?.pressed ?? []
   const waiting = new AbortController()
   const { signal } = waiting
   let isTaken = false
   const caret: Caret = {
-    anchor: 0,
-    head: 0,
+    clicked,
+    pressed,
     onTaken() {
       isTaken = true
       pressNext()
@@ -43,15 +69,19 @@ export function writeOnceOpen(hostPath: string): void {
   // Editors learn of a letter after it was added, so the next key has to wait for that, also if it is pressed only now.
   const pressNext = () =>
     void setTimeout(() => {
-      const next = pressed.shift()
-      if (!next) return waiting.abort()
-      pressAgain(next)
+      if (!pressed.length) return waiting.abort()
+      pressAgain(pressed)
       return pressNext()
     })
-  carried.set(hostPath, caret)
+  /** The person goes on elsewhere, and what they have pressed until now belongs here. */
+  const pressRest = () => {
+    while (isTaken && pressed.length) pressAgain(pressed)
+    waiting.abort()
+  }
+  waitingCarets.set(hostPath, caret)
   const giveUp = () => {
     waiting.abort()
-    if (carried.get(hostPath) === caret) carried.delete(hostPath)
+    if (waitingCarets.get(hostPath) === caret) waitingCarets.delete(hostPath)
   }
   // What was typed still goes into the text, however late that opens.
   const late = setTimeout(() => !(pressed.length && document.querySelector(LOADING)) && giveUp(), OPENS_WITHIN_MS)
@@ -62,7 +92,7 @@ export function writeOnceOpen(hostPath: string): void {
       const isInView = event.target instanceof Element && event.target.closest(`[${FILE_SCROLLER_ATTRIBUTE}]`) !== null
       // Where the file is opening, a click says where to write.
       if (isInView && !isTaken) caret.clicked = { x: event.clientX, y: event.clientY }
-      else if (pressed.length) waiting.abort()
+      else if (pressed.length) pressRest()
       else giveUp()
     },
     { capture: true, signal },
@@ -70,15 +100,16 @@ export function writeOnceOpen(hostPath: string): void {
   addEventListener(
     'keydown',
     (event) => {
-      if (!isTaken && carried.get(hostPath) !== caret) return waiting.abort()
+      if (!isTaken && waitingCarets.get(hostPath) !== caret) return waiting.abort()
       const { altKey, ctrlKey, defaultPrevented, isTrusted, key, metaKey, target } = event
       // A letter that somebody else has captured comes by itself, and a key that is pressed again must arrive.
       if (defaultPrevented || !isTrusted || MODIFIER.test(key) || (isTypingTarget(target) && !isTaken)) return undefined
       // The person has gone on to a button meanwhile.
       if (!pressed.length && PRESSES.test(key) && target instanceof Element && target.closest('button')) return giveUp()
       const isShortcut = altKey || ctrlKey || metaKey
-      const isForText = isShortcut ? !altKey && key === 'a' : key.length === 1 || EDITS.test(key)
-      if (!isForText) return undefined
+      const isEdit = isShortcut ? key === 'a' : key.length === 1 || EDITS.test(key)
+      const isForText = !altKey && (isEdit || key in MOVES)
+      if (!isForText) return isTaken ? pressRest() : undefined
       if (isTaken || pressed.length || key !== 'Enter') pressed.push(event)
       event.preventDefault()
       return event.stopImmediatePropagation()
@@ -87,14 +118,22 @@ export function writeOnceOpen(hostPath: string): void {
   )
 }
 
-/** Presses a key where the caret is now, with the events that editors expect. */
-function pressAgain({ code, ctrlKey, key, keyCode, metaKey, shiftKey }: KeyboardEvent): void {
+/** Presses the next key where the caret is now, with the events that editors expect. The letters of a word need none, and are added at once. */
+function pressAgain(pressed: KeyboardEvent[]): void {
+  const end = pressed.findIndex(({ ctrlKey, key, metaKey }) => ctrlKey || metaKey || !/^[\p{L}\p{N}]$/u.test(key))
+  const word = pressed.splice(0, end < 0 ? pressed.length : end)
+  if (word.length) return void document.execCommand('insertText', false, word.map(({ key }) => key).join(''))
+  const [{ code, ctrlKey, key, keyCode, metaKey, shiftKey }] = pressed.splice(0, 1)
   const press = (type: string, charCode = 0) => {
     const event = { bubbles: true, cancelable: true, charCode, code, ctrlKey, key, keyCode, metaKey, shiftKey }
     return document.activeElement?.dispatchEvent(new KeyboardEvent(type, event)) ?? false
   }
-  const isLetter = key.length === 1 && !ctrlKey && !metaKey
-  if (press('keydown') && isLetter && press('keypress', key.charCodeAt(0))) document.execCommand('insertText', false, key)
+  const isFar = ctrlKey || metaKey
+  if (!press('keydown')) return
+  const [direction, near, far] = MOVES[key] ?? []
+  // Most editors leave these keys to the browser.
+  if (direction) getSelection()?.modify(shiftKey ? 'extend' : 'move', direction, isFar ? far : near)
+  else if (key.length === 1 && !isFar && press('keypress', key.charCodeAt(0))) document.execCommand('insertText', false, key)
 }
 
 /** The key that opened the text may still be held down, and isn't meant for it. */
@@ -121,7 +160,7 @@ export const registerText = (text: Element, write: () => void): void => void tex
 /** Gives the caret to a text that was already open in a part of the screen when the person opened it. Returns false if it wasn't. */
 export function writeInOpen(part: Element, hostPath: string): boolean {
   const write =
-    carried.has(hostPath) &&
+    waitingCarets.has(hostPath) &&
     Array.from(part.querySelectorAll('[contenteditable=true]'))
       .filter(isShown)
       .map((text) => texts.get(text))
@@ -129,6 +168,6 @@ export function writeInOpen(part: Element, hostPath: string): boolean {
   if (!write) return false
   const caret = takeCaret(hostPath)
   write()
-  caret?.onTaken?.()
+  caret?.onTaken()
   return true
 }

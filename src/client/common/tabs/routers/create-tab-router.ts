@@ -25,17 +25,16 @@ declare module '@tanstack/history' {
   }
 }
 
-/** Changes the addresses in a tab's history without leading the tab anywhere. Returns whether the current one has changed. */
-export function readdressRouter(router: AppRouter, change: (href: string) => string): boolean {
+/** Changes the addresses in a tab's history without leading the tab anywhere. */
+export function readdressRouter(router: AppRouter, change: (href: string) => string): void {
   const { history } = router
   const entries = routerEntries.get(router) ?? []
   for (const [index, href] of entries.entries()) if (index !== history.location.state.__TSR_index) entries[index] = change(href)
   const href = change(history.location.href)
-  if (href === history.location.href) return false
+  if (href === history.location.href) return
   history.replace(href, { isReaddressed: true })
   // A tab that isn't drawn doesn't follow its history, and would show the old address when it is next selected.
   void router.load()
-  return true
 }
 
 /** Returns a tab router's history in the form in which it is stored with the tab. */

@@ -6,7 +6,6 @@ import { nameOf } from '../../../../shared/host-path.ts'
 import type { BrowserTargetId } from '../../../../shared/browser/targets.ts'
 import { mayLeavePage } from '../../../common/pages/may-leave.ts'
 import { getGuest, pooledGuest } from '../../../common/pages/pool.ts'
-import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
 import { createEditKeeper, followLeftEdits } from '../../../common/files/live/unsaved-edits.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
@@ -165,12 +164,6 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
       editEnds.set(target, end)
     }
   }, [begun, setOutdated, tabId, target])
-  useEffect(() => {
-    if (!session) return undefined
-    return registerFileFlush(path, async () => {
-      await session.flush()
-    })
-  }, [path, session])
   usePullOnDiskChange(path, session, { enabled: isShown })
 
   const page = isShown ? pooledGuest(target)?.container : undefined

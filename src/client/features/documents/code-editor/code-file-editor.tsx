@@ -5,11 +5,9 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'rea
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../../kit/find/find-target.ts'
 import { flushOnLeave } from '../../../common/files/live/flush-on-leave.ts'
-import { registerCaret, takeCaret } from '../../../common/files/live/moved-files.ts'
-import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
 import type { SaveStatus } from '../../../common/files/live/save-queue.ts'
 import { useFirstText } from '../../../common/files/live/use-first-text.ts'
-import { registerText } from '../../../common/files/live/write-once-open.ts'
+import { registerText, takeCaret } from '../../../common/files/live/write-once-open.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../viewers/states/editor-notes.tsx'
 import { FileLoading } from '../../../common/pictures/file-loading.tsx'
@@ -95,6 +93,7 @@ function LiveCodeDocument({
       onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
     }),
   )
+  const takeIt = useEffectEvent(() => takeCaret(hostPath))
   useEffect(() => {
     if (!parent.current || !root.current) return undefined
     const begun = begin(parent.current)
@@ -104,24 +103,24 @@ function LiveCodeDocument({
       view.focus()
       view.dispatch({ scrollIntoView: true })
     }
-    const caret = takeCaret(hostPath)
+    const caret = takeIt()
     if (caret && !view.state.readOnly) {
-      const { length } = view.state.doc
-      const at = caret.clicked && view.posAtCoords(caret.clicked, false)
-      view.dispatch({ selection: { anchor: Math.min(at ?? caret.anchor, length), head: Math.min(at ?? caret.head, length) } })
+      if (caret.clicked) view.dispatch({ selection: { anchor: view.posAtCoords(caret.clicked, false) } })
       write()
-      caret.onTaken?.()
+      caret.onTaken()
     }
     if (!view.state.readOnly) registerText(view.contentDOM, write)
-    const caretNow = () => (view.hasFocus ? view.state.selection.main : undefined)
-    const ends = [registerCaret(hostPath, caretNow), registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    const stopLeaving = flushOnLeave(begun.flush, root.current)
     return () => {
-      for (const end of ends) end()
+      stopLeaving()
       void begun.destroy()
     }
-  }, [hostPath])
+  }, [])
   useEffect(() => session?.setWrapLines(wrapLines), [session, wrapLines])
   usePullOnDiskChange(hostPath, session)
+  useEffect(() => {
+    session?.view.contentDOM.setAttribute('aria-label', filename)
+  }, [filename, session])
 
   // Rendered synchronously, so that the search field has the focus before the next key. Otherwise that key would be typed into the file.
   const openFind = () =>

@@ -111,7 +111,6 @@ export function createCodeSession(options: CodeSessionOptions): CodeSession {
         highlightSpecialChars(),
         rectangularSelection(),
         EditorState.allowMultipleSelections.of(true),
-        EditorView.contentAttributes.of({ 'aria-label': filename }),
         litLines,
         search({ literal: true, scrollToMatch, top: true, createPanel: () => ({ dom: findHost, top: true }) }),
         keymap.of([{ key: 'Escape', run: closeSearchPanel }, { key: 'Tab', run: insertIndent, shift: indentLess }, ...defaultKeymap]),

@@ -2,7 +2,6 @@ import type { ExcalidrawImperativeAPI } from '@excalidraw/excalidraw/types'
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type ReactNode } from 'react'
 import { useFindTarget } from '../../../kit/find/find-target.ts'
 import { flushOnLeave } from '../../../common/files/live/flush-on-leave.ts'
-import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
 import { followOwnWrites } from '../../../common/files/live/own-writes.ts'
 import type { SaveStatus } from '../../../common/files/live/save-queue.ts'
 import { textFiles, type ReadText } from '../../../common/files/live/text-files.ts'
@@ -94,13 +93,13 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
     if (report.current) begun.onCanvasChange(...report.current)
     setSession(begun)
     void begun.remeasureTextOnceFontsLoad()
-    const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    const stopLeaving = flushOnLeave(begun.flush, root.current)
     return () => {
-      for (const end of ends) end()
+      stopLeaving()
       setSession(undefined)
       void begun.destroy()
     }
-  }, [api, hostPath, isReadOnly])
+  }, [api, isReadOnly])
   usePullOnDiskChange(hostPath, session)
   useFindTarget({ anchor: root, openFind: () => api?.toggleSidebar({ name: 'default', tab: 'search', force: true }) })
 

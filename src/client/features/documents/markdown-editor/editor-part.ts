@@ -9,8 +9,7 @@ import type { LiveMarkdown } from './session/live-markdown.ts'
 
 /** What the parts of the live editor know about the document. Each document has one host for as long as it is open. */
 export interface EditorHost {
-  readonly hostPath: string
-  /** The file's folder, with a separator at the end. */
+  /** The file's folder now, with a separator at the end. */
   readonly folder: string
   /** The element that contains the editor. It doesn't scroll itself. */
   readonly root: HTMLElement

@@ -1,13 +1,12 @@
 import { TextSelection } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
+import { nameOf } from '../../../../shared/host-path.ts'
 import { splitFrontMatter } from '@tesselwick/shared/split-front-matter.ts'
 import { type MouseEvent, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useGesturesFor } from '../../../common/files/open/use-gestures-for.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { scrollingAncestorOf } from '../../../kit/hooks/use-near-viewport.ts'
-import { registerCaret, takeCaret, type Caret } from '../../../common/files/live/moved-files.ts'
-import { registerFileFlush } from '../../../common/files/live/open-editors.ts'
-import { registerText } from '../../../common/files/live/write-once-open.ts'
+import { registerText, takeCaret } from '../../../common/files/live/write-once-open.ts'
 import type { ReadText } from '../../../common/files/live/text-files.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
 import { linesLabel } from '../../../common/comments/comment-lines.ts'
@@ -54,9 +53,8 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
   const hearAsk = useEffectEvent((asked: AskRequest) => ask?.(asked))
   const told = useRef<string>(undefined)
-  const begin = useEffectEvent((into: HTMLElement) => {
-    const folder = hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1)
-    return createEditorSession({
+  const begin = useEffectEvent((into: HTMLElement) =>
+    createEditorSession({
       hostPath,
       initial,
       root: into,
@@ -91,9 +89,10 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       },
       onUnsaveable,
       renderFence: fencesOf(into).render,
-      resolveSrc: (address) => resolveImageSrc(address, folder),
-    })
-  })
+      resolveSrc: resolveImageSrc,
+    }),
+  )
+  const takeIt = useEffectEvent(() => takeCaret(hostPath))
   const fail = useEffectEvent(() => onFailed())
   useEffect(() => {
     if (!root) return undefined
@@ -102,20 +101,16 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
     begin(root).then(
       (begun) => {
         const { view } = begun.session
-        const unregister = registerFileFlush(hostPath, begun.session.flush)
-        const forgetCaret = registerCaret(hostPath, () => (view.hasFocus() ? caretOf(view) : undefined))
-        end = () => {
-          unregister()
-          forgetCaret()
-          void begun.session.destroy()
-        }
-        if (isGone) end()
-        else {
-          setLive(begun)
-          registerText(view.dom, () => write(view))
-          const caret = takeCaret(hostPath)
-          if (caret) writeOnAt(view, caret)
-        }
+        end = () => void begun.session.destroy()
+        if (isGone) return end()
+        setLive(begun)
+        registerText(view.dom, () => write(view))
+        const caret = takeIt()
+        if (!caret) return
+        // A click below the text means its end.
+        const { clicked } = caret
+        writeOnAt(view, clicked ? (view.posAtCoords({ left: clicked.x, top: clicked.y })?.pos ?? view.state.doc.content.size) : 0)
+        caret.onTaken()
       },
       (cause: unknown) => {
         if (isGone) return
@@ -127,8 +122,11 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       isGone = true
       end()
     }
-  }, [hostPath, root])
+  }, [root])
   usePullOnDiskChange(hostPath, session)
+  useEffect(() => {
+    session?.view.dom.setAttribute('aria-label', nameOf(hostPath))
+  }, [hostPath, session])
 
   const props = live && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
   const scroller = useMemo(() => root && scrollingAncestorOf(root), [root])
@@ -163,24 +161,11 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
 
-/** Returns the selection. Markdown has no spaces at the end of a paragraph, so those before the caret are separate. */
-function caretOf({ state: { selection } }: EditorView): Caret {
-  const { $head, anchor, empty, head } = selection
-  const isAtEnd = empty && $head.parentOffset === $head.parent.content.size
-  const [spaces] = (isAtEnd && /[ \t]*$/.exec($head.parent.textContent)) || ['']
-  return { anchor: anchor - spaces.length, head: head - spaces.length, typed: spaces }
-}
-
-function writeOnAt(view: EditorView, { anchor, clicked, head, onTaken, typed }: Caret) {
+function writeOnAt(view: EditorView, at: number) {
   const { doc, tr } = view.state
-  // A click below the text means its end.
-  const at = clicked && (view.posAtCoords({ left: clicked.x, top: clicked.y })?.pos ?? doc.content.size)
-  const [from, to] = [at ?? anchor, at ?? head].map((place) => doc.resolve(Math.min(place, doc.content.size)))
-  tr.setSelection(TextSelection.between(from, to))
-  if (typed) tr.insertText(typed)
-  view.dispatch(tr)
+  const place = doc.resolve(at)
+  view.dispatch(tr.setSelection(TextSelection.between(place, place)))
   write(view)
-  onTaken?.()
 }
 
 function write(view: EditorView) {
@@ -217,8 +202,7 @@ function useAsk(hostPath: string, session: EditorSession | undefined) {
         mark(id)
         // The person writes on behind these words.
         if (!session) return
-        const { to: end } = session.view.state.selection
-        writeOnAt(session.view, { anchor: end, head: end })
+        writeOnAt(session.view, session.view.state.selection.to)
       },
       reference: { getBoundingClientRect: rect, ...(session && { contextElement: session.view.dom }) },
       target: block === undefined ? where : `${block} · ${where}`,

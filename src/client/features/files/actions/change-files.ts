@@ -2,6 +2,7 @@ import { ORPCError } from '@orpc/client'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { osConventions } from '../../../../shared/os-conventions.ts'
 import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
+import { followMoved } from '../../../common/files/moved/follow-moved.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { askToDeleteForGood } from '../../../common/files/delete-for-good/ask-to-delete.ts'
 import type { ListingEntry } from '../listing/contracts.ts'
@@ -69,7 +70,8 @@ export function createFileChanges(page: () => PageNow) {
         await flushOpenFile(from)
         const { path: to } = await rpcClient.files.rename.call({ name, path: from })
         const row = siblingPath(entry, to)
-        page().go({ type: 'rename', from: entry.path, to: row, host: { from, to } })
+        followMoved({ from, to })
+        page().go({ type: 'rename', from: entry.path, to: row })
         if (page().selected.includes(entry.path)) page().select([row])
       } catch (error) {
         fileActionFailed(`Couldn’t rename “${entry.name || entry.path}”`, error)

@@ -33,7 +33,7 @@ import { useFilesStep, type FilesWay } from './use-files-step.ts'
 import { usePageSteps } from './use-page-steps.ts'
 import { useQuickLook } from './use-quick-look.tsx'
 import { useScreenKeys } from './use-screen-keys.ts'
-import { writeInOpened } from './write-in-opened.ts'
+import { isDrawn, writeInOpened } from './write-in-opened.ts'
 
 const besideOpenAtom = keptAtom<boolean>('view', 'files-beside.v1', true)
 const besideWidthAtom = keptAtom<number>('view', 'files-beside-width.v1', 280)
@@ -164,6 +164,13 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
           aria-label="Open file"
           className="relative flex min-w-0 flex-1 outline-none"
           data-keyboard-home
+          onMouseDown={(event) => {
+            const { clientX: x, clientY: y, currentTarget: part } = event
+            if (event.button !== 0 || !isTextToWriteIn(file) || isDrawn(part)) return
+            // Nothing is there yet that could take the focus.
+            event.preventDefault()
+            writeInOpened(part, file, () => focusContent(part), { x, y })
+          }}
           onPointerDown={beside.putAway}
           ref={filePart}
           tabIndex={-1}

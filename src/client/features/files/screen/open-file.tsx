@@ -11,6 +11,7 @@ import { useTitlesReadAgain } from '../../../common/tabs/file-tab-titles.ts'
 import { noteOpened } from '../../../common/files/open/note-opened.ts'
 import { useWatchedFileGone, useWatchedFileTrouble, useWatchedFileUrl } from '../../../common/files/use-watched-file-url.ts'
 import { openTextOf } from '../../../common/files/live/file-writer.ts'
+import { keyOfOpenFile } from '../../../common/files/live/moved-files.ts'
 import { whenWindowSeen } from '../../../common/base/window-seen.ts'
 import { whenDrawn } from '../../../kit/ui/late.tsx'
 import { FilePage } from '../../browser/hosted-page/file-page.tsx'
@@ -94,7 +95,7 @@ export function OpenFile(props: OpenFileProps) {
                 actionsLead={isPage && <EditFilePageControl hostPath={hostPath} />}
                 className="flex-1"
                 file={{ filename: nameOf(hostPath), hostPath, url }}
-                key={hostPath}
+                key={keyOfOpenFile(hostPath)}
                 onInfo={onInfo}
                 page={{ menu: <FilePageMenu /> }}
                 onShowSource={() => onSourceChange(true)}

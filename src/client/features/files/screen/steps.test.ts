@@ -80,10 +80,10 @@ test.each<[string, FilesStep, FilesIntent & { type: Exclude<FilesIntent['type'],
   ['a new name', { ...home, select: 'Docs/a' }, { type: 'rename', from: 'Docs/a', to: 'Docs/b' }, 'replace', { select: 'Docs/b' }],
   [
     'a new name for a folder above',
-    { ...columns, path: 'Docs/sub/', select: 'Docs/sub/a', file: '/h/Docs/sub/a', tree: '/h/Docs', version: '/v' },
-    { type: 'rename', from: 'Docs/', to: 'Texts/', host: { from: '/h/Docs/', to: '/h/Texts' } },
+    { ...columns, path: 'Docs/sub/', select: 'Docs/sub/a' },
+    { type: 'rename', from: 'Docs/', to: 'Texts/' },
     'replace',
-    { path: 'Texts/sub/', select: 'Texts/sub/a', file: '/h/Texts/sub/a', tree: '/h/Texts', version: '/v' },
+    { path: 'Texts/sub/', select: 'Texts/sub/a' },
   ],
   [
     'out of columns, on a folder',
@@ -113,13 +113,6 @@ test.each<[string, FilesStep, FilesIntent & { type: Exclude<FilesIntent['type'],
     { type: 'leaveGone', root: '/up' },
     'replace',
     { root: '/up', path: '', file: '/up/x/f' },
-  ],
-  [
-    'another name for a folder above',
-    { ...home, root: '/a/b', path: 'c/', select: 'c/f', file: '/a/b/c/f' },
-    { type: 'rename', from: '/', to: '/', host: { from: '/a', to: '/z' } },
-    'replace',
-    { root: '/z/b', path: 'c/', select: 'c/f', file: '/z/b/c/f' },
   ],
 ])('%s', (_, step, intent, write, changed) => {
   const { root, path, view } = step

@@ -1,4 +1,3 @@
-import { joinHostPath, relativeHostPath } from '../../../../shared/host-path.ts'
 import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 import type { ListingView } from '../listing/contracts.ts'
 import { pathParent } from '../../../common/files/listing/listing-index.ts'
@@ -37,8 +36,8 @@ export type FilesIntent =
   | { type: 'endSpring'; dropped: boolean }
   /** `several`: other rows are selected as well. */
   | { type: 'select'; path: string | null | undefined; several?: boolean }
-  /** `from` and `to` are listing paths. In `host`, they are paths on this computer. */
-  | { type: 'rename'; from: string; to: string; host?: { from: string; to: string } }
+  /** `from` and `to` are listing paths. `followMoved` has changed those on this computer. */
+  | { type: 'rename'; from: string; to: string }
   | { type: 'search'; query: string }
   | { type: 'setLayout'; view: ListingView }
   | { type: 'openFile'; file: string; select?: string; tree?: string }
@@ -150,14 +149,11 @@ function appliedFields(step: FilesStep, intent: Exclude<FilesIntent, { type: 'en
       return { step: next, write: next.path !== step.path && intent.path !== null ? 'push' : 'replace' }
     }
     case 'rename': {
-      const { from, host, to } = intent
+      const { from, to } = intent
       // Everything in a renamed folder moves with it, even the visible folder.
       const renamed = (path: string) =>
         path === from ? to : from.endsWith('/') && path.startsWith(from) ? to + path.slice(from.length) : path
-      const next = { ...step, path: renamed(step.path), select: step.select && renamed(step.select) }
-      if (!host) return { step: next, write: 'replace' }
-      const root = movedPath(step.root, host) ?? step.root
-      return { step: { ...next, root, file: movedPath(step.file, host), tree: movedPath(step.tree, host) }, write: 'replace' }
+      return { step: { ...step, path: renamed(step.path), select: step.select && renamed(step.select) }, write: 'replace' }
     }
     case 'search':
       return { step: { ...step, query: intent.query || undefined }, write: 'replace' }
@@ -184,12 +180,6 @@ function inLayout(step: FilesStep, view: ListingView): FilesStep {
   // In columns, the visible folder is also the selected one. Other layouts show its content, with nothing selected yet.
   if (step.view === 'columns') return step.select === step.path ? { ...next, query: undefined, select: undefined } : next
   return view === 'columns' && step.select ? { ...next, path: columnsFolderOf(step.select) } : next
-}
-
-function movedPath(path: string | undefined, { from, to }: { from: string; to: string }): string | undefined {
-  const below = path === undefined ? undefined : relativeHostPath(from, path)
-  if (below === undefined) return path
-  return joinHostPath(to, below)
 }
 
 /** Like `applied`, but with the write "none" if the address would stay the same. */

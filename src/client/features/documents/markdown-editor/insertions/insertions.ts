@@ -21,7 +21,7 @@ export const insertions: EditorPart = {
     editor
       .config((ctx) =>
         // Handlers on the view itself run before those of the plugins, which would accept less.
-        ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host.folder), transformPastedHTML: cleanPastedHtml })),
+        ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host), transformPastedHTML: cleanPastedHtml })),
       )
       .use(
         [

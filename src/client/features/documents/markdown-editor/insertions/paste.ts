@@ -14,6 +14,7 @@ import { folderPaths, shouldAttachClipboardItem, splitTransferItems } from '../.
 import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { copiedTableCells, fillCells, inOneCell } from '../blocks/tables/paste-into-table.ts'
+import type { EditorHost } from '../editor-part.ts'
 import { keepPlace } from '../kept-places.ts'
 import { hrefOfPath } from './document-links.ts'
 import { insertFiles, placeFile } from './insert-files.ts'
@@ -24,9 +25,10 @@ type Range = { from: number; to: number }
 const getFilePath = async (file: File) => (await api?.getFilePath(file)) ?? ''
 
 /** Handles pastes and drops into a document, and puts files into its folder. Anything else is left to the editor. */
-export const takeIn = (ctx: Ctx, folder: string) => ({
+export const takeIn = (ctx: Ctx, host: EditorHost) => ({
   handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
     if (!clipboardData || view.state.selection.$from.parent.type.spec.code) return false
+    const { folder } = host
     const text = clipboardData.getData('text/plain')
     const given = splitTransferItems(clipboardData.items, (item) => shouldAttachClipboardItem(item, text.trim() !== ''))
     if (given.files.length || given.folders.length) {
@@ -50,6 +52,7 @@ export const takeIn = (ctx: Ctx, folder: string) => ({
     const shown = ctx.get(dropIndicatorState.key)?.pos
     const at = shown ?? view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos ?? view.state.selection.from
     const range = { from: at, to: at }
+    const { folder } = host
     const rows = ownDraggedPaths()
     if (rows.length) {
       const folders = ownDraggedFolders()

@@ -9,7 +9,6 @@ import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { Node } from '@milkdown/kit/prose/model'
-import { nameOf } from '../../../../../shared/host-path.ts'
 import { flushOnLeave } from '../../../../common/files/live/flush-on-leave.ts'
 import { createLeftBehind } from '../../../../common/files/live/left-behind.ts'
 import { followOwnWrites } from '../../../../common/files/live/own-writes.ts'
@@ -61,7 +60,8 @@ interface EditorSessionOptions {
   onStatus: OnSaveStatus
   onUnsaveable: () => void
   renderFence: EditorHost['renderFence']
-  resolveSrc: EditorHost['resolveSrc']
+  /** The address from which a picture is loaded that the document names by this one. `folder` is the document's. */
+  resolveSrc: (address: string, folder: string) => string
 }
 
 /** How long the editor takes to finish composing a character. */
@@ -78,18 +78,20 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   // after a horizontal line replace that line.
   await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule].flat())
   await crepe.editor.remove(historyProviderPlugin)
+  let live: LiveMarkdown | undefined
   const host: EditorHost = {
-    hostPath,
-    folder: hostPath.slice(0, Math.max(hostPath.lastIndexOf('/'), hostPath.lastIndexOf('\\')) + 1),
+    get folder() {
+      const now = live?.path() ?? hostPath
+      return now.slice(0, Math.max(now.lastIndexOf('/'), now.lastIndexOf('\\')) + 1)
+    },
     root,
     ask: onAsk && ask,
     openLink: onOpenLink,
     renderFence,
-    resolveSrc,
+    resolveSrc: (address) => resolveSrc(address, host.folder),
   }
-  let live: LiveMarkdown | undefined
   const askKey = $prose(() => keymap({ 'Mod-Shift-a': (state) => !!onAsk && !state.selection.empty && (ask(), true) }))
-  const named = $prose(() => new Plugin({ props: { attributes: { 'aria-label': nameOf(hostPath), 'aria-multiline': 'true' } } }))
+  const named = $prose(() => new Plugin({ props: { attributes: { 'aria-multiline': 'true' } } }))
   const movedByKey = $prose(() => new Plugin({ props: { handleDOMEvents: { keydown: trustCaret } } }))
   const changes = $prose(
     () =>

@@ -63,11 +63,13 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
     },
     [store],
   )
-  const putBack = useEffectEvent((into: CommentMarkHost) => {
+  /** Marks the asks that have no mark yet, such as those that have followed their file to another path. */
+  const count = useEffectEvent((into: CommentMarkHost) => {
     const places = store.get(placedAtom)
+    const marked = new Set(into.askMarks().map(({ id }) => id))
     const missing: string[] = []
     for (const [id] of numbers) {
-      const place = places.get(id)
+      const place = marked.has(id) ? undefined : places.get(id)
       const found = place && into.markedText().find(place)
       if (found) into.addAskMark(id, found.from, found.to)
       else if (place) missing.push(id)
@@ -80,10 +82,10 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
       })
       return gone.length ? new Map([...held, ...gone]) : held
     })
+    into.setAskNumbers(numbers)
   })
   useEffect(() => {
     if (!host) return undefined
-    putBack(host)
     let waiting: ReturnType<typeof setTimeout> | undefined
     const keepNow = () => {
       clearTimeout(waiting)
@@ -104,7 +106,6 @@ export function useAskMarks(path: string, host: CommentMarkHost | undefined): As
     }
   }, [host, keep, path])
 
-  const count = useEffectEvent((into: CommentMarkHost) => into.setAskNumbers(numbers))
   useEffect(() => {
     if (host) count(host)
   }, [host, key])

@@ -5,7 +5,6 @@ import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
 import { refOf, rowsAtEnd, type TableEdit } from '../../../../kit/delimited-text/edits.ts'
 import { parseCsv, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import { flushOnLeave } from '../../../../common/files/live/flush-on-leave.ts'
-import { registerFileFlush } from '../../../../common/files/live/open-editors.ts'
 import { followOwnWrites } from '../../../../common/files/live/own-writes.ts'
 import type { SaveStatus } from '../../../../common/files/live/save-queue.ts'
 import { textFiles, type ReadText } from '../../../../common/files/live/text-files.ts'
@@ -114,14 +113,14 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
     followOwnWrites()
     const begun = begin()
     setSession(begun)
-    const ends = [registerFileFlush(hostPath, begun.flush), flushOnLeave(begun.flush, root.current)]
+    const stopLeaving = flushOnLeave(begun.flush, root.current)
     return () => {
-      for (const end of ends) end()
+      stopLeaving()
       clearTimeout(light.current)
       setSession(undefined)
       void begun.destroy()
     }
-  }, [hostPath, isReadOnly])
+  }, [isReadOnly])
   usePullOnDiskChange(hostPath, session)
   useReadAgain(hostPath, initial.version, isReadOnly ? readAgain : undefined)
 

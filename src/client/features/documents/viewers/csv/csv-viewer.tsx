@@ -6,7 +6,7 @@ type CsvViewerProps = { editable?: boolean; filename: string; hostPath?: string;
 /** A table file, editable in its own place and read-only elsewhere. */
 export const CsvViewer = ({ editable = false, filename, hostPath, url }: CsvViewerProps) =>
   editable && hostPath ? (
-    <CsvEditor filename={filename} hostPath={hostPath} key={hostPath} url={url} />
+    <CsvEditor filename={filename} hostPath={hostPath} url={url} />
   ) : (
     <CsvReader isGlance filename={filename} url={url} />
   )

@@ -17,7 +17,7 @@ import { renderSource, VIEWERS } from './viewers.tsx'
 import { wrapLinesAtom } from './wrap-lines.ts'
 
 type FileViewerProps = {
-  /** Callers key the viewer by its `hostPath`. */
+  /** Callers key the viewer by the file (`keyOfOpenFile`, if it may be moved while it is shown). */
   file: FileRef
   /** Whether this is the file's own place, where it can be edited. */
   editable?: boolean
@@ -42,7 +42,9 @@ type FileViewerProps = {
 
 /** Shows any file: in the view for its type, or as a card that names the program that can open it. */
 export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, page, silent = false, ...way }: FileViewerProps) {
-  const fileType = useFileType(file)
+  // While the file is open, its view stays the same under every name.
+  const [{ filename }] = useState(file)
+  const fileType = useFileType({ ...file, filename })
   // The address that failed, so that another version of the file is tried again.
   const [failedImage, setFailedImage] = useState<string>()
   const [imageControlsInto, setImageControlsInto] = useState<HTMLElement | null>(null)
@@ -99,13 +101,16 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
   )
 }
 
-/** Marks the file as updated when the view gets a new version of it, which it sees by the address. A live editor never gets one. */
+/**
+ * Marks the file as updated when the view gets a new version of it, which it sees by the address. A live editor never gets one, and a file that
+ * has only moved is none.
+ */
 function useMarkNewVersions(url: string | undefined, mark: MarkUpdated): void {
   const shown = useRef(url)
   useEffect(() => {
     if (shown.current === url) return
     // Until a folder has listed the file, its address names no version.
-    const isNextVersion = shown.current?.includes('version=') && url !== undefined
+    const isNextVersion = shown.current?.includes('version=') && url?.split('?')[0] === shown.current.split('?')[0]
     shown.current = url
     if (isNextVersion) mark(writtenAt(url))
   }, [mark, url])

@@ -88,7 +88,7 @@ type Render = ViewerRow['render']
 /** Keeps the view mounted for the file's next version, whose pages or rows replace those shown. */
 function onSurface(render: Render): Render {
   return (context) => (
-    <ViewerSurface fallback={context.fallback} key={context.file.hostPath} resetKey={context.file.url}>
+    <ViewerSurface fallback={context.fallback} resetKey={context.file.url}>
       {render(context)}
     </ViewerSurface>
   )
@@ -105,14 +105,12 @@ function askable(render: Render): Render {
 }
 
 const renderMarkdown = ({ editable, file: { hostPath, url } }: ViewerContext) => (
-  <MarkdownDocument key={hostPath}>
-    {withAsks({ editable, hostPath, locate: locateUnderHeading }, <MarkdownPreview url={url} />)}
-  </MarkdownDocument>
+  <MarkdownDocument>{withAsks({ editable, hostPath, locate: locateUnderHeading }, <MarkdownPreview url={url} />)}</MarkdownDocument>
 )
 
 const renderMarkdownEditor = (context: ViewerContext) => {
   const { filename, hostPath } = context.file
-  return <MarkdownEditor filename={filename} hostPath={hostPath} key={hostPath} readOnlyView={renderMarkdown(context)} />
+  return <MarkdownEditor filename={filename} hostPath={hostPath} readOnlyView={renderMarkdown(context)} />
 }
 
 const renderPdf = askable(({ file: { url } }) => <PdfViewer url={url} />)
@@ -129,12 +127,10 @@ const withAsks = ({ editable, hostPath, locate }: Asked, viewer: ReactNode) =>
     viewer
   )
 
-const renderCode = ({ file: { filename, hostPath, url }, wrapLines }: ViewerContext) => (
-  <CodeView filename={filename} key={hostPath} url={url} wrapLines={wrapLines} />
+const renderCode = ({ file: { filename, url }, wrapLines }: ViewerContext) => (
+  <CodeView filename={filename} url={url} wrapLines={wrapLines} />
 )
-const renderText = ({ file: { hostPath, url }, wrapLines }: ViewerContext) => (
-  <PlainTextView key={hostPath} url={url} wrapLines={wrapLines} />
-)
+const renderText = ({ file: { url }, wrapLines }: ViewerContext) => <PlainTextView url={url} wrapLines={wrapLines} />
 
 /** Shows the text of a file whose own view draws something richer. */
 export const renderSource = (context: ViewerContext, fileType: FileType) => {
@@ -147,7 +143,6 @@ export const renderSource = (context: ViewerContext, fileType: FileType) => {
       beginning={renderCode(context)}
       filename={filename}
       hostPath={hostPath}
-      key={hostPath}
       language={kindOfFile(fileType).writtenIn}
       variant="code"
       wrapLines={wrapLines}
@@ -162,9 +157,7 @@ const renderCodeEditor = (context: ViewerContext, variant: 'code' | 'text') => {
     wrapLines,
   } = context
   const beginning = variant === 'code' ? renderCode(context) : renderText(context)
-  return (
-    <CodeFileEditor beginning={beginning} filename={filename} hostPath={hostPath} key={hostPath} variant={variant} wrapLines={wrapLines} />
-  )
+  return <CodeFileEditor beginning={beginning} filename={filename} hostPath={hostPath} variant={variant} wrapLines={wrapLines} />
 }
 
 function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImageError }: ViewerContext) {
@@ -172,7 +165,7 @@ function renderImage({ fallback, file, imageControlsInto, imageLoadError, onImag
   const size = isShownAsThumbnail(file.hostPath) ? 4096 : 1024
   const previewUrl = getComputerThumbnailUrl({ hostPath: file.hostPath, size, theme: 'light', version })
   if (imageLoadError || !previewUrl) return fallback
-  return <ImageViewer controlsInto={imageControlsInto} file={file} key={file.hostPath} onError={onImageError} previewUrl={previewUrl} />
+  return <ImageViewer controlsInto={imageControlsInto} file={file} onError={onImageError} previewUrl={previewUrl} />
 }
 
 function renderVideo(context: ViewerContext) {

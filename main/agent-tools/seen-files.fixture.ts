@@ -1,16 +1,22 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { vi } from 'vitest'
 import { plainPathServices } from '@tesselwick/workspace/lib/chats/paths/path-services.fixture.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { startProvider } from '../../tests/provider/start-provider.ts'
 import { createPrepareMessages } from '../agent/request/prepare-messages.ts'
 import { turnRequest } from '../agent/request/turn-request.ts'
 import { openTurns, type TurnsOptions } from '../agent/session/turns.fixture.ts'
 import { announcePersonsFile } from '../base/files/persons-files.ts'
+import { withinCall } from '../base/turns/call-context.ts'
 import { getWorkspaceConfig, setWorkspaceConfig } from '../base/workspace-config.ts'
 import { fileVersionsOfTurns } from '../file-versions/of-turns.ts'
+import { beginChanges } from '../file-versions/save-changes.ts'
 import { versionPaths } from '../file-versions/version-records.ts'
 import { addGrant } from '../permissions/grants/chat-grants.ts'
+import { journalOf } from '../shell/changes/journal.ts'
+import { toolFs } from '../shell/file-system/tool-fs.ts'
+import { sessionLayout } from '../shell/paths/session-layout.ts'
 import { hostPathOf, shellPath } from '../shell/paths/spelling.ts'
 import { setBashWorkerFactory } from '../shell/worker/remote-bash.ts'
 import { startBashWorker } from '../shell/worker/start-worker.ts'
@@ -57,9 +63,17 @@ export async function openWriter(again?: TurnsOptions['again']) {
     write,
     /** The person saves a file in the app. */
     save(name: string, text: string) {
-      const had = readFileSync(at(name))
+      const [had, was] = [readFileSync(at(name)), statSync(at(name))]
       write(name, text)
-      announcePersonsFile({ at: at(name), saved: { bytes: Buffer.from(text), had, was: undefined } })
+      announcePersonsFile({ at: at(name), saved: { bytes: Buffer.from(text), had, was } })
+    },
+    /** Another agent, a new one each time, saves a file. */
+    async saveAsAgent(name: string, text: string) {
+      const other = { chatId: turns.chatId, sessionId: StoreId.newSessionId() }
+      await beginChanges(other)
+      const { fs } = await toolFs(await sessionLayout(other))
+      const changes = { journal: journalOf(other.sessionId) ?? '', call: other.sessionId }
+      await withinCall({ changes }, () => fs.writeFile(shellPath(at(name)), text))
     },
     bash: (command: string): Act => ({ tool: 'bash', input: { command: `cd '${folder}' && ${command}`, explanation: 'Runs it' } }),
     call: (tool: string, name: string, input: object = {}): Act => ({

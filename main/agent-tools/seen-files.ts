@@ -137,13 +137,21 @@ async function keepLines({ lines }: Session, before: string, text: string): Prom
   for (const [line, source] of linesWithSource(before, text)) keepLatest(lines, line, source, MOST_LINES_REMEMBERED)
 }
 
-/** Remembers what texts held before the person saved them from now on. A program that runs meanwhile may have read that. */
-export function followSaves(): { before: ReadonlyMap<string, string>; stop: () => void } {
-  const before = new Map<string, string>()
+/** What a file held until somebody replaced it, in milliseconds. */
+export type Replaced = { bytes: Uint8Array; until: number }
+/** Of more, the older ones are further apart. */
+const MOST_REPLACED = 100
+
+/** Follows what the person's saves replace from now on, by file. A program that runs meanwhile may have read that, or written it. */
+export function followSaves(): { replaced: ReadonlyMap<string, readonly Replaced[]>; stop: () => void } {
+  const replaced = new Map<string, readonly Replaced[]>()
   const stop = followPersonsFiles(({ at, saved }) => {
-    if (saved?.had && !before.has(at)) before.set(at, Buffer.from(saved.had).toString('utf8'))
+    if (!saved?.had) return
+    const all = replaced.get(at) ?? []
+    const kept = all.length < MOST_REPLACED ? all : all.filter((_, index) => index % 2 === 0)
+    replaced.set(at, [...kept, { bytes: saved.had, until: Date.now() }])
   })
-  return { before, stop }
+  return { replaced, stop }
 }
 
 const MOST_LINES_TOLD = 10

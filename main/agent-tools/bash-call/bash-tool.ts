@@ -142,7 +142,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const whenEnded = async () => {
     const changes = await changesOfCall()
     const { startedAt } = watch
-    return changes.length ? wordsPutBack(call, { changes, command, layout, savedMeanwhile: saves.before, startedAt }) : undefined
+    return changes.length ? wordsPutBack(call, { changes, command, layout, replaced: saves.replaced, startedAt }) : undefined
   }
 
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }

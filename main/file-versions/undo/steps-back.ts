@@ -105,6 +105,10 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     // A further name of what only others have written can go.
     thing.left = thing.of?.item === item && !files.has(item.id) ? undefined : item.parts[0]?.left
   }
+  const findNext = (thing: Thing, place: string) => {
+    if (thing.item.isFile) thing.next = next.get(place)
+    if (thing.next) thing.next.before = thing
+  }
   const bringBack = ({ isFolder, link, original: found, removed }: Extract<Change, { removed: string }>, left: State | undefined) => {
     const there = at(removed)
     const isFile = !isFolder && link === undefined
@@ -132,8 +136,8 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     else if (!item.parts.at(-1)?.found || left) find(item, original, left)
     const folder = at(path.dirname(removed))
     if (!folder || folder.item.isFile) return
-    const thing: Thing = { item, original, next: isFile ? next.get(removed) : undefined, inside: new Map() }
-    if (thing.next) thing.next.before = thing
+    const thing: Thing = { item, original, inside: new Map() }
+    findNext(thing, removed)
     put(thing, { in: folder, name: path.basename(removed) })
   }
   const takeBack = ({ change, isFirstMove, left }: Told) => {
@@ -158,6 +162,8 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
       const thing = at(to)
       if (!thing || at(moved) || thing.item.id !== id || (thing.item.isOthers && isFirstMove)) return
       next.set(to, thing)
+      // Some programs move a file aside, save a new one in its place and then remove the old one.
+      if (thing.original && !thing.next) findNext(thing, moved)
       put(thing, placeOf(moved))
     } else if ('renamed' in change) {
       const thing = at(change.to)

@@ -290,7 +290,10 @@ async function takeBack(
   )
   if (found.length)
     await shareNames(chat, found, new Map(Array.from(others, ([id, places]) => [id, places.map((place) => carried(place, after))])))
-  await trash([...made], after)
+  // What is new may be all that there is of what couldn't come back.
+  const isAway = failed.values().some(({ id, to, was }) => to !== null && (id ?? was) !== undefined)
+  if (isAway) refuse([...made], new RestoreRefusal(`${WHY_IT_STAYS.next}.`))
+  else await trash([...made], after)
   if (moved.length + trashed.length)
     await saveOnLastReply(chatId, true, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
   return back.filter((each) => !failed.has(each))

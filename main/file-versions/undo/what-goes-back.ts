@@ -58,16 +58,20 @@ export async function whatGoesBack(
 ): Promise<{ all: UndoOfReply[]; steps: Step[][] }> {
   const steps = stepsOfReplies(replies)
   const all: UndoOfReply[] = []
-  for (const [index, { isUndone, lost, reply, units }] of replies.entries()) {
+  /** Whether something is gone for good that this reply or a later one had removed. */
+  let isLost = false
+  for (const [index, { isUndone, lost, reply, units }] of Array.from(replies.entries()).toReversed()) {
     const plan = await planOf(steps[index], read)
+    isLost ||= lost.length > 0 || plan.stay.values().some(({ row, why }) => why === 'no copy' && isAway(row))
     for (let size = -1; size !== plan.wanted.size;) {
       size = plan.wanted.size
+      for (const [thing, { isTrashed }] of plan.wanted)
+        if (!isTrashed && isNever(pathBy(thing, placeAfter(plan)))) leave(plan, thing, 'closed')
       leaveBlocked(plan)
       await leaveApart(plan)
+      leaveNext(plan, isLost)
       await keepAround(plan)
     }
-    for (const [thing, { isTrashed }] of plan.wanted)
-      if (!isTrashed && isNever(pathBy(thing, placeAfter(plan)))) leave(plan, thing, 'closed')
     const back = Array.from(plan.wanted, ([thing, wanted]) => backOf(thing, wanted, plan))
     const stay = Array.from(plan.stay.values())
     for (const unit of units) {
@@ -79,7 +83,7 @@ export async function whatGoesBack(
     const told = isUndone ? stay.filter(({ why }) => why !== 'already') : stay
     const isDone = !back.length && !told.length
     if (!isUndone && !lost.length && isDone) continue
-    all.push({ reply, index, back: back.toSorted(byFile), stay: told.toSorted(byFile), isUndone: isUndone && isDone })
+    all.unshift({ reply, index, back: back.toSorted(byFile), stay: told.toSorted(byFile), isUndone: isUndone && isDone })
   }
   return { all, steps }
 }
@@ -206,6 +210,17 @@ async function leaveApart(plan: Plan): Promise<void> {
     })
     if (isChanged) leave(plan, thing, 'changed')
   }
+}
+
+/** Whether a reply has removed something that others haven't put back. */
+const isAway = (row: StepBack | undefined): boolean => row?.to !== undefined && (row.isRemoved || row.at === undefined)
+
+/** Leaves what is new if something stays away: it can be a copy of that, or its next version, and all that there is of it. */
+function leaveNext(plan: Plan, isLost: boolean): void {
+  const { stay, wanted } = plan
+  const stays = ([thing, { row, why }]: [Thing, Staying]) => !wanted.has(thing) && why !== 'already' && why !== 'moved' && isAway(row)
+  if (!isLost && !stay.entries().some(stays)) return
+  for (const [thing, { isFolder, isTrashed }] of wanted) if (isTrashed && !isFolder) leave(plan, thing, 'next')
 }
 
 /** Takes new folders out of the plan in which something stays, or comes back. */

@@ -15,6 +15,8 @@ const WasSchema = z.object({
   mode: z.number(),
   size: z.number().optional(),
   written: z.number().optional(),
+  /** When anything about it had last changed, such as its name. */
+  changed: z.number().optional(),
   owner: z.tuple([z.number(), z.number()]).optional(),
   /** The path of what it held. `lost` says why there is none. */
   copy: z.string().optional(),
@@ -58,8 +60,9 @@ const LeftSchema = z.object({
   id: z.string().optional(),
   size: z.number().optional(),
   written: z.number().optional(),
+  /** Earlier builds didn't note this, and some only the hash, which is null if the file was gone. */
+  changed: z.number().optional(),
   copy: z.string().optional(),
-  /** Earlier builds knew files by a hash, which is null if the file was gone. */
   hash: z.string().nullable().optional(),
 })
 export type Left = z.infer<typeof LeftSchema>

@@ -35,7 +35,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
       ...step,
       // What the chat takes out of its own folder is new for the person.
       ...(to !== undefined && isOwn(to) && at !== undefined && { to: undefined, was: undefined }),
-      ...(now?.isFile() && { left: await marks.of(at, now, withText(journal, left ?? leftAs(now))) }),
+      ...(now?.isFile() && { left: await marks.of(at, now, withText(journal, left ?? { id: step.id, ...leftAs(now) })) }),
       ...(hash !== undefined && { left: { hash } }),
       ...(isRemoved && left && { left: withText(journal, left) }),
       ...(before && { before: before.map((each) => ({ ...each, left: withText(journal, each.left) })) }),
@@ -55,7 +55,7 @@ export async function whatChanged(turn: TurnChanges): Promise<{ files: OwnVersio
 
 const FILES_AT_ONCE = 8
 const isWhole = (folder: string) => FILLED_BY_PROGRAMS.has(path.basename(folder)) || isUnit(folder)
-const leftAs = ({ mtimeMs: written, size }: Stats) => ({ size, written })
+const leftAs = ({ ctimeMs: changed, mtimeMs: written, size }: Stats) => ({ size, written, changed })
 
 /** How many of the files that a turn has left are read, to know them also if somebody saves them unchanged. */
 const MOST_READ = 1000
@@ -67,8 +67,8 @@ function createMarks() {
     async of(at: string | undefined, now: Stats, left: Left): Promise<Left> {
       if (at === undefined || !now.isFile()) return left
       if (!isAsLeft(left, leftAs(now))) return left.copy === undefined ? { ...left, copy: await foundNext(left) } : left
-      readBytes += now.size
-      return ++read <= MOST_READ && readBytes <= MOST_READ_BYTES ? { ...left, hash: await rememberedHash(at) } : left
+      const isRead = now.size <= MAX_COPIED_BYTES && ++read <= MOST_READ && (readBytes += now.size) <= MOST_READ_BYTES
+      return { ...left, ...leftAs(now), hash: isRead ? await rememberedHash(at) : undefined }
     },
   }
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
 import type { Left, Was } from '../noted-versions.ts'
-import { writtenIn } from '../../shell/changes/originals.ts'
+import { statsOf } from '../../shell/changes/originals.ts'
 import { pathNow, type Step } from './picture.ts'
 import type { Stays } from './stays-words.ts'
 import { isAsLeft } from './saves-of-others.ts'
@@ -14,19 +14,20 @@ import { withoutPart } from './without-part.ts'
  */
 export type Content = { was: Was; bytes?: Uint8Array; isPartly?: boolean; isMixed?: boolean }
 
-type Held = { size: number; written: number; at: string; bytes?: Uint8Array }
+type Held = Pick<Was, 'changed' | 'id'> & { size: number; written: number; at: string; bytes?: Uint8Array }
 
 /**
  * What a file held before a reply, without what later replies have done there. Where others have written in it, what the reply did is taken out of
  * the text. Of what a reply has made, nothing is left then.
  */
 export async function contentBefore(
-  { reply, row, thing }: Step,
+  { isFollowed, reply, row, thing }: Step,
   read: (file: string) => Promise<Uint8Array>,
 ): Promise<Content | Stays | undefined> {
   const { stats } = thing
   const place = pathNow(thing)
-  let held: Held | undefined = stats && { size: Number(stats.size), written: writtenIn(stats), at: place }
+  // What the person has moved to another disk is another file there.
+  let held: Held | undefined = stats && { ...statsOf(stats), ...(isFollowed && { id: undefined }), at: place }
   const bytesOf = async ({ at, bytes }: Held) => bytes ?? (at === place ? read(at) : readWhole(at)).catch(() => undefined)
   const parts = thing.steps
     .filter((step) => step.reply >= reply && (step.row.was?.size !== undefined || step.row === row))
@@ -50,19 +51,26 @@ export async function contentBefore(
     isMixed ||= rest?.isPartly ?? false
     held = rest
       ? { size: rest.bytes.length, written: 0, at: place, bytes: rest.bytes }
-      : { size: was.size, written: was.written ?? 0, at: copy }
+      : { ...was, size: was.size, written: was.written ?? 0, at: copy }
     if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }), ...(isMixed && { isMixed, isPartly: true }) }
   }
   const now = content?.bytes && stats && (await read(place).catch(() => undefined))
   return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? (content.isPartly ? 'changed' : 'already') : content
 }
 
-async function isHeld({ at, bytes, size, written }: Held, left: Left): Promise<boolean> {
-  if (bytes) return false
-  if (isAsLeft(left, { size, written })) return true
-  if (left.hash === undefined || (left.size !== undefined && left.size !== size)) return false
-  return left.hash === statHash({ size, mtimeMs: written }) || left.hash === (await rememberedHash(at))
+async function isHeld({ at, bytes, changed, id, size, written }: Held, left: Left): Promise<boolean> {
+  if (bytes || (left.size !== undefined && left.size !== size)) return false
+  if (left.changed === undefined ? isAsLeft(left, { size, written }) : left.changed === changed) return true
+  // It may only have another name. And some programs keep the time of what they save.
+  if (left.hash !== undefined) return left.hash === statHash({ size, mtimeMs: written }) || left.hash === (await rememberedHash(at))
+  // What wasn't read is known by its times. Most programs save by a new file.
+  if (left.changed === undefined || !isSameTime(left.written, written)) return false
+  return id === undefined || isSameTime(bornAt(left.id), bornAt(id))
 }
+
+/** Some disks forget a part of a time once they are disconnected. */
+const isSameTime = (noted = 0, now = 0) => noted - now >= 0 && noted - now < 2000
+const bornAt = (id = '') => Number(id.split('@')[1] ?? 0) / 1_000_000
 
 /** Of what the turn had done before others wrote there, only what they have left of it goes. */
 async function withoutTurn({ isLatest, left, was }: { isLatest: boolean; left?: Left | undefined; was: Was }, now: Uint8Array | undefined) {

@@ -57,7 +57,7 @@ export function leftToUndo(
         ...idNow(row.id),
         ...(of && !of.isGone && { of: pathBy(of, placeAfter(reply)) }),
         ...(isRemoved && !back && { isRemoved }),
-        ...(earlier && { left: earlier.left }),
+        left: earlier ? earlier.left : row.left && { ...row.left, ...idNow(row.left.id) },
         ...(isContentBack && { before: before.length ? before : undefined }),
       },
     ]

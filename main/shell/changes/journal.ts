@@ -19,6 +19,8 @@ const StatsSchema = z.object({
   size: z.number(),
   mode: z.number(),
   written: z.number(),
+  /** When anything about it last changed, such as its name. */
+  changed: z.number().optional(),
   owner: z.tuple([z.number(), z.number()]).optional(),
   /** How many names a file had, if it had several. */
   names: z.number().optional(),

@@ -16,6 +16,7 @@ export const statsOf = (was: BigIntStats): Omit<Original, 'copy' | 'lost'> => ({
   size: Number(was.size),
   mode: Number(was.mode),
   written: writtenIn(was),
+  changed: inMs(was.ctimeNs),
   owner: [Number(was.uid), Number(was.gid)],
   ...(was.isFile() && was.nlink > 1n && { names: Number(was.nlink) }),
 })
@@ -24,7 +25,8 @@ export const statsOf = (was: BigIntStats): Omit<Original, 'copy' | 'lost'> => ({
 export const idIn = ({ birthtimeNs, dev, ino }: BigIntStats): string => (birthtimeNs > 0n ? `${ino}@${birthtimeNs}` : `${dev}:${ino}`)
 
 /** When it was last written, with the same fraction as in `mtimeMs` of ordinary stats. */
-export const writtenIn = ({ mtimeNs }: BigIntStats): number => Number(mtimeNs / NS_PER_S) * 1000 + Number(mtimeNs % NS_PER_S) / 1_000_000
+export const writtenIn = ({ mtimeNs }: BigIntStats): number => inMs(mtimeNs)
+const inMs = (ns: bigint) => Number(ns / NS_PER_S) * 1000 + Number(ns % NS_PER_S) / 1_000_000
 const NS_PER_S = 1_000_000_000n
 
 /** The originals of one journal. */

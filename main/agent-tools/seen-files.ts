@@ -137,19 +137,22 @@ async function keepLines({ lines }: Session, before: string, text: string): Prom
   for (const [line, source] of linesWithSource(before, text)) keepLatest(lines, line, source, MOST_LINES_REMEMBERED)
 }
 
-/** What a file held until somebody replaced it, in milliseconds. */
-export type Replaced = { bytes: Uint8Array; until: number }
-/** Of more, the older ones are further apart. */
+/** What a file held until the person replaced it, in milliseconds. `isOwn`: they had saved that, too, and only went on. */
+export type Replaced = { bytes: Uint8Array; isOwn: boolean; until: number }
+/** Of more, the person's own older ones are further apart. */
 const MOST_REPLACED = 100
 
 /** Follows what the person's saves replace from now on, by file. A program that runs meanwhile may have read that, or written it. */
 export function followSaves(): { replaced: ReadonlyMap<string, readonly Replaced[]>; stop: () => void } {
   const replaced = new Map<string, readonly Replaced[]>()
+  const last = new Map<string, Uint8Array>()
   const stop = followPersonsFiles(({ at, saved }) => {
     if (!saved?.had) return
     const all = replaced.get(at) ?? []
-    const kept = all.length < MOST_REPLACED ? all : all.filter((_, index) => index % 2 === 0)
-    replaced.set(at, [...kept, { bytes: saved.had, until: Date.now() }])
+    const kept = all.length < MOST_REPLACED ? all : all.filter(({ isOwn }, index) => !isOwn || index % 2 === 0)
+    const isOwn = Buffer.compare(saved.had, last.get(at) ?? Buffer.alloc(0)) === 0
+    replaced.set(at, [...kept, { bytes: saved.had, isOwn, until: Date.now() }])
+    last.set(at, saved.bytes)
   })
   return { replaced, stop }
 }

@@ -193,6 +193,8 @@ function mergedWith(before: string, { earlier, now }: { earlier: readonly string
   const [disk, written] = [plain(before), plain(now)]
   let [from, least] = [disk, changeSize(changesBetween(disk, written, '\n'))]
   for (const text of earlier.toReversed()) {
+    // Comparing takes long, and there is one for each of the person's saves.
+    if (Math.abs(text.length - written.length) >= least) continue
     const changes = changesBetween(text, written, '\n')
     if (keepsHalf(changes) && changeSize(changes) < least) [from, least] = [text, changeSize(changes)]
   }

@@ -56,6 +56,27 @@ test('F5 loads the page in sight anew and nothing else, and no key opens anythin
   expect(await reply(window).textContent()).toBe('half')
 })
 
+test('Ctrl+P shows how the page in sight will look on paper', async () => {
+  const paper = '<style>@media print { html { background: #f00; print-color-adjust: exact } }</style>'
+  const site = await serveSite((_, response) => void response.end(`<title>Programme</title>${paper}`))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ display: display.name, title: 'Concerts' })
+  provider.answer(`See [the programme](${site.address}/programme).`)
+  await say(window, 'What do we play?')
+  await window.getByRole('link', { name: 'the programme' }).click()
+  await window.getByRole('tab', { name: 'Programme', exact: true }).waitFor()
+  await click(window, 1000, 500)
+  press('ctrl+p')
+  const looking = ['-f', 'x11grab', '-video_size', '1600x1', '-i', `${display.name}+0,400`, '-frames:v', '1', '-f', 'rawvideo']
+  const colours = () =>
+    execFileSync('ffmpeg', ['-loglevel', 'error', ...looking, '-pix_fmt', 'rgb24', '-'])
+      .toString('hex')
+      .match(/.{6}/g)
+  await expect.poll(colours, { timeout: 20_000 }).toContain('ff0000')
+  press('Escape')
+  await expect.poll(colours).not.toContain('ff0000')
+})
+
 test('what is typed after a click on a reply is in the message, and the sentence marked in the file beside it stays', async () => {
   const { app, provider, window } = await sharedChatApp({ display: display.name, title: 'Chapters' })
   const chapter = path.join(app.home, 'Documents/chapter.md')

@@ -23,6 +23,8 @@ const WINDOW_LOOK_MS = 50
 const ANSWER_WAIT_MS = 10_000
 /** How many windows opened by one page may wait for their elements. */
 const MOST_WAITING = 10
+/** The browser's own dialog. Only the browser itself can open it: neither pages nor agents get to this address. */
+const PRINT_DIALOG = 'chrome://print/'
 /** While a guest has the focus, the browser would open its own windows for these, or close the app's. */
 const BROWSER_CHORDS = ['t', 'n', 'w', 'Shift+t', 'Shift+n', 'Shift+w'].flatMap((key) => [`Control+${key}`, `Meta+${key}`])
 
@@ -171,12 +173,23 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
   }
   function changed({ targetId, url, parentId }: Parameters<GuestsRoom['changed']>[0]) {
     const one = held.get(targetId)
+    if (!one || one.id !== undefined) return
+    if (url === PRINT_DIALOG && !parentId && !one.opener) return letGo(one)
     // A guest learns its window and its first address one after the other.
-    if (!one || one.id !== undefined || !url.startsWith(GUEST_ADDRESS)) return
+    if (!url.startsWith(GUEST_ADDRESS)) return
     if (!parentId) return void setTimeout(lookAgain, WINDOW_LOOK_MS, targetId).unref()
     const window = windows.byTarget(parentId)
     const [id = '', partition = ''] = url.slice(GUEST_ADDRESS.length).split('/').map(decodeURIComponent)
     if (window) arrive(one, { window, id, partition })
+  }
+
+  /** Leaves a page to the browser. It has loaded without its scripts. */
+  function letGo({ session, targetId }: HeldGuest) {
+    held.delete(targetId)
+    session.tell('Fetch.disable')
+    session.tell('Emulation.setScriptExecutionDisabled', { value: false })
+    session.tell('Page.reload')
+    browser.tell('Target.detachFromTarget', { targetId })
   }
 
   /** Removes a guest that nobody claims from its window. Elements that come from foreign markup don't carry the app's mark. */

@@ -42,8 +42,11 @@ export type GuestPageNews =
   | { kind: 'leaving'; address: string }
   /** The person pressed a chord, and their next keys are kept. The page's console tells which chord it is, sooner or later than this. */
   | { kind: 'chord'; at: number }
-  /** A key that isn't meant for this page, or may not be: an agent acts there, or the app is about to answer a chord. */
-  | { kind: 'stray'; key: HeldKey }
+  /**
+   * A key that isn't meant for this page, or may not be: an agent acts there, or the app is about to answer a chord. Or it is, but an agent has
+   * moved the person's caret, which has to come back first.
+   */
+  | { kind: 'stray'; key: HeldKey; isCaretNeeded: boolean }
 
 /**
  * Something was entered: the person typed it, somebody chose it with the mouse or an agent typed it, a script set it, or the browser put it

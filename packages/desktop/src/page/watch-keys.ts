@@ -175,13 +175,12 @@ export function watchKeys(
     // What an agent presses is meant for the page, but a shortcut such as Ctrl+W would also act on the whole window.
     if (keys.isAgents(event)) return isChord || isUnused ? event.preventDefault() : undefined
     const isSent = isSentByApp(event)
-    if (event.type === 'keydown' && !isSent && keyboard !== 'agent') {
-      const isAway = isCaretAway()
-      if (isAway) returnedAt = performance.now()
-      // The key is pressed again once the caret is back. What an input method writes can't wait.
-      if (isAway && event.keyCode !== 229) keys.hold()
-      else takeCaretBack()
-    }
+    const isNext = event.type === 'keydown' && !isSent && keyboard !== 'agent'
+    const isCaretNeeded = isNext && isCaretAway()
+    if (isCaretNeeded) returnedAt = performance.now()
+    // The key is pressed again once the caret is back. What an input method writes can't wait.
+    if (isCaretNeeded && event.keyCode !== 229) keys.hold()
+    else if (isNext) takeCaretBack()
     const isKept = !isSent && performance.now() < keptUntil
     const isStray = !isSent && keyboard === 'agent'
     const isAnswered = isChord && !isStray && !(isKept && areLettersKept)
@@ -193,7 +192,7 @@ export function watchKeys(
     const key = heldKey(event)
     lastKeptAt = key.at
     areLettersKept ||= key.isDown && !/^(?:Alt|AltGraph|Control|Meta|Shift)$/.test(key.key)
-    tell({ kind: 'stray', key })
+    tell({ kind: 'stray', key, isCaretNeeded })
   }
   addEventListener('keydown', onKey, true)
   addEventListener('keyup', onKey, true)

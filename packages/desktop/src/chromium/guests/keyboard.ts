@@ -97,16 +97,16 @@ export const isAgents = (one: HeldGuest, window: OwnWindow): boolean => keyboard
 export const noteTyping = (window: OwnWindow) => void (keyboardOf(window).typedAt = Date.now())
 
 /** Takes a key of the person's that a guest has kept. */
-export function takeKey(one: HeldGuest, window: OwnWindow, key: HeldKey) {
+export function takeKey(one: HeldGuest, window: OwnWindow, { isCaretNeeded, key }: { isCaretNeeded: boolean; key: HeldKey }) {
   noteTyping(window)
   const keyboard = keyboardOf(window)
   keyboard.lastAt = Math.max(keyboard.lastAt, key.at)
   keyboard.kept.push(key)
   // The last turn passes on all keys that are there by then.
   if (keyboard.turns) return
-  if (isAgents(one, window)) return void takeBack(one, window)
-  // The caret may be in another frame, which would write the next keys before this one.
-  void inTurn(window, async () => void (keyboard.holding.has(one) || (await holdGuest(one, keyboard))))
+  if (isAgents(one, window)) void takeBack(one, window)
+  // The caret may come back to another frame, which would write the next keys before this one.
+  else void (isCaretNeeded ? inTurn(window, () => holdGuest(one, keyboard)) : passOnKeys(window))
 }
 
 /** Where Tab leads. */

@@ -90,6 +90,7 @@ async function moveHeld(from: Place, to: Place, { isLast, kind }: { isLast: bool
     if (codeOf(error) !== 'EXDEV') throw error
     // What was removed from another disk has been kept on this one.
     const left = await moving({ from: from.real, to: to.real, kind, by: 'person' }, () => workOnTree('copy', { from: from.at, to: to.at }))
+    await workOnTree('flush', { places: [to.at] })
     if (!left.length) removeHeld(from.at)
   }
 }

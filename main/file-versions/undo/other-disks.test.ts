@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
 import { DISKS, mountDisk, sh } from '../../shell/changes/keeper/disks.fixture.ts'
 import { openPrograms, type Programs } from './programs.fixture.ts'
@@ -41,3 +41,19 @@ test.each(Object.keys(DISKS) as (keyof typeof DISKS)[])(
     expect(textsIn(disk)).toEqual(was)
   },
 )
+
+test('a power cut right after an undo of many files leaves them as they came back', { tags: 'as-root' }, async () => {
+  const disk = programs.at('Disk')
+  mountDisk('ext4', disk)
+  await addGrant(programs.turns.chatId, { path: disk, source: 'card' })
+  for (let number = 0; number <= 100; number++) writeFileSync(path.join(disk, `${number}.txt`), 'Hello')
+  const was = textsIn(disk)
+  const reply = await programs.turn(`cd Disk && sed -i s/Hello/Bye/ *.txt`)
+  sh(`sync -f ${disk}`)
+  await reply.undo()
+  const left = `${disk} after`
+  mkdirSync(left)
+  sh(`cp $(losetup -nO BACK-FILE $(findmnt -no SOURCE ${disk})) left.img; mount left.img '${left}'`, programs.folder)
+  onTestFinished(() => void sh(`umount '${left}'`))
+  expect(textsIn(left)).toEqual(was)
+})

@@ -7,6 +7,7 @@ import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { flushDisks } from '../../files/finder-placing/flush-copies.ts'
 import { forgetOriginals } from '../../shell/changes/forget-originals.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
@@ -296,5 +297,9 @@ async function takeBack(
   else await trash([...made], after)
   if (moved.length + trashed.length)
     await saveOnLastReply(chatId, true, [{ files: [], kind: 'restored', moved: moved.map(({ from, to }) => ({ from, to })), trashed }])
-  return back.filter((each) => !failed.has(each))
+  const done = back.filter((each) => !failed.has(each))
+  // A power cut would empty what was written without flushing. After half a minute, the system has done that by itself.
+  const written = done.filter(({ content, unit }) => unit || (content && !flush)).map((each) => path.dirname(placeOf(each)))
+  await flushDisks(written, 30_000).catch(captureFor('file-versions'))
+  return done
 }

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
@@ -15,7 +16,15 @@ export async function flushCopies(made: readonly MadeThing[], run: RunProgram = 
   if (process.platform === 'win32') return
   const places = made.map((thing) => thing.path)
   if (made.reduce((sum, { holds }) => sum + holds.files, 0) <= MOST_ONE_BY_ONE) return workOnTree('flush', { places })
-  const args = process.platform === 'linux' ? ['--file-system', path.dirname(places[0])] : []
-  const { code, notFound, stderr } = await run('sync', args, { timeoutMs: DAY_MS })
+  await flushDisks([path.dirname(places[0])], DAY_MS, run)
+}
+
+/** Waits until all that was written is on the disks on which these folders are. */
+export async function flushDisks(folders: readonly string[], timeoutMs: number, run: RunProgram = runProgram): Promise<void> {
+  const disks = new Map(folders.map((folder) => [statSync(folder, { throwIfNoEntry: false })?.dev, folder]))
+  disks.delete(undefined)
+  if (!disks.size) return
+  const args = process.platform === 'linux' ? ['--file-system', ...disks.values()] : []
+  const { code, notFound, stderr } = await run('sync', args, { timeoutMs })
   if (code !== 0 && !notFound) throw withCode('EIO', stderr)
 }

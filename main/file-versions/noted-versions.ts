@@ -118,6 +118,8 @@ const NotedSchema = TurnPlacesSchema.extend({
   /** When this was noted, in milliseconds. Older builds didn't say. */
   at: z.number().optional(),
   files: z.array(OwnVersionSchema).default([]),
+  /** Files in the chat's own folder to which the reply leads. */
+  shown: z.array(z.string()).optional(),
   /** The part of a turn's journal, in bytes, that this comes from. A later note from the same byte on takes the place of this one. */
   journal: z.object({ name: z.string(), from: z.number(), end: z.number() }).optional(),
   /** What is left to undo of all replies after an undo. Takes the place of all earlier notes of that. */

@@ -1,12 +1,12 @@
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { filesNamedIn } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
+import { filesNamedIn, shownFilePaths } from '@tesselwick/workspace/lib/chat-list/rows/reply-links.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
-import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { EndedTurn, TurnHook } from '../base/turns/turn-hook.ts'
 import { endJournal, journalOf, placesOf } from '../shell/changes/journal.ts'
 import { keepVersion } from './keep-version.ts'
-import { notedVersions, type OwnVersion } from './noted-versions.ts'
+import { notedVersions, noteVersions, type OwnVersion } from './noted-versions.ts'
 import { realPathOfEntry } from './places/on-disk.ts'
 import { placesOfChat, readerOfChat } from './read-by-rules.ts'
 import { beginChanges, forgetChangesOf, saveChanges, saveCutOffTurns } from './save-changes.ts'
@@ -50,9 +50,19 @@ async function keepTurnFileVersions(turn: EndedTurn): Promise<void> {
   const of = { chatId, messageId: reply.id, sessionId }
   if (changes) await saveChanges(changes, of)
   const written = new Set(changes?.changes.flatMap((change) => placesOf(change)))
+  await noteShownFiles(turn, of.messageId)
   const named = await keepNamedFiles(turn, (file) => written.has(realPathOfEntry(file)))
   if (named.length) await saveVersions(of, { files: named })
   if (written.size || named.length) await trimVersions(versionsFoldersIn(workDir(chatId)))
+}
+
+/** The person may write in whatever they can open from the reply, also in the chat's own folder. From then on, it is theirs. */
+async function noteShownFiles(turn: EndedTurn, reply: MessageId): Promise<void> {
+  const { chatId } = turn
+  const paths = await Promise.all(turnOf(turn).flatMap((message) => (message.role === 'assistant' ? shownFilePaths(message) : [])))
+  const places = await currentPlacesOf(chatId, [...new Set(paths.flatMap((each) => [...each]))].slice(0, MOST_FILES))
+  const shown = Array.from(places.values()).filter((file) => isAtOrIn(workDir(chatId), file))
+  if (shown.length) await noteVersions(chatId, { reply, kind: 'shown', shown })
 }
 
 /** Keeps a version of every file that the reply hands over. */

@@ -49,7 +49,8 @@ const followed = new Map<string, TurnChanges>()
 
 /** Follows a turn's journal from a byte on. */
 export async function followChanges({ chatId, sessionId }: OfSession, journal: string, from = 0): Promise<TurnChanges> {
-  const handedOver = new Set((await notedVersions(chatId)).flatMap(({ files }) => files.map(({ hostPath }) => realPathOfEntry(hostPath))))
+  const given = (await notedVersions(chatId)).flatMap(({ files, shown = [] }) => [...files.map(({ hostPath }) => hostPath), ...shown])
+  const handedOver = new Set(given.map(realPathOfEntry))
   const checks = await checksFor({ chatId, sessionId }, handedOver)
   const turn: TurnChanges = {
     chatId,

@@ -389,11 +389,14 @@ test.each([
   expect(all()).toMatchObject({ 'songs/a.txt': 'a\ntheirs\n', 'songs/b.txt': 'b' })
 })
 
-test('in the chat’s own folder, undoing only restores files that an earlier reply handed over', async () => {
+test.each([
+  ['in a list', (file: string) => `\`\`\`files\n${file}\n\`\`\``],
+  ['by a link', (file: string) => `[report](${file})`],
+])('in the chat’s own folder, undoing only restores files that an earlier reply handed over %s', async (_, given) => {
   const { turns } = programs
   const file = path.join(workDir(turns.chatId), 'report.txt')
   const handOver = (words: string, by = `python3 -c "open('${file}', 'w').write('${words}')"`) => {
-    turns.provider.answer({ parts: [{ tool: 'run', input: { name: by } }] }, `Here.\n\n\`\`\`files\n${file}\n\`\`\``)
+    turns.provider.answer({ parts: [{ tool: 'run', input: { name: by } }] }, `Here.\n\n${given(file)}`)
     return turns.say('Write it').then(() => turns.rest())
   }
   await handOver('first')

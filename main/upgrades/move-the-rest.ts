@@ -23,7 +23,7 @@ const ASIDE_PREFIX = `${PRIVATE_FOLDER_NAME}.moved-`
 export const asideFolderIn = (folder: string, time: number): string => path.join(folder, `${ASIDE_PREFIX}${time}`)
 
 /** Something of a workspace that a move couldn't bring over. It stays untouched in the old folder. */
-export type Unmoved = {
+type Unmoved = {
   /** Its path below the old folder, with one character for each byte, because some names are no valid text. Empty for all of that folder. */
   at: string
   /** Why, in a short sentence for the person. */

@@ -16,7 +16,7 @@ test.each([
   renameSync(path.join(programs.trash, 'files', path.basename(folder)), at(folder))
   renameSync(at('Sorted/1.jpg'), at('Photos/Easter/1.jpg'))
 
-  expect((await reply.offer())?.stay).toEqual([{ name: '1.jpg', reason: 'As before this reply', opens: at('Photos/Easter/1.jpg') }])
+  expect((await reply.offer())?.stay).toMatchObject([{ name: '1.jpg', reason: 'As before this reply', opens: at('Photos/Easter/1.jpg') }])
   await reply.undo()
   expect(programs.all()).toEqual(was)
   expect(await reply.offer()).toMatchObject({ isUndone: true, stay: [] })

@@ -89,7 +89,7 @@ test.each([
 ])('what another program saves in a file that a running script has %s is never taken for the script’s', async (_, name) => {
   writeFileSync(at('1.md'), CHAPTER)
   const reply = await turnWith(script(name), () => add(name, 'mine'))
-  expect((await reply.offer())?.stay).toEqual([{ name, reason: 'Changed since', opens: expect.any(String) }])
+  expect((await reply.offer())?.stay).toMatchObject([{ name, reason: 'Changed since', opens: expect.any(String) }])
   await reply.undo()
   expect(read(name)).toBe(`${CHAPTER.replace('one', 'ONE')}\nmine\n`)
 })

@@ -470,7 +470,7 @@ test('a new repository is removed whole, but keeps all of its history if the per
     `mkdir -p ${name}/.git/objects && echo 1 > ${name}/.git/objects/1 && echo ref > ${name}/.git/HEAD && echo words > ${name}/read.me`
   const reply = await programs.turn(make('one'), make('two'))
   put({ 'two/.git/objects/2': 'mine' })
-  expect((await reply.offer())?.stay).toEqual([{ name: '.git', opens: at('two/.git'), reason: 'Changed since' }])
+  expect((await reply.offer())?.stay).toMatchObject([{ name: '.git', opens: at('two/.git'), reason: 'Changed since' }])
   await reply.undo()
   expect(programs.trashed()).toEqual(['one', 'two/read.me'])
   expect(all()).toMatchObject({ 'two/.git/HEAD': 'ref\n', 'two/.git/objects/1': '1\n', 'two/.git/objects/2': 'mine' })

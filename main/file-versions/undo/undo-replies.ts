@@ -33,8 +33,11 @@ import { type Back, type Staying, type UndoOfReply, whatGoesBack } from './what-
 /** `was` is the place of something that is gone. */
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
 
-/** `opens` is the path of what the file held before the reply, or of the file itself. `isPart`: the rest of the file goes back. */
-type Stay = { name: string; reason: string; opens?: string; isPart?: boolean }
+/**
+ * `file` is where it is, if that is known. `opens` is the path of what the file held before the reply, or of the file itself. `isPart`: the rest
+ * of the file goes back.
+ */
+type Stay = { file?: string; name: string; reason: string; opens?: string; isPart?: boolean }
 
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
@@ -86,7 +89,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
 function toStay({ file, isThere, row, why }: Staying, copy: string | undefined): Stay {
   const opens = why !== 'already' && copy !== undefined && existsSync(copy) ? copy : isThere ? file : undefined
   const reason = (why === 'no copy' && WHY_LOST[row?.was?.lost ?? '']) || WHY_IT_STAYS[why satisfies Stays]
-  return { name: path.basename(file), reason, opens }
+  return { file, name: path.basename(file), reason, opens }
 }
 
 async function look(chatId: ChatId) {

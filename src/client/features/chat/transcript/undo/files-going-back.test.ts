@@ -1,24 +1,25 @@
+import path from 'node:path'
 import { expect, test } from 'vitest'
 import { filesGoingBack, undoEach, undoDescription } from './files-going-back.ts'
 import { groupsGoingBack } from './groups-going-back.ts'
 
 const goesBack = (file: string) => ({ copy: `${file}.kept`, file, to: file })
-const stays = (name: string) => ({ name, reason: 'Changed since' })
+const stays = (file: string) => ({ file, name: path.basename(file), reason: 'Changed since' })
 
-test('a file that two replies with a shared footer changed is not listed as staying', () => {
+test('a file that two replies with a shared footer changed is not listed as staying, unlike one of the same name elsewhere', () => {
   const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(goesBack)
   const later = { back: [plan], isUndone: false, stay: [] }
-  const earlier = { back: [songs], isUndone: false, stay: ['plan.txt', 'tour.txt'].map(stays) }
+  const earlier = { back: [songs], isUndone: false, stay: ['/choir/plan.txt', '/choir/tour.txt', '/band/plan.txt'].map(stays) }
   expect(filesGoingBack([later, earlier])).toEqual({
     back: [plan, songs],
     isUndone: false,
-    stay: [{ reason: 'Changed since', files: [{ name: 'tour.txt' }] }],
+    stay: [{ reason: 'Changed since', files: [{ name: 'tour.txt' }, { name: 'plan.txt' }] }],
   })
 })
 
 test('a file that goes back only in part is listed as changed, too', () => {
   const plan = goesBack('/choir/plan.txt')
-  const { back, stay } = filesGoingBack([{ back: [plan], isUndone: false, stay: [{ ...stays('plan.txt'), isPart: true }] }])
+  const { back, stay } = filesGoingBack([{ back: [plan], isUndone: false, stay: [{ ...stays('/choir/plan.txt'), isPart: true }] }])
   expect({ back, stay }).toEqual({ back: [plan], stay: [{ reason: 'Changed since', files: [{ name: 'plan.txt' }] }] })
 })
 

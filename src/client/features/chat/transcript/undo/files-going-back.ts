@@ -4,16 +4,16 @@ import { compareNames } from '../../../../../shared/name-order.ts'
 
 /** `was` is the place of something that is gone. */
 export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
-type Stays = { name: string; reason: string; opens?: string; isPart?: boolean }
+type Stays = { file?: string; name: string; reason: string; opens?: string; isPart?: boolean }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
 /** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
 export function filesGoingBack(replies: readonly Replied[]) {
   const back = whole(replies.flatMap((reply) => reply.back))
   // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
-  const names = new Set(back.map(({ file }) => nameOf(file)))
+  const places = new Set(back.map(({ file }) => file))
   const stay = Map.groupBy(
-    replies.flatMap((reply) => reply.stay).filter(({ isPart, name }) => isPart || !names.has(name)),
+    replies.flatMap((reply) => reply.stay).filter(({ file = '', isPart }) => isPart || !places.has(file)),
     ({ reason }) => reason,
   )
   return {
@@ -21,7 +21,9 @@ export function filesGoingBack(replies: readonly Replied[]) {
     isUndone: replies.length > 0 && replies.every(({ isUndone }) => isUndone),
     stay: Array.from(stay, ([reason, files]) => ({
       reason,
-      files: Array.from(new Map(files.map(({ name, opens }) => [opens ?? name, { name, ...(opens !== undefined && { opens }) }])).values()),
+      files: Array.from(
+        new Map(files.map(({ file, name, opens }) => [opens ?? file ?? name, { name, ...(opens !== undefined && { opens }) }])).values(),
+      ),
     })),
   }
 }

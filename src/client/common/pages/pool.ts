@@ -265,10 +265,20 @@ const FOCUS_MOVES_MS = 500
 let focusMovedAt = -Infinity
 export const noteFocusMoved = (): void => void (focusMovedAt = performance.now())
 
-/** On a busy computer, the browser may leave the focus where it was although the person has clicked on a page. */
+/**
+ * On a busy computer, the browser may leave the focus where it was although the person has clicked on a page. And a click right after the
+ * person went on to another page may still reach the one before, which then takes the focus unseen.
+ */
 function keepKeyboardIn(pooled: PooledGuest) {
-  if (hasKeyboard(pooled) || !paintOwners.has(pooled.targetId) || performance.now() - focusMovedAt < FOCUS_MOVES_MS) return
-  focusPage(pooled)
+  if (paintOwners.has(pooled.targetId)) {
+    if (!hasKeyboard(pooled) && performance.now() - focusMovedAt >= FOCUS_MOVES_MS) focusPage(pooled)
+    return
+  }
+  // This document isn't told, so the page in sight still counts as focused here.
+  const inSight = pool.values().find(hasKeyboard)
+  if (!inSight) return
+  focusNothing()
+  focusPage(inSight)
 }
 
 /** If a page takes longer than this to appear, the person has moved on to something else. */

@@ -217,6 +217,22 @@ test('a PDF has the name of its file as its title, and opens without thumbnails'
   })
 })
 
+test('what is written in fields is found like the text around them, and stays selected, but no password', async () => {
+  const { guest } = await openGuest(`${site.address}/form`)
+  const fields = `var [one, two] = document.querySelectorAll('input'), area = document.querySelector('textarea')`
+  await valueOf(
+    guest,
+    `${fields}; two.type = 'password'; one.value = 'Aunt Ann'; two.value = 'ann'; area.value = 'To Ann'; area.after('Ann')`,
+  )
+  expect(await guest.find('ann')).toEqual({ matches: 3, active: 1 })
+  expect(await guest.find('ann')).toEqual({ matches: 3, active: 2 })
+  expect(await valueOf(guest, `${fields}; [one, area].map((field) => field.getAnimations().length).join()`)).toBe('0,1')
+  await guest.stopFind({ keepsSelection: true })
+  expect(await valueOf(guest, `${fields}; area.getAnimations().length + area.value.slice(area.selectionStart, area.selectionEnd)`)).toBe(
+    '0Ann',
+  )
+})
+
 test('workers run in a page, including those started by a worker', async () => {
   const { guest } = await openGuest(`${site.address}/field`)
   const worker = (source: string) => `new Worker(URL.createObjectURL(new Blob([${JSON.stringify(source)}])))`

@@ -13,15 +13,23 @@ export function findInGuest(): FindInGuest {
   const MOST = 10_000
   const sheet = new CSSStyleSheet()
   sheet.replaceSync(`::highlight(${ALL}) { background: #ffe58a; color: #000 } ::highlight(${ACTIVE}) { background: #ff9632; color: #000 }`)
-  let found: Range[] = []
-  let active: Range | undefined
-
+  type Field = HTMLInputElement | HTMLTextAreaElement
   type Piece = { node: Text; from: number }
+  /** What is written in a field has no nodes. */
+  type Run = { text: string; pieces: Piece[]; field?: Field }
+  type Found = Range | { field: Field; from: number; to: number }
+  let found: Found[] = []
+  let active: Found | undefined
+  let outline: Animation | undefined
+
+  const isField = (element: Element): element is Field =>
+    element instanceof HTMLTextAreaElement ||
+    (element instanceof HTMLInputElement && element.type !== 'password' && element.selectionStart !== null)
   /**
    * Yields the text that the page shows, in runs that no block element interrupts. A word may span several elements, for example if half of
    * it is bold.
    */
-  function* runsIn(root: Document | ShadowRoot): Generator<{ text: string; pieces: Piece[] }> {
+  function* runsIn(root: Document | ShadowRoot): Generator<Run> {
     const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
     const inner: ShadowRoot[] = []
     const blocks = new Map<Element, Element>()
@@ -34,12 +42,16 @@ export function findInGuest(): FindInGuest {
       blocks.set(element, block)
       return block
     }
-    let run = { text: '', pieces: [] as Piece[] }
+    let run: Run = { text: '', pieces: [] }
     let block: Element | undefined
     for (let node = walker.nextNode(); node; node = walker.nextNode()) {
       if (node instanceof Element) {
         if (node.shadowRoot) inner.push(node.shadowRoot)
-        if (node.localName !== 'br') continue
+        if (node.localName === 'br') block = undefined
+        if (!isField(node) || !node.checkVisibility({ visibilityProperty: true })) continue
+        if (run.text) yield run
+        run = { text: '', pieces: [] }
+        yield { text: node.value, pieces: [], field: node }
         block = undefined
         continue
       }
@@ -70,39 +82,46 @@ export function findInGuest(): FindInGuest {
     range.setEnd(last.node, to - last.from)
     return range
   }
-  const clear = () => {
-    CSS.highlights.delete(ALL)
+  const clearActive = () => {
     CSS.highlights.delete(ACTIVE)
+    outline?.cancel()
   }
   return {
     search(text, isCaseSensitive) {
       found = []
       const words = text.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&').replace(/\s+/g, '\\s+')
       const sought = new RegExp(words, isCaseSensitive ? 'gu' : 'giu')
-      search: for (const { text: run, pieces } of runsIn(document))
+      search: for (const { field, pieces, text: run } of runsIn(document))
         for (const match of run.matchAll(sought)) {
-          found.push(rangeOf(pieces, match.index, match.index + match[0].length))
+          const [from, to] = [match.index, match.index + match[0].length]
+          found.push(field ? { field, from, to } : rangeOf(pieces, from, to))
           if (found.length === MOST) break search
         }
-      clear()
-      if (found.length) CSS.highlights.set(ALL, new Highlight(...found))
+      clearActive()
+      CSS.highlights.set(ALL, new Highlight(...found.filter((each) => each instanceof Range)))
       if (found.length && !document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet)
       return found.length
     },
     show(index) {
       active = index === undefined ? undefined : found[index]
-      CSS.highlights.delete(ACTIVE)
+      clearActive()
       if (!active) return
-      const highlight = new Highlight(active)
-      highlight.priority = 1
-      CSS.highlights.set(ACTIVE, highlight)
-      active.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' })
+      if (active instanceof Range) {
+        const highlight = new Highlight(active)
+        highlight.priority = 1
+        CSS.highlights.set(ACTIVE, highlight)
+      } else outline = active.field.animate({ outline: ['3px solid #ff9632', '3px solid #ff9632'] }, { fill: 'forwards' })
+      const place = active instanceof Range ? active.startContainer.parentElement : active.field
+      place?.scrollIntoView({ block: 'center', inline: 'nearest' })
     },
     end(keepsSelection) {
-      clear()
+      clearActive()
+      CSS.highlights.delete(ALL)
       document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet)
-      if (keepsSelection && active)
+      if (!keepsSelection) active = undefined
+      if (active instanceof Range)
         getSelection()?.setBaseAndExtent(active.startContainer, active.startOffset, active.endContainer, active.endOffset)
+      else active?.field.setSelectionRange(active.from, active.to)
       found = []
       active = undefined
     },

@@ -220,11 +220,12 @@ test.each(['md', 'js'])('a click into a .%s file that is just opening beside a c
   }
   open(first)
   const text = window.locator('[data-app-tab-active] [data-file-scroller] [contenteditable=true]')
-  const { height, width, x, y } = (await text.getByText('Nobody knew how old.').boundingBox())!
+  const { height, x, y } = (await text.getByText('Nobody knew how old.').boundingBox())!
   open(second)
   // Until then, a click is meant for the first one.
   await window.getByRole('tab', { name: `second.${kind}`, selected: true }).waitFor()
-  await click(window, x + width - 1, y + height / 2)
+  // Behind the end of the line. The panel may still have been sliding in when it was measured.
+  await click(window, x + 300, y + height / 2)
   display.xdo('type', '--delay', '30', ' Not even Ann.')
   await expect.poll(() => readFileSync(second, 'utf8')).toContain('Nobody knew how old. Not even Ann.\n')
   expect(await reply(window).textContent()).toBe('')

@@ -91,3 +91,22 @@ test('an agent waits for the answer, and whoever types at any pace gives none, h
   expect(existsSync(songs)).toBe(true)
   expect(await next.locator('[data-slot=question-card]').count()).toBe(0)
 }, 180_000)
+
+test('a message sent before the agent asks doesn’t answer its question, which stays up', async () => {
+  const { provider, window } = await sharedChatApp({ title: 'Photos' })
+  const goesOn = Promise.withResolvers<void>()
+  const question = 'Shall I delete the 214 old photos?'
+  provider.answer({ parts: ['I look through them. ', goesOn.promise, choose(question)] }, 'I go by what you wrote.')
+  await say(window, 'Look through the photos')
+  const messages = window.getByRole('region', { name: 'Messages' })
+  await messages.getByText('I look through them.').waitFor()
+  await window.getByRole('textbox', { name: 'Reply' }).click()
+  await say(window, 'yes, do that please')
+  await messages.getByText('yes, do that please').waitFor()
+  goesOn.resolve()
+  await messages.getByText('I go by what you wrote.').waitFor()
+  expect(provider.requests.findLast(({ body, text }) => body.tools && text.includes('yes, do that please'))?.text).toContain(
+    'had not read it',
+  )
+  await window.locator('[data-slot=question-card]').getByText(question).waitFor()
+})

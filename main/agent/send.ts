@@ -42,8 +42,8 @@ export const SendInputSchema = z.object({
   fromDraft: z.string().optional(),
   asks: AsksDataPartSchema.shape.asks.or(z.array(z.never()).max(0)).optional(),
   viewing: ViewContextDataPartSchema.optional(),
-  /** The questions that the person hadn't read when they began the message. It doesn't answer them. */
-  unread: z.array(z.string()).optional(),
+  /** The questions that the person could read before they began the message. It answers only these. Defaults to all. */
+  read: z.array(z.string()).optional(),
   /** Set if the person pressed Stop before the window could hand over the message. */
   stopped: z.literal(true).optional(),
 })
@@ -154,7 +154,7 @@ async function writeMessage(
   const joinedMidTurn = isWorking(workspaceRef, chatId, sessionId)
   const message = unwrap(await newMessage({ ...input, along, chatId, joinedMidTurn, model, sessionId }))
   if (isFirst) void unheard(() => nameOfNewChat()({ chatId, message, model, sessionId }))
-  await unheard(() => chatAsks().keepUnread(chatId, input.unread ?? [], message.id))
+  await unheard(() => input.read && chatAsks().keepUnread(chatId, input.read, message.id))
   const saved = await ChatWrites.saveMessageWithParts(message, chatId)
   if (!saved.ok) {
     // The message may be in the log although the disk couldn't flush it. Retract it, or it would appear twice when sent again.

@@ -491,10 +491,10 @@ test('a question stays open if the person had begun their message before it appe
   const partId = message.parts[0]?.metadata.id ?? StoreId.newPartId()
   const card = [{ question: 'Delete them?', header: '', choices: [] }]
   await driver.asks.recordQuestion({ asker: { chatId: CHAT, messageId: message.id, partId, sessionId }, card })
-  expect(await questionsLeftOpen(CHAT, [partId])).toEqual({ unreadQuestions: ['Delete them?'] })
+  expect(await questionsLeftOpen(CHAT, [])).toEqual({ unreadQuestions: ['Delete them?'] })
 
   const begunBefore = messageWith(sessionId, 'user', [{ type: 'text', text: 'yes, alphabetically' }])
-  await driver.asks.keepUnread(CHAT, [partId], begunBefore.id)
+  await driver.asks.keepUnread(CHAT, [], begunBefore.id)
   await records.appendMessageWithParts(CHAT, begunBefore)
   await driver.driveAsks(CHAT)
   expect(await drawn()).toMatchObject([{ id: partId }])
@@ -503,6 +503,21 @@ test('a question stays open if the person had begun their message before it appe
   await settle(driver, async () => (await drawn()).length === 0)
   const { chat } = await records.read(CHAT)
   expect(chat.sessions[0]?.messages[0]?.parts[0]).toMatchObject({ output: { inReply: true } })
+})
+
+test('a message that was sent before the agent put up its cards leaves them open, and the next one closes them', async () => {
+  const { drawn, records, sessionId, start } = await createWorkspace()
+  const driver = start()
+  const say = (text: string) => records.appendMessageWithParts(CHAT, messageWith(sessionId, 'user', [{ type: 'text', text }]))
+  const asker = () => ({ chatId: CHAT, messageId, partId: StoreId.newPartId(), sessionId })
+  const messageId = StoreId.newMessageId()
+  await say('yes, do that please')
+  await driver.asks.recordQuestion({ asker: asker(), card: [{ question: 'Delete them?', header: '', choices: [] }] })
+  await driver.asks.recordSignIn({ asker: asker(), apps: [{ name: 'Photos', slug: 'photos' }] })
+  await driver.driveAsks(CHAT)
+  expect(await drawn()).toMatchObject([{ kind: 'question' }, { kind: 'sign-in' }])
+  await say('No')
+  await settle(driver, async () => (await drawn()).length === 0)
 })
 
 test('what is filled in on a card is kept, goes along with a message, and an answer given during the turn counts after it', async () => {

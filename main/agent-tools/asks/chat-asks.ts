@@ -82,10 +82,11 @@ export class ChatAsks {
     }
   }
 
-  /** The moment of a new card, which comes after everything else in the chat. */
-  async #moment(chatId: ChatId): Promise<Date> {
+  /** What dates a new card. It comes after everything else in the chat, so that no earlier message counts as written past it. */
+  async #ownCard(chatId: ChatId) {
     await this.#session(chatId)
-    return this.#records.orderOf(chatId).nextAlone(this.#now().getTime())
+    const now = this.#records.orderOf(chatId).nextAlone(this.#now().getTime())
+    return { device: this.device, now, since: newMessageIn(chatId) }
   }
 
   /** Returns the current state of a chat's asks, oldest first. */
@@ -142,7 +143,7 @@ export class ChatAsks {
       const set = sameTurn && (sameTurn.set ?? sameTurn.id)
       await this.#write(
         asker.chatId,
-        newQuestionAsk(wanted, { device: this.device, now: await this.#moment(asker.chatId), ...(set && { set }) }),
+        newQuestionAsk(wanted, { ...(await this.#ownCard(asker.chatId)), ...(set && { set }) }),
         asker.sessionId,
       )
     })
@@ -159,10 +160,12 @@ export class ChatAsks {
     })
   }
 
-  /** Leaves questions up although the person has sent a message, because they hadn't read them when they began it. Call this before it is written. */
-  async keepUnread(chatId: ChatId, unread: readonly string[], message: MessageId): Promise<void> {
-    for (const id of unread)
-      await this.changeAsk(chatId, id, ({ ask, live }) => (live && ask.kind === 'question' ? { ...ask, since: message } : undefined))
+  /** Leaves up all questions that the person hadn't `read` when they began a message. Call this before it is written. */
+  keepUnread(chatId: ChatId, read: readonly string[], message: MessageId): Promise<void> {
+    return this.#inTurn(chatId, async () => {
+      for (const { ask, live } of await this.#own(chatId))
+        if (live && ask.kind === 'question' && !read.includes(ask.id)) await this.#write(chatId, { ...ask, since: message })
+    })
   }
 
   /** Puts up a card for apps, and removes those apps from this computer's earlier cards. */
@@ -171,12 +174,12 @@ export class ChatAsks {
     if (!apps.length) return
     const slugs = new Set(apps.map(({ slug }) => slug))
     await this.#inTurn(asker.chatId, async () => {
-      const now = await this.#moment(asker.chatId)
+      const card = await this.#ownCard(asker.chatId)
       for (const { ask, live } of await this.#own(asker.chatId)) {
         if (live && ask.kind === 'sign-in' && ask.apps.some(({ slug }) => slugs.has(slug)))
-          await this.#write(asker.chatId, withoutApps(ask, slugs, now))
+          await this.#write(asker.chatId, withoutApps(ask, slugs, card.now))
       }
-      await this.#write(asker.chatId, newSignInAsk(wanted, { device: this.device, now }), asker.sessionId)
+      await this.#write(asker.chatId, newSignInAsk(wanted, card), asker.sessionId)
     })
   }
 
@@ -196,7 +199,6 @@ export class ChatAsks {
       apps: [{ name: app.name, slug }],
       asker: { chatId, sessionId: asker.sessionId, messageId: newest.messageId, partId: newest.partId },
       id: nextUlid(),
-      since: newMessageIn(chatId),
     })
   }
 

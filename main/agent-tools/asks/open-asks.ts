@@ -44,17 +44,17 @@ export async function openQuestions(chatId: ChatId): Promise<QuestionAsk[]> {
 }
 
 /**
- * Returns every question that a message closes, with what the person has already answered on its card, and the `unread` ones, which it
- * leaves open.
+ * Returns every question that a message closes, with what the person has already answered on its card, and those that it leaves open because
+ * they aren't among the `read` ones.
  */
 export async function questionsLeftOpen(
   chatId: ChatId,
-  unread: readonly string[] = [],
+  read?: readonly string[],
 ): Promise<Pick<ViewContext, 'questions' | 'unreadQuestions'>> {
   const waiting = (await openQuestions(chatId)).filter(({ answered }) => !answered)
   if (!waiting.length) return {}
   const filledIn = await filledInOf(chatId)
-  const [unreadQuestions, closed] = [true, false].map((isUnread) => waiting.filter(({ id }) => unread.includes(id) === isUnread))
+  const [unreadQuestions, closed] = [false, true].map((isRead) => waiting.filter(({ id }) => (read?.includes(id) ?? true) === isRead))
   const questions = closed.flatMap(({ id, questions }) =>
     questions.map((text) => {
       const filled = filledIn.find(({ ask, question }) => ask === id && question === text)

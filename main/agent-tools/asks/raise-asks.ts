@@ -54,11 +54,11 @@ export type SignInWanted = {
   notOnCard?: NotOnCard | undefined
   /** Defaults to the call's part id. */
   id?: string
-  /** The person counts as having moved on only if they write after this message. */
-  since?: MessageId
 }
 
 type Own = { id: string; device: DeviceId; now: Date }
+/** With `since`, an id that comes after all messages that were sent before the card was up. */
+type OwnCard = Omit<Own, 'id'> & { since: MessageId }
 
 export function newPermissionAsk({ asker, extra, kind, target }: PermissionWanted, { device, id, now }: Own): PermissionAskRecord {
   const system = systemAnswerOf(extra)
@@ -114,7 +114,7 @@ function askerEntry({ partId, reason, sessionId, title, waits }: Omit<Permission
 }
 
 /** `set` is the first question of the same turn, if there is one. */
-export function newQuestionAsk({ asker, card, held = false }: QuestionWanted, { device, now, set }: Omit<Own, 'id'> & { set?: string }) {
+export function newQuestionAsk({ asker, card, held = false }: QuestionWanted, { device, now, set, since }: OwnCard & { set?: string }) {
   const { messageId, partId, sessionId } = asker
   return {
     id: partId,
@@ -127,12 +127,13 @@ export function newQuestionAsk({ asker, card, held = false }: QuestionWanted, { 
     partId,
     questions: card.map(({ question }) => question),
     set: set ?? partId,
+    since,
     stage: { is: 'open' },
     ...(held && { held }),
   } satisfies QuestionAskRecord
 }
 
-export function newSignInAsk({ apps, asker, id, notOnCard, since }: SignInWanted, { device, now }: Omit<Own, 'id'>): SignInAskRecord {
+export function newSignInAsk({ apps, asker, id, notOnCard }: SignInWanted, { device, now, since }: OwnCard): SignInAskRecord {
   const { messageId, partId, sessionId } = asker
   return {
     id: id ?? partId,
@@ -143,9 +144,9 @@ export function newSignInAsk({ apps, asker, id, notOnCard, since }: SignInWanted
     device,
     messageId,
     partId,
+    since,
     stage: { is: 'open' },
     ...(notOnCard && { notOnCard }),
-    ...(since && { since }),
   }
 }
 

@@ -30,13 +30,13 @@ export const Choose = modelTool(
           if (asked.size < questions.length) return fail(new Error('Two of these questions read the same. Word each of them differently.'))
           // Held back while the turn runs, because another call of the turn may ask more.
           await chatAsks().recordQuestion({ asker: { chatId, messageId, partId, sessionId }, card: questions, held: true })
-          return ok({ asked: true })
+          const { movedPast } = await chatAsks().askRecords(chatId)
+          return ok({ asked: true, ...(movedPast?.typed !== undefined && movedPast.typed > messageId && { unread: true }) })
         },
         // The answer is written onto the call later. The model reads it in the note that wakes it.
-        toModelOutput: () => ({
+        toModelOutput: ({ output: { unread } }) => ({
           type: 'text',
-          value:
-            'A card with your questions is in the conversation. Your turn ended on it: you will be woken with a note when the user has answered. Do not repeat the questions.',
+          value: `A card with your questions is in the conversation. Your turn ended on it: you will be woken with a note when the user has answered. Do not repeat the questions.${unread ? ' The user sent the next message before the card was up and had not read it: nothing in that message answers your questions.' : ''}`,
         }),
       },
     },

@@ -44,8 +44,8 @@ export type NewMessage = OfSession & {
   fromChat?: DataParts['fromChat']
   fromDraft?: string
   viewing?: ViewContext
-  /** The questions that the message leaves open. */
-  unread?: readonly string[]
+  /** The questions that the message closes. Defaults to all. */
+  read?: readonly string[]
   /** The session's history, for a session that has no records of its own yet. */
   history?: readonly SessionMessage[]
   /** Set if the message comes from another device. Files that it mentions are then not opened to the chat. */
@@ -83,7 +83,7 @@ export async function newMessage(given: NewMessage): Promise<Result<SessionMessa
         .flatMap((part) => (part.kind === 'skill' ? [part.name] : [])),
     ),
   )
-  const view = fromChat ? viewing : await withQuestions(viewing, turn, given.unread)
+  const view = fromChat ? viewing : await withQuestions(viewing, turn, given.read)
   const notes: (NotePart | false | undefined)[] = [
     fromChat && { type: 'data-fromChat', data: fromChat },
     ...context,
@@ -122,11 +122,11 @@ function readTimeZoneAgain() {
 async function withQuestions(
   viewing: ViewContext | undefined,
   { chatId, history, sessionId }: NewTurn,
-  unread?: readonly string[],
+  read?: readonly string[],
 ): Promise<ViewContext | undefined> {
   if (sessionOfChat(chatId) !== sessionId) return viewing
   try {
-    const [questions, lateAnswers] = await Promise.all([questionsLeftOpen(chatId, unread), lateAnswersOf(chatId, history)])
+    const [questions, lateAnswers] = await Promise.all([questionsLeftOpen(chatId, read), lateAnswersOf(chatId, history)])
     const added = { ...questions, ...(lateAnswers.length > 0 && { lateAnswers }) }
     return Object.keys(added).length ? { screen: 'conversation', ...viewing, ...added } : viewing
   } catch (error) {

@@ -137,7 +137,7 @@ test('a message answers only a question that could be read before it was begun',
   const send = (words: string) => page.keyboard.type(`${words}\n`)
   const creates = async (count: number) => {
     await expect.poll(() => page.evaluate(() => window.main.creates.length)).toBe(count)
-    return page.evaluate(() => window.main.creates.map(({ unread, viewing }) => ({ unread, question: viewing?.question })))
+    return page.evaluate(() => window.main.creates.map(({ read, viewing }) => ({ read, question: viewing?.question })))
   }
   await page.keyboard.type('yes, ')
   await page.evaluate(() => window.main.asks([window.question('a', 1), window.question('b', 1)]))
@@ -145,17 +145,17 @@ test('a message answers only a question that could be read before it was begun',
   await page.waitForTimeout(1500)
   await send('alphabetically')
   await send('that is fine')
-  expect(await creates(2)).toEqual([{ unread: ['a', 'b'] }, { unread: ['a', 'b'] }])
+  expect(await creates(2)).toEqual([{ read: [] }, { read: [] }])
   await page.waitForTimeout(1500)
   await send('2')
-  expect((await creates(3)).at(-1)).toMatchObject({ unread: [], question: { text: 'Where do we sing first?' } })
+  expect((await creates(3)).at(-1)).toMatchObject({ read: ['a', 'b'], question: { text: 'Where do we sing first?' } })
 
   // A folder's card is in front of the question.
   await page.evaluate(() => window.main.asks([window.ask('Sheet music'), window.question('c', 1)]))
   await page.getByRole('group', { name: 'Sheet music' }).waitFor()
   await page.waitForTimeout(1500)
   await send('all of them')
-  expect((await creates(4)).at(-1)).toEqual({ unread: ['c'] })
+  expect((await creates(4)).at(-1)).toEqual({ read: ['a', 'b'] })
 })
 
 test('words typed blindly on a card never choose an answer, and are all there', async () => {

@@ -335,10 +335,7 @@ function useQuestions(chatId: ChatId, { isReplyEmpty, isUp }: { isReplyEmpty: bo
     hasCard: permissions.length > 0 || docked.length > 0,
     now: () => {
       const answered = shown && read.current?.question === shown ? read.current.waiting.split(' ') : []
-      return {
-        unread: open.flatMap(({ id }) => (answered.includes(id) ? [] : id)),
-        ...(answered.length > 0 && shown?.id === first && { onScreen: shown?.question }),
-      }
+      return { read: answered, ...(answered.length > 0 && shown?.id === first && { onScreen: shown?.question }) }
     },
   }
 }

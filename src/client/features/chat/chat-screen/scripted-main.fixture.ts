@@ -46,7 +46,7 @@ function createStream<Value>(first: Value[], { keepsAll = false } = {}) {
   }
 }
 
-type Create = { prompt: string; modelURI: string; viewing?: { question?: unknown }; fromDraft?: string; unread?: string[] }
+type Create = { prompt: string; modelURI: string; viewing?: { question?: unknown }; fromDraft?: string; read?: string[] }
 
 /** Installs the main process. Import the code that calls it only afterwards. */
 export function openScriptedMain(session: ReturnType<typeof createSession>, chat: Pick<ChatListRow, 'id'> & Partial<ChatListRow>) {

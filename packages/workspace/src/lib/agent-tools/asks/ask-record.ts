@@ -152,7 +152,7 @@ const QuestionAskRecordSchema = AskBaseSchema.extend({
   partId: StoreId.PartSchema,
   /** The id of the first question of the same turn. All questions of a turn are answered together. */
   set: z.string().optional(),
-  /** The last message that the person began before the question appeared. Only a later one answers it. Defaults to `messageId`. */
+  /** Only a message after this one answers the question: the person hadn't read it before. Earlier builds left it out for `messageId`. */
   since: StoreId.MessageSchema.optional(),
 })
 
@@ -162,7 +162,7 @@ const SignInAskRecordSchema = AskBaseSchema.extend({
   messageId: StoreId.MessageSchema,
   notOnCard: NotOnCardSchema.optional(),
   partId: StoreId.PartSchema,
-  /** If the person writes a message after this one, they have moved past the card. Defaults to `messageId`. */
+  /** If the person writes a message after this one, they have moved past the card. Earlier builds left it out for `messageId`. */
   since: StoreId.MessageSchema.optional(),
 })
 

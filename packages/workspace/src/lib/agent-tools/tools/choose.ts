@@ -33,6 +33,8 @@ export const ChooseOutputSchema = z.object({
   /** A card shows the questions. */
   asked: z.literal(true),
   answer: QuestionAnswerSchema.optional(),
+  /** The person had already sent the message that comes next, without knowing the questions. */
+  unread: z.literal(true).optional(),
   /** The person answered in a message instead. */
   inReply: z.literal(true).optional(),
 })

@@ -37,8 +37,8 @@ type SendingOptions = {
   replyDraft: ReplyDraft
   /** What the person has on screen. */
   sendContext: () => Promise<ViewContext | undefined>
-  /** The question on screen, and the ids of those that the person couldn't read before they began to write. */
-  questionsNow: () => { onScreen?: ViewContext['question']; unread: string[] }
+  /** The question on screen, and the ids of those that the person could read before they began to write. */
+  questionsNow: () => { onScreen?: ViewContext['question']; read: string[] }
   /** Called after a message was sent, with what was on screen. */
   onSent?: (viewing: ViewContext | undefined) => void
   /** Converts a submitted message for sending, for composers that stage their files elsewhere. */
@@ -71,7 +71,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
   const onSubmit = async (sending: Submit) => {
     const { files, folders, modelURI: chosen, prompt } = options.asStaged?.(sending) ?? sending
     // Read the questions now, before the box is empty: the rest may take a while.
-    const { onScreen, unread } = options.questionsNow()
+    const { onScreen, read } = options.questionsNow()
     // Keep the box itself: on failure it takes the text back into its draft, even if it is no longer mounted.
     const box = composer.current
     const snapshot = box?.snapshot()
@@ -102,7 +102,7 @@ export function useConversationSends(options: SendingOptions): ConversationSends
           fromDraft: draftId,
           modelURI: AIGatewayModelURI.Schema.parse(chosen),
           prompt,
-          unread,
+          read,
           viewing,
         })
       })
@@ -124,11 +124,11 @@ export function useConversationSends(options: SendingOptions): ConversationSends
 
   const onSend = async (words: string) => {
     if (!modelURI) return askForModel('send', chooseModel)
-    const { onScreen, unread } = options.questionsNow()
+    const { onScreen, read } = options.questionsNow()
     options.followSubmit()
     const pending = options.showPending({ prompt: words })
     try {
-      await inOrder(readView(onScreen), (viewing, held) => create({ ...held, modelURI, offered: true, prompt: words, unread, viewing }))
+      await inOrder(readView(onScreen), (viewing, held) => create({ ...held, modelURI, offered: true, prompt: words, read, viewing }))
       pending.delivered()
     } catch (error) {
       pending.drop()

@@ -121,10 +121,13 @@ export function PageEditSession({ isShown, path, tabId, target }: PageEditSessio
           take: listener,
           signal,
         }),
-      onSaved: () => setHasFailed(false),
+      onSaved() {
+        setHasFailed(false)
+        tellUnsaved(path, 'saved')
+      },
       onSaveFailed(detail) {
         setHasFailed(true)
-        tellUnsaved(detail, `unsaved:${next.place().path}`)
+        tellUnsaved(path, 'error', detail)
       },
       onTaken({ isChanged, lost, overlapped }) {
         if (isChanged) updated()

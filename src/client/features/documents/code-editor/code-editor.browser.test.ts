@@ -95,6 +95,19 @@ test('what does not fit on a full disk stays on screen, and is offered when the 
   await expect.poll(onDisk).toBe('zero\none and a half\ntwo\n')
 })
 
+test('the notice that changes could not be saved goes once they are', async () => {
+  const { onDisk, page, set } = await open('one\n', 'Prose', { expectedErrors: /./ })
+  await set({ refusal: 'ENOENT: no such file or directory' })
+  await typeAtEndOf(page, 'one', ' two')
+  const notice = page.getByText('Couldn’t save your changes')
+  // A notice under the pointer doesn't close by itself.
+  await notice.hover()
+  await set({ refusal: '' })
+  await page.keyboard.type('!')
+  await expect.poll(onDisk).toBe('one two!\n')
+  await notice.waitFor({ state: 'detached' })
+})
+
 test('each line is displayed in the direction of its script', async () => {
   const { page } = await open('مرحبا بالعالم\nhello\nשלום\n', 'Prose')
   const directions = page.locator('.cm-line').evaluateAll((lines) => lines.map((line) => getComputedStyle(line).direction))

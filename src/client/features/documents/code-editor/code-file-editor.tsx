@@ -87,7 +87,7 @@ function LiveCodeDocument({
       onFind: setFind,
       onStatus(next, detail) {
         setStatus(next)
-        if (next === 'error') tellUnsaved(detail)
+        tellUnsaved(hostPath, next, detail)
       },
       onTooLarge,
       onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),

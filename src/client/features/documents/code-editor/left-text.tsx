@@ -62,8 +62,11 @@ function LeftWhole({ hostPath, name }: { hostPath: string; name: string }) {
   const { offer, settle } = useOffer(name, ({ edits }) => (name === hostPath ? excerptOf(ChangeSet.fromJSON(edits)) : ''))
   const make = useMutation({
     mutationFn: (content: string) => rpcClient.files.write.call({ path: hostPath, content }),
-    onSuccess: settle,
-    onError: ({ message }) => tellUnsaved(message),
+    onSuccess() {
+      tellUnsaved(hostPath, 'saved')
+      settle()
+    },
+    onError: ({ message }) => tellUnsaved(hostPath, 'error', message),
   })
   if (!offer) return null
   const content = wholeText(offer.left)

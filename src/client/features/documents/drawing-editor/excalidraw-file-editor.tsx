@@ -80,7 +80,7 @@ function LiveCanvas({ filename, hostPath, initial, scene }: LiveCanvasProps) {
       },
       onStatus(next, detail) {
         setStatus(next)
-        if (next === 'error') tellUnsaved(detail, `unsaved:${hostPath}`)
+        tellUnsaved(hostPath, next, detail)
       },
       onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
       reader: sceneReader,

@@ -82,10 +82,9 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
         if (next === 'saved') setUnsaved(false)
         else if (next === 'error') setUnsaved(true)
         // Tell the person once, however often saving is tried again.
-        if (next === 'saved') told.current = undefined
-        if (next !== 'error' || told.current === detail) return
-        told.current = detail
-        tellUnsaved(detail)
+        if (next === 'error' && told.current === detail) return
+        if (next === 'error' || next === 'saved') told.current = detail
+        tellUnsaved(hostPath, next, detail)
       },
       onUnsaveable,
       renderFence: fencesOf(into).render,

@@ -170,6 +170,23 @@ test('what does not fit on a full disk stays on the page, and is offered when th
   await expect.poll(onDisk).toBe('zero\n\none and a half\n\ntwo\n')
 })
 
+test('the notice that changes could not be saved goes once they are, and comes with each new failure', async () => {
+  const { onDisk, page, set } = await open('one\n', { expectedErrors: /./ })
+  const notice = page.getByText('Couldn’t save your changes')
+  await set({ refusal: 'ENOENT: no such file or directory' })
+  await typeAtEndOf(page, 'one', ' two')
+  for (const key of ['!', '?']) {
+    // A notice under the pointer doesn't close by itself.
+    await notice.hover()
+    await set({ refusal: '' })
+    await page.keyboard.type(key)
+    await expect.poll(onDisk).toContain(key)
+    await notice.waitFor({ state: 'detached' })
+    await set({ refusal: 'ENOENT: no such file or directory' })
+    await page.keyboard.type(key)
+  }
+})
+
 test.each([
   ['the source of HTML', 'A remark', '<!-- Ours: 49 seats -->', '---\nplace: { town: Ghent }\n---\n\n<!-- Ours: 49 seats -->\n'],
   ['a property that isn’t valid', 'Value of place', 'place: [Ghent, Bruges', '---\nplace: [Ghent, Bruges\n---\n\n<!-- A remark -->\n'],

@@ -20,7 +20,7 @@ const EXAMPLES: Readonly<Record<keyof typeof TOASTS, ToastExample>> = {
   'edits-merged': { note: 'The person and the agent wrote in the same place.', show: tellMerged },
   'changes-not-saved': {
     note: 'With the reason that the system gave.',
-    show: () => tellUnsaved("ENOENT: no such file or directory, open 'plan.md'"),
+    show: () => tellUnsaved('plan.md', 'error', "ENOENT: no such file or directory, open 'plan.md'"),
   },
   'nothing-copied': {
     note: 'In developer mode, with the words of its cause.',

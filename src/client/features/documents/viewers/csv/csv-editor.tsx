@@ -103,7 +103,7 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
       onStayed: reportStayed,
       onStatus(next, detail) {
         setStatus(next)
-        if (next === 'error') tellUnsaved(detail)
+        tellUnsaved(hostPath, next, detail)
       },
       onUnsaveable: () => setReadOnlyNote(UNSAVEABLE_TEXT_NOTE),
     }),

@@ -1,4 +1,5 @@
 import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
+import type { SaveStatus } from '../../../../common/files/live/save-queue.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { MAY_NOT_CHANGE } from './editor-notes.tsx'
 
@@ -11,10 +12,13 @@ const REASONS: [RegExp, string][] = [
 /** How the app's own explanations of a failed save begin. */
 const SENTENCE = /^(?:Another program|Tesselwick) /
 
-/** Tells the person that their changes couldn't be saved, and why. Notices with the same `id` replace each other. */
-export function tellUnsaved(detail = '', id?: string): void {
+/** If changes to a file couldn't be saved, tells the person so, and why, until they are. */
+export function tellUnsaved(hostPath: string, status: SaveStatus, detail = ''): void {
+  const id = `unsaved:${hostPath}`
+  if (status === 'saved') toast.dismiss(id)
+  if (status !== 'error') return
   const cause = new Error(detail)
   const own = SENTENCE.test(detail) ? `${detail.replace(/\.$/, '')}.` : undefined
   const reason = own ?? REASONS.find(([code]) => code.test(detail))?.[1] ?? reasonOf(cause)
-  toast.error('Couldn’t save your changes', { cause, ...(id && { id }), ...(reason && { description: reason }) })
+  toast.error('Couldn’t save your changes', { cause, id, ...(reason && { description: reason }) })
 }

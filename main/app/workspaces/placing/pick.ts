@@ -1,5 +1,7 @@
 import { mkdirSync, rmdirSync } from 'node:fs'
 import path from 'node:path'
+import type { DiskRefusal } from '@tesselwick/shared/refusing-disk.ts'
+import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { getUserDataDir } from '../../launch/user-data-folder.ts'
 import {
   checkMoveTarget,
@@ -31,8 +33,8 @@ export function checkPicked({ makeFirst, target }: { makeFirst: boolean; target:
   if (verdict.kind === 'refused') return { verdict, unmake() {} }
   try {
     mkdirSync(target)
-  } catch {
-    return { verdict: checkMoveTarget(check), unmake() {} }
+  } catch (error) {
+    return { verdict: refusedWrite(error) ?? checkMoveTarget(check), unmake() {} }
   }
   const unmake = () => {
     try {
@@ -42,6 +44,19 @@ export function checkPicked({ makeFirst, target }: { makeFirst: boolean; target:
     }
   }
   return { verdict: checkMoveTarget(check), unmake }
+}
+
+const REFUSED_WRITES: Partial<Record<DiskRefusal, 'full' | 'unwritable'>> = {
+  full: 'full',
+  'read-only': 'unwritable',
+  forbidden: 'unwritable',
+}
+
+/** Why nothing could be written to a folder, if its disk or its permissions are the reason. */
+export function refusedWrite(error: unknown): RefusedFolder | undefined {
+  const refusal = diskRefusalOf(error)
+  const reason = refusal && REFUSED_WRITES[refusal]
+  return reason && { kind: 'refused', reason }
 }
 
 /** Refuses a folder that doesn't answer in time. Call this before anything that reads the folder synchronously. */

@@ -1,8 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import path from 'node:path'
-import type { DiskRefusal } from '@tesselwick/shared/refusing-disk.ts'
 import type { LostReason } from '@tesselwick/shared/setup.ts'
-import { diskRefusalOf } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { logger } from '../../../base/logger.ts'
 import { IS_DEVELOPMENT } from '../../launch/build.ts'
 import { getUserDataDir } from '../../launch/user-data-folder.ts'
@@ -17,7 +15,7 @@ import { getLaunchRefusal } from '../opening/open-workspace.ts'
 import { workspaceUpgrades } from '../opening/workspace-upgrades.ts'
 import { getWorkspaceRun, placeRun, type UnplacedRun } from '../run.ts'
 import { choosePlacement } from './choose-placement.ts'
-import { checkPicked } from './pick.ts'
+import { checkPicked, refusedWrite } from './pick.ts'
 import { placeWorkspace } from './place-workspace.ts'
 import { reachWorkspaceRecord } from './reach-record.ts'
 import { relaunchWith } from './relaunch-with.ts'
@@ -92,19 +90,12 @@ async function findPlace(run: UnplacedRun, { create, isMoved, path: target }: Pi
     placeRun(workspace)
     return undefined
   } catch (error) {
-    const refusal = diskRefusalOf(error)
-    const reason = refusal && REFUSED_WRITES[refusal]
-    if (!reason) throw error
+    const refused = refusedWrite(error)
+    if (!refused) throw error
     log.warn(`No workspace could be made in ${target}`, error)
     unmake()
-    return { kind: 'refused', reason }
+    return refused
   }
-}
-
-const REFUSED_WRITES: Partial<Record<DiskRefusal, 'full' | 'unwritable'>> = {
-  full: 'full',
-  'read-only': 'unwritable',
-  forbidden: 'unwritable',
 }
 
 /** An existing workspace could be opened from a read-only disk, but nothing that the person types would be saved. */

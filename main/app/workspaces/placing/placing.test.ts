@@ -1,12 +1,14 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import path from 'node:path'
 import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestApp } from '../../../../tests/windows/open-app.ts'
 import { reachWorkspaceRecord } from './reach-record.ts'
 
+const { mkdirSync: mkdir } = fs
 const isRoot = process.getuid?.() === 0
 const identityOf = (folder: string) => JSON.parse(readFileSync(path.join(folder, '.tesselwick/workspace.json'), 'utf8')) as { id: string }
 const registryIn = (home: string) =>
@@ -91,6 +93,26 @@ test('an unsuitable folder for the workspace is refused, and not changed', async
   ])
   expect(existsSync(path.join(home, 'no'))).toBe(false)
   expect(registryIn(home).workspaces).toHaveLength(1)
+})
+
+test.each([
+  ['ENOSPC', 'full'],
+  ['EDQUOT', 'full'],
+  ['EPERM', 'unwritable'],
+  ['ENOENT', 'missing'],
+])('if the system answers %s to a new folder for the workspace, the reason is “%s”', async (code, reason) => {
+  const { client, home } = await launch()
+  const folder = path.join(home, 'Tesselwick')
+  const made = vi.spyOn(fs, 'mkdirSync').mockImplementation((place, options) => {
+    if (place === folder) throw Object.assign(new Error(code), { code })
+    return mkdir(place, options)
+  })
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    made.mockRestore()
+    syncBuiltinESMExports()
+  })
+  expect(await client.workspaces.place({ create: true, path: folder })).toEqual({ kind: 'refused', reason })
 })
 
 test.runIf(process.platform !== 'win32')('callers wait for a slow disk as long as they want, and it is only read once', async () => {

@@ -1,5 +1,16 @@
 import { expect, test } from 'vitest'
-import { displayHostPath, displayPath, folderOf, isFolderPath, joinHostPath, nameOf, nameOfPath, relativeHostPath } from './host-path.ts'
+import {
+  displayHostPath,
+  displayPath,
+  folderLabel,
+  folderOf,
+  isFolderPath,
+  joinHostPath,
+  nameOf,
+  nameOfPath,
+  relativeHostPath,
+} from './host-path.ts'
+import { osConventions } from './os-conventions.ts'
 
 test.each([
   ['/home/ann/a b.txt', 'a b.txt', '/home/ann'],
@@ -15,6 +26,18 @@ test.each([
   ['\\\\nas\\film\\a.mkv', 'a.mkv', '\\\\nas\\film\\'],
 ])('%s is called %j and is in %s', (path, name, folder) => {
   expect([nameOfPath(path), folderOf(path), nameOf(path)]).toEqual([name, folder, name || path])
+})
+
+test.each([
+  ['/home/ann/.local/share/Trash/files', 'Trash'],
+  ['/media/stick/.Trash-1000/files/', 'Trash'],
+  ['/media/stick/.Trash/1000/files', 'Trash'],
+  ['/Users/ann/.Trash', 'Trash'],
+  ['C:\\$Recycle.Bin\\S-1-5-21', 'Trash'],
+  ['/home/ann/.local/share/Trash/files/trip', 'trip'],
+  ['/home/ann/files', 'files'],
+])('the folder %s is called %s in messages', (path, label) => {
+  expect(folderLabel(path)).toBe(label === 'Trash' ? osConventions().trash : label)
 })
 
 test.each([

@@ -1,5 +1,6 @@
 import { isWindowsPath } from '@tesselwick/shared/expand-home-path.ts'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
+import { osConventions } from './os-conventions.ts'
 
 // Functions for paths in this computer's notation. They only look at the text of a path, so that they also work in a window. On macOS and
 // Linux, a backslash is part of a name. "~" at the start stands for the home folder.
@@ -41,8 +42,10 @@ export function nameOfPath(path: string): string {
 
 /** Returns the name to show for a path: its last name, or the whole path of a root. */
 export const nameOf = (path: string): string => nameOfPath(path) || path
-/** The name of a folder in messages. */
-export const folderLabel = nameOf
+/** The folders in which the systems keep what was deleted. Their own names would say nothing. */
+const TRASH = /[\\/](?:\.Trash|(?:Trash|\.Trash-\d+|\.Trash[\\/]\d+)[\\/]files|\$Recycle\.Bin[\\/][^\\/]+)$/i
+/** The name of a folder in messages and lists. */
+export const folderLabel = (path: string): string => (TRASH.test(withoutLastSeparators(path)) ? osConventions().trash : nameOf(path))
 
 /** Returns the parent folder of a path. A root is its own parent. */
 export function folderOf(path: string): string {

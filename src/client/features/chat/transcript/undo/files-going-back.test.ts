@@ -44,14 +44,22 @@ test('files are grouped by folder and by what happened, and hundreds of folders 
     { file: '/me/trip/photos/trip 1.jpg', to: '/me/trip/photos/1.jpg' },
     { file: '/me/trip/photos/trip 2.jpg', to: '/me/trip/photos/2.jpg' },
     { file: '/me/trip/photos/map.pdf', to: '/me/map.pdf' },
+    { file: '/me/.local/share/Trash/files/old.pdf', to: '/me/trip/old.pdf' },
     { file: '/me/trip/letters/1.txt', to: null },
     { file: '/me/trip/letters/plan.txt', to: '/me/trip/letters/plan.txt', was: '/me/trip/letters/plan.txt' },
     goesBack('/me/letters/old.txt'),
   ]
-  const grouped = ['me/letters: 1 changed', 'trip/letters: 1 new', 'trip/letters: 1 deleted', 'photos: 2 renamed', 'photos: 1 moved']
+  const grouped = [
+    'Trash: 1 moved',
+    'me/letters: 1 changed',
+    'trip/letters: 1 new',
+    'trip/letters: 1 deleted',
+    'photos: 2 renamed',
+    'photos: 1 moved',
+  ]
   expect(words(...trip)).toEqual(grouped)
   const shop = Array.from({ length: 500 }, (_, number) => goesBack(`/me/shop/src/${number}/lib/${number}.ts`))
-  expect(words(...shop, ...trip)).toEqual([grouped[0], 'src: 500 changed', ...grouped.slice(1)])
+  expect(words(...shop, ...trip)).toEqual(grouped.toSpliced(2, 0, 'src: 500 changed'))
 })
 
 test('if one of several replies cannot be undone, the others are, and nothing restored is shown as a failure', async () => {

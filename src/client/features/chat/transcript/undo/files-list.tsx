@@ -2,7 +2,7 @@ import { ArrowRight, ChevronRight } from 'lucide-react'
 import { type ReactNode, useContext, useMemo, useState } from 'react'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { getComputerThumbnailUrl } from '../../../../../shared/app-files.ts'
-import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
+import { folderLabel, folderOf, nameOf } from '../../../../../shared/host-path.ts'
 import { osConventions } from '../../../../../shared/os-conventions.ts'
 import { ThemeProviderContext } from '../../../../common/base/theme-provider.tsx'
 import { FileMark } from '../../../../common/file-visuals/file-mark.tsx'
@@ -121,8 +121,8 @@ function GoingBack({ copy, file, isFolder = false, readAt, to, ...opening }: Goi
             : isSameFolder
               ? `Gets its old name “${nameOf(to)}” back`
               : isMoved
-                ? `Goes back to “${nameOf(folderOf(to))}”`
-                : nameOf(folderOf(file))}
+                ? `Goes back to “${folderLabel(folderOf(to))}”`
+                : folderLabel(folderOf(file))}
         </span>
       </span>
     </Opens>

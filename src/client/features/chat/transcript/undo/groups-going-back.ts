@@ -1,6 +1,6 @@
 import { onceEach } from '@tesselwick/shared/once-each.ts'
 import { compareNames } from '../../../../../shared/name-order.ts'
-import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
+import { folderLabel, folderOf, nameOf } from '../../../../../shared/host-path.ts'
 import type { GoesBack } from './files-going-back.ts'
 
 type What = 'changed' | 'deleted' | 'moved' | 'new' | 'renamed'
@@ -15,11 +15,11 @@ export function groupsGoingBack(files: readonly GoesBack[]): Group[] {
   const shown = shownFolders(new Set(files.map(({ file }) => folderOf(file))))
   const shownWith = onceEach((folder: string): string => (shown.has(folder) ? folder : shownWith(folderOf(folder))))
   const inFolder = Map.groupBy(files, ({ file }) => shownWith(folderOf(file)))
-  const names = Map.groupBy(inFolder.keys(), nameOf)
+  const names = Map.groupBy(inFolder.keys(), folderLabel)
   return Array.from(inFolder.keys())
     .toSorted(compareNames)
     .flatMap((folder) => {
-      const name = nameOf(folder)
+      const name = folderLabel(folder)
       const label = names.get(name)?.length === 1 ? name : `${nameOf(folderOf(folder))}/${name}`
       const alike = Map.groupBy(inFolder.get(folder) ?? [], whatHappened)
       return Array.from(alike, ([what, own]) => ({ folder, label, what, files: own }))

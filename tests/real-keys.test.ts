@@ -259,6 +259,31 @@ test('messages written in turns in two chats, without a pause on a busy computer
   await expect.poll(inChat).toEqual(said('yes'))
 })
 
+test('what is written for a new chat before it has opened is sent there in order, and what follows a shortcut goes where that leads', async () => {
+  const { provider, window } = await sharedChatApp({ display: display.name, title: 'Invoices' })
+  provider.answerWhen(({ body }) => Boolean(body.tools), 'Noted.')
+  await say(window, 'I am first')
+  await reply(window).waitFor()
+  const session = await window.context().newCDPSession(window)
+  // Some 200 words a minute.
+  const type = (text: string) => ['type', '--delay', '60', '--args', '1', text]
+  const chatOf = (words: string) => {
+    const { text = '' } = provider.requests.findLast(({ body, text }) => body.tools && text.includes(words)) ?? {}
+    return text.match(/I am first|(?:hostel|bus|nine|euros) \d/g)?.join()
+  }
+  for (const turn of [2, 3, 4]) {
+    press('ctrl+t')
+    await window.getByRole('tab', { name: 'New tab', selected: true }).waitFor()
+    await window.getByRole('textbox', { name: 'New chat' }).click()
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+    const lines = [`Write to hostel ${turn}\n`, `by bus ${turn}\n`, ...(turn === 2 ? [] : [`at nine ${turn}\n`])]
+    display.xdo(...lines.flatMap(type), 'key', 'ctrl+1', ...type(`Only above 100 euros ${turn}\n`))
+    await session.send('Emulation.setCPUThrottlingRate', { rate: 1 })
+    await expect.poll(() => chatOf(`hostel ${turn}`)).toBe(`hostel ${turn},bus ${turn}${turn === 2 ? '' : `,nine ${turn}`}`)
+    await expect.poll(() => chatOf(`euros ${turn}`)).toMatch(/^I am first(?:,euros \d)+$/)
+  }
+})
+
 test('a new tab asked for right after an address was entered opens every time, and has what is typed next', async () => {
   const site = await serveSite((_, response) => void setTimeout(() => response.end('<title>De Wilg</title><input autofocus>'), 350))
   onTestFinished(() => void site.stop())

@@ -6,6 +6,8 @@ type TypingAhead = {
   isFor: (field: HTMLElement) => boolean
   /** Called with the typed text if the field never appeared. Whoever holds again with the same function continues the first hold. */
   onLeft?: (words: string) => void
+  /** Called with the typed text when the person presses Enter after it, as in a message box. Otherwise, Enter begins a new line. */
+  onEnter?: (words: string) => void
   /** Keep waiting for the field if something that isn't a text field gets the focus first. */
   isPatient?: boolean
   withinMs?: number
@@ -16,11 +18,14 @@ let current: { end: () => void; insert: () => void; onLeft: TypingAhead['onLeft'
 /** Inserts the captured text into the focused field. Needed if the field had the focus all along. */
 export const insertHeldTyping = (): void => current?.insert()
 
+/** Call this when the person goes elsewhere by a shortcut. What they typed until then stays with whoever asked for it. */
+export const leaveHeldTyping = (): void => (current?.onLeft ? current.end() : undefined)
+
 /**
  * Captures what the person types before a text field has appeared, and inserts it into the next one that gets the focus. A click cancels
  * this, because the person has then moved on. Returns a function that ends it.
  */
-export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
+export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs = HELD_MS }: TypingAhead): () => void {
   // Don't take text from a hold that has an owner.
   if (current && !onLeft) return () => {}
   if (current && current.onLeft === onLeft) return current.end
@@ -52,10 +57,12 @@ export function holdTyping({ isFor, isPatient = false, onLeft, withinMs = HELD_M
     if (isShortcut || event.isComposing) return
     if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
     else if (Array.from(event.key).length === 1) typed += event.key
-    // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send. Here it only keeps them apart
-    // from the next ones, because nobody has seen them yet.
-    else if (event.key === 'Enter' && typed !== '') typed += '\n'
-    else return
+    // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send.
+    else if (event.key === 'Enter' && typed !== '') {
+      const isSent = onEnter !== undefined && !event.shiftKey && typed.trim() !== ''
+      if (isSent) onEnter(typed)
+      typed = isSent ? '' : `${typed}\n`
+    } else return
     event.preventDefault()
     event.stopPropagation()
   }

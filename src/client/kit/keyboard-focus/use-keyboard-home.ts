@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
+import { holdTyping, leaveHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { isTypingTarget } from '../tools/is-typing-target.ts'
 import { isKeyboardInList, letGoOfList } from './keyboard-hold.ts'
 import { installKeyboardHome } from './install-keyboard-home.ts'
@@ -27,6 +27,7 @@ export function useKeyboardHome(screen: string): void {
  */
 export function takeKeyboardAlong(open: () => void, onSettled?: () => void): void {
   letGoOfList()
+  leaveHeldTyping()
   notePress()
   open()
   // By then, the screen is the selected one.

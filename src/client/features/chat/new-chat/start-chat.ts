@@ -12,6 +12,7 @@ import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
 import { withReasons } from '../composer/attachments/not-taken.ts'
 import { EMPTY } from '../composer/composer-box.ts'
 import type { Submit } from '../../../common/chats/contexts.ts'
+import { showSendFailure } from '../transcript/sending/send-failure.ts'
 import type { TakenComments } from '../transcript/sending/use-conversation-sends.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { takeComments } from '../comments/taken-comments.ts'
@@ -58,10 +59,11 @@ export function useStartChat(place: DraftPlace) {
     if (isBusy.current) return
     isBusy.current = true
     setStarting(true)
-    const made = Promise.withResolvers<ChatId | undefined>()
+    const started = Promise.withResolvers<ChatId | undefined>()
     holdTyping({
       isFor: (field) => field.isContentEditable,
-      onLeft: (words) => void made.promise.then((chatId) => keepWords(words, chatId)),
+      onEnter: (words) => void started.promise.then((chatId) => sendNext({ chatId, modelURI, words })),
+      onLeft: (words) => void started.promise.then((chatId) => keepWords(words, chatId)),
     })
     if (failure !== undefined) toast.dismiss(failure)
     let release: ((cause: unknown) => void) | undefined
@@ -70,7 +72,6 @@ export function useStartChat(place: DraftPlace) {
       const sessionId = unfilled.get(known ?? '') ?? StoreId.newSessionId()
       const making = rpcClient.workspace.chats.ensure.call({ firstWords: prompt, sessionId })
       const [draftId, { id }] = await Promise.all([draftToSend, making])
-      made.resolve(id)
       unfilled.set(draftId, sessionId)
       asks = takeComments({ kind: 'draft', draftId })
       const draft = store.get(draftsAtom).find((each) => each.id === draftId)
@@ -109,13 +110,14 @@ export function useStartChat(place: DraftPlace) {
       giveTabsBack = handOverTabs({ chatId: id, draftId, store, windowTabs })
       place.open(id, draftId)
       await created
+      started.resolve(id)
       unfilled.delete(draftId)
       asks?.done()
       noteSent(id, viewing, { files, folders })
       setTimeout(() => forgetWords(id), ARRIVAL_MS)
       await store.set(applyDraftOpsAtom, [{ type: 'sent', id: draftId }]).catch(captureException)
     } catch (cause) {
-      made.resolve(undefined)
+      started.resolve(undefined)
       release?.(cause)
       asks?.giveBack()
       toast.error('Couldn’t start the chat', {
@@ -128,6 +130,21 @@ export function useStartChat(place: DraftPlace) {
     } finally {
       isBusy.current = false
       setStarting(false)
+    }
+  }
+  /** Sends a message that the person typed and sent before the chat was open. */
+  async function sendNext({ chatId: id, modelURI, words }: Pick<Submit, 'modelURI'> & { chatId: ChatId | undefined; words: string }) {
+    if (id === undefined) return keepWords(words, id)
+    try {
+      await rpcClient.workspace.message.create.call({
+        id,
+        modelURI: AIGatewayModelURI.Schema.parse(modelURI),
+        prompt: words.trim(),
+        read: [],
+      })
+    } catch (cause) {
+      keepWords(words, id)
+      showSendFailure(cause, 'Your words are in the reply box.')
     }
   }
   /** Saves what the person typed before the chat was open as the beginning of a reply to it. */

@@ -213,7 +213,7 @@ test.each([
   await expect.poll(() => unsaved(last.window).count()).toBe(0)
 })
 
-test('an open file that another program renames is followed, with what the person is typing', async () => {
+test('an open file that another program renames is followed, with what the person is typing, and the one that takes its name is left alone', async () => {
   const { file, window } = await openText('plan.md', 'here:\n')
   await window.getByText('here:').click()
   await window.keyboard.press('End')
@@ -221,9 +221,11 @@ test('an open file that another program renames is followed, with what the perso
   await expect.poll(() => readFileSync(file, 'utf8')).toBe('here: one\n')
   const renamed = path.join(path.dirname(file), 'summer.md')
   renameSync(file, renamed)
+  writeFileSync(file, 'here: a winter plan\n')
   await window.keyboard.type(' two and three', { delay: 150 })
   await expect.poll(() => readFileSync(renamed, 'utf8')).toBe('here: one two and three\n')
-  expect(existsSync(file)).toBe(false)
+  expect(readFileSync(file, 'utf8')).toBe('here: a winter plan\n')
+  await window.getByRole('tab', { name: 'summer.md' }).waitFor()
   expect(await window.getByText('isn’t there').count()).toBe(0)
 })
 
@@ -233,7 +235,7 @@ test('a chapter in which the person is writing stays open while an agent gives i
   const file = path.join(folder, '10.md')
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, '# 10 The boat\n\nhere:\n\nIt sank.\n')
-  const command = `cd '${folder}' && sleep 2 && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md`
+  const command = `cd '${folder}' && sleep 2 && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md && echo '# 10 The ferry' > 10.md`
   provider.answer({ parts: [{ tool: 'bash', input: { activity: 'Numbering', explanation: 'Numbering', command } }] }, 'Done.')
   await say(window, 'Please number the chapters')
   await window.keyboard.press('Control+k')
@@ -247,7 +249,7 @@ test('a chapter in which the person is writing stays open while an agent gives i
     .poll(() => existsSync(file.replace('10', '9')) && readFileSync(file.replace('10', '9'), 'utf8'))
     .toBe(`# 9 The boat\n\nhere:${words}\n\nIt sank.\n`)
   expect(await window.getByText('wasn’t saved').count()).toBe(0)
-  expect(existsSync(file)).toBe(false)
+  expect(readFileSync(file, 'utf8')).toBe('# 10 The ferry\n')
 })
 
 test('what couldn’t be saved of a closed file gets there by itself, but not if the file has changed since', async () => {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { keepingTrack } from '../base/files/identity.ts'
+import { identityOf, keepingTrack } from '../base/files/identity.ts'
 import { createRenamedPlaces } from './renamed-places.ts'
 
 test('a folder is found by its new name, whatever has taken the old one, unless it is deleted', async () => {
@@ -28,7 +28,7 @@ test('a folder is found by its new name, whatever has taken the old one, unless 
   expect(await folders.find(file)).toBe(null)
 })
 
-test('a file is found by its new name, also after the app has saved it, unless it was only put aside for its next version', async () => {
+test('a file is found by its new name, also after the app has saved it', async () => {
   const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
   onTestFinished(() => rm(home, { recursive: true }))
   const [file, next, renamed] = ['plan.md', 'plan.md.new', 'summer.md'].map((name) => path.join(home, name))
@@ -37,11 +37,23 @@ test('a file is found by its new name, also after the app has saved it, unless i
   await folders.remember(file)
   await writeFile(next, 'Friday at six')
   await keepingTrack(file, () => rename(next, file))
-
   await rename(file, renamed)
   expect(await folders.find(file)).toEqual({ from: file, to: renamed })
-  const found = folders.find(file)
+})
+
+test.each([
+  ['its name is taken by another one', 'summer.md', false, true],
+  ['it is kept beside its next version', 'plan.md~', false, false],
+  ['it is put aside until its next version is there', 'b7c1.tmp', true, false],
+])('an open file is found elsewhere only if it has moved: %s', async (_, aside, isRemoved, hasMoved) => {
+  const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
+  onTestFinished(() => rm(home, { recursive: true }))
+  const [file, to] = ['plan.md', aside].map((name) => path.join(home, name))
+  await writeFile(file, 'Friday')
+  const open = (await identityOf(file)) ?? undefined
+  await rename(file, to)
+  const found = createRenamedPlaces().find(file, open)
   await writeFile(file, 'Saturday')
-  expect(await found).toBe(null)
-  expect(await folders.find(file)).toBe(null)
+  if (isRemoved) await rm(to)
+  expect(await found).toEqual(hasMoved ? { from: file, to } : null)
 })

@@ -1,5 +1,6 @@
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { isConflictCopyOf } from '@tesselwick/workspace/lib/files/conflict-copies.ts'
 import { findByIdentity } from '../base/files/found-by-identity.ts'
 import { followReplaced, identityOf, isSameFileIdentity, type FileIdentity } from '../base/files/identity.ts'
 
@@ -7,7 +8,7 @@ import { followReplaced, identityOf, isSameFileIdentity, type FileIdentity } fro
 const MOST_KNOWN = 2000
 
 /** Many programs, such as sync services, put a file aside for a moment while they bring its next version. */
-const PUT_ASIDE_MS = 500
+export const PUT_ASIDE_MS = 500
 
 type Renamed = { from: string; to: string }
 
@@ -35,19 +36,20 @@ export function createRenamedPlaces() {
 
   /**
    * Finds what was renamed: a folder that a path lay in, or the thing that was there. Null if nothing was, or if it isn't beside its old place
-   * any more.
+   * any more. Give the `file` if another one may have taken the path.
    */
-  async function find(at: string): Promise<Renamed | null> {
+  async function find(at: string, file?: FileIdentity): Promise<Renamed | null> {
     for (const from of [...foldersAbove(at), at]) {
-      const [identity, there] = [known.get(from), await identityOf(from)]
+      const [identity, there] = [(from === at && file) || known.get(from), await identityOf(from)]
       if (!identity || isSameFileIdentity(there, identity)) continue
       const isFile = identity.file !== undefined
-      // A new file with the name is the next version of the old one. Where disks don't keep when a file was made, another may have its number.
-      if (isFile && (there || identity.born === undefined)) continue
+      // Where disks don't keep when a file was made, another may have its number.
+      if (isFile && ((there && !file) || identity.born === undefined)) continue
       const to = await findByIdentity(identity, { was: from })
       if (isFile && to !== undefined) {
         await pause(PUT_ASIDE_MS)
-        if (await identityOf(from)) return null
+        const isNext = (await identityOf(from)) && isKeptAside(path.basename(to), path.basename(from))
+        if (isNext || !isSameFileIdentity(await identityOf(to), identity)) return null
       }
       return to === undefined ? null : { from, to }
     }
@@ -56,6 +58,9 @@ export function createRenamedPlaces() {
 
   return { find, remember }
 }
+
+/** Whether a program gave the last version of a file this name when it wrote the next one, such as "plan.md~". */
+const isKeptAside = (name: string, original: string) => name.startsWith(original) || isConflictCopyOf(name, original)
 
 /** Outermost first. */
 function foldersAbove(at: string): string[] {

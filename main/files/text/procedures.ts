@@ -22,7 +22,8 @@ import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
 import { isCheckedOut } from './checked-out.ts'
 import { setAsideOf } from './set-aside.ts'
-import { isMovedText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
+import { findNextVersion } from './next-version.ts'
+import { fileOf, isKnownText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
 const TOO_LARGE = { message: 'This file is too large to be opened whole' }
@@ -38,8 +39,13 @@ const writing = procedure.errors({
 })
 
 const ofPath = z.object({ path: z.string() })
-/** Since when, in milliseconds, a window has had the file at its path, and what its editor last read or wrote. */
-const OpenSinceSchema = z.object({ since: z.number(), version: z.string().optional() })
+/** Since when, in milliseconds, a window has had the file at its path; what its editor last read or wrote, and where; and what it shows. */
+const OpenSinceSchema = z.object({
+  since: z.number(),
+  version: z.string().optional(),
+  knownAt: z.string().optional(),
+  text: z.string().optional(),
+})
 const ofPaths = z.object({ paths: z.array(z.string()) })
 const added = z.union([
   z.object({ folder: z.string(), from: z.string() }),
@@ -81,14 +87,14 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       .input(ofPath.extend({ isOpened: z.boolean().optional(), mostChars: z.int().optional() }))
       .handler(({ errors, input: { path: at, ...reading } }) => from(at, errors, () => readText(at, textServices(), reading))),
     readNewer: reading
-      .input(ofPath.extend({ version: z.string(), movedFrom: z.string().optional() }))
+      .input(ofPath.extend({ version: z.string(), knownAt: z.string().optional() }))
       .handler(({ errors, input }) => from(input.path, errors, () => readNewerText(input, textServices()))),
     write: writing
       .input(
         ofPath.extend({
           content: z.union([z.string(), z.array(TextEditSchema)]),
           baseVersion: z.string().optional(),
-          movedFrom: z.string().optional(),
+          knownAt: z.string().optional(),
         }),
       )
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => writeText(input, textServices()))),
@@ -121,19 +127,24 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     /**
      * Where something went that is no longer at its path: what moved, alone or with everything in it. Another program's moves are only known
      * if it just gave something another name. Null if nothing is known. For a file that is `open`, older moves don't count, nor does a place
-     * where another text is now.
+     * where another text is now. An open text is also found if another one has taken its name.
      */
     moved: procedure.input(ofPath.extend({ open: OpenSinceSchema.optional() })).handler(async ({ input: { open, path: from } }) => {
       await hearDisks([from])
       if (isOnSilentDisk(from)) return null
       const was = await withoutLinks(from)
       const to = placeNow(was, open?.since)
-      const moved = to === was ? await renamedPlaces.find(from) : { from, to }
-      const { version } = open ?? {}
-      if (!moved || version === undefined) return moved
-      const there = path.join(moved.to, path.relative(moved.from, from))
-      const isIt = await isMovedText({ movedFrom: from, path: there, version }, textServices()).catch(() => false)
-      return isIt ? moved : null
+      const { knownAt = from, text, version } = open ?? {}
+      const file = version === undefined ? undefined : fileOf({ path: knownAt, version })
+      const moved = to === was ? await renamedPlaces.find(from, file) : { from, to }
+      if (version === undefined) return moved
+      if (moved) {
+        // A folder that is found may be another one with an older copy.
+        const known = { knownAt, path: path.join(moved.to, path.relative(moved.from, from)), version, ...(moved.from === from && { text }) }
+        if (await isKnownText(known, textServices()).catch(() => false)) return moved
+      }
+      const next = text && (await findNextVersion(from, text, async (at) => (await readText(at, textServices())).content))
+      return next ? { from, to: next } : null
     }),
     /** The versions of a file that a sync service has put beside it. */
     setAside: procedure

@@ -12,11 +12,12 @@ import { makePersonsFolder, noteShown } from '../../permissions/places/persons-p
 import type { Disk } from '../disk/disk.ts'
 import { resolveThroughAliases } from '../folders/aliases.ts'
 import { hearDisks, isOnSilentDisk } from '../../base/disks/silent-disks.ts'
-import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
+import { followReplaced, identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { isBeingWritten } from './being-written.ts'
+import { isNextVersion } from './next-version.ts'
 import { oneWriterAt, fileStampOf, realFile, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
@@ -37,10 +38,13 @@ type ReadText = {
   isLocked?: true
 }
 
+/** Another file has taken the place of the one that the caller knew. It may be its next version, or another text. */
+type MayBeOther = { isOther?: true }
+
 type WrittenText =
   | { ok: true; version: string }
   /** The file has changed since the version that the save is based on. Nothing was written. */
-  | { ok: false; content: string; version: string }
+  | ({ ok: false; content: string; version: string } & MayBeOther)
 
 /** Why the app can't read or write a file as text. */
 export class TextFileError extends Error {
@@ -68,9 +72,12 @@ const KEPT_STAMPS = 500
  */
 const modes = new Map<string, number>()
 const KEPT_MODES = 500
-/** Which files were read or written last at these paths, as the windows spell them. */
-const lastKnown = new Map<string, FileIdentity | null>()
+/** Which files had these versions at these paths, as the windows spell them, when they were last read or written. */
+const lastKnown = new Map<string, FileIdentity>()
 const MOST_LAST_KNOWN = 2000
+followReplaced(({ is, was }) => {
+  for (const [key, identity] of lastKnown) if (isSameFileIdentity(identity, was)) lastKnown.set(key, is)
+})
 
 /** Passing a larger file to a window would block the whole app. Such a file is shown in part, through its address. */
 const MAX_TEXT_BYTES = 50 * 1024 * 1024
@@ -89,7 +96,7 @@ export async function readText(given: string, services: TextServices, { isOpened
   const at = await reach(given, services)
   const read = await textOf(await readFileBytes(at, isOpened ? (real) => noteShown(at, real) : undefined))
   if (read.content.length > mostChars) throw new TextFileError('TOO_LARGE')
-  await noteKnown(given)
+  await noteKnown(given, read.version)
   return (await mayWrite(at)) ? read : { ...read, isLocked: true }
 }
 
@@ -100,46 +107,50 @@ export const mayWrite = (at: string): Promise<boolean> =>
     () => false,
   )
 
-type Newer = { path: string; version: string; movedFrom?: string | undefined }
+/** A version that the caller has of a text, and where the text was when the caller last read or wrote it, if that was elsewhere. */
+type Known = { path: string; version: string; knownAt?: string | undefined }
 
 /** Reads the text again for a caller that has a version of it. Returns null if that is still the current one. */
-export async function readNewerText({ movedFrom, path: given, version }: Newer, services: TextServices): Promise<ReadText | null> {
+export async function readNewerText(known: Known, services: TextServices): Promise<(ReadText & MayBeOther) | null> {
+  const { path: given, version } = known
   const bytes = await readFileBytes(await reach(given, services))
   // Most files can be recognized by their bytes, without decoding them.
   const read = versionOf(bytes) === version ? undefined : await textOf(bytes)
   const isNewer = read !== undefined && read.version !== version
-  if (isNewer && movedFrom !== undefined) await refuseOther(given, movedFrom)
-  await noteKnown(given)
-  return isNewer ? read : null
+  const newer = isNewer ? { ...read, ...(await mayBeOther(known)) } : null
+  await noteKnown(given, newer?.version ?? version, newer?.isOther ? undefined : fileOf(known))
+  return newer
 }
 
-async function noteKnown(given: string): Promise<void> {
+/** Give the `file` if it is known: another one may have taken the path a moment ago. */
+async function noteKnown(given: string, version: string, file?: FileIdentity): Promise<void> {
   // So that its disk is known if it is unplugged.
   mounts()
-  const identity = await identityOf(given).catch(() => null)
-  keepLatest(lastKnown, given, identity, MOST_LAST_KNOWN)
+  const identity = file ?? (await identityOf(given).catch(() => null))
+  if (identity) keepLatest(lastKnown, versionAt(given, version), identity, MOST_LAST_KNOWN)
 }
 
-/** Whether this is the file that was last read or written at another path. */
-async function isKnownFrom(movedFrom: string, at: string): Promise<boolean> {
-  const [known, there] = [lastKnown.get(movedFrom) ?? null, await identityOf(at)]
+const versionAt = (given: string, version: string) => `${version} ${given}`
+
+/** The file that had a version of a text when it was last read or written. Undefined if this isn't known. */
+export const fileOf = ({ knownAt, path: given, version }: Known): FileIdentity | undefined =>
+  lastKnown.get(versionAt(knownAt ?? given, version))
+
+async function mayBeOther(known: Known): Promise<MayBeOther> {
+  const file = fileOf(known)
+  if (!file || isSameFileIdentity(file, await identityOf(known.path))) return {}
+  // The caller has now looked for it here.
+  keepLatest(lastKnown, versionAt(known.path, known.version), file, MOST_LAST_KNOWN)
+  return { isOther: true }
+}
+
+/** Whether the text at a path is a known one: it has its file, or at least half of what the caller has of it. */
+export async function isKnownText(known: Known & { text?: string | undefined }, services: TextServices): Promise<boolean> {
+  const [file, there] = [fileOf(known), await identityOf(known.path)]
   // Sticks don't keep when a file was created, and each numbers its files alike.
-  return isSameFileIdentity(known, there) && (known?.born !== undefined || isDeepStrictEqual(known?.file, there?.file))
-}
-
-/** Moves can be learned of late, when another file has the old path, and is open there. Its text must not get into the moved one. */
-async function refuseOther(at: string, movedFrom: string): Promise<void> {
-  if ((await isKnownFrom(movedFrom, movedFrom)) && !(await isKnownFrom(movedFrom, at)))
-    throw withCode('ENOENT', `ENOENT: “${path.basename(at)}” is not the file that was open`)
-}
-
-/** Whether a file is the one that a window had open at another path: it has its identity, or the text that the window last knew. */
-export async function isMovedText(
-  { movedFrom, path: at, version }: Newer & { movedFrom: string },
-  services: TextServices,
-): Promise<boolean> {
-  if (await isKnownFrom(movedFrom, at)) return true
-  return (await textOf(await readFileBytes(await reach(at, services)))).version === version
+  if (file && isSameFileIdentity(file, there) && (file.born !== undefined || isDeepStrictEqual(file.file, there?.file))) return true
+  const { content, version } = await textOf(await readFileBytes(await reach(known.path, services)))
+  return version === known.version || (known.text !== undefined && isNextVersion(known.text, content))
 }
 
 async function textOf(bytes: Uint8Array): Promise<ReadText> {
@@ -154,14 +165,14 @@ type Save = {
   content: string | readonly TextEdit[]
   baseVersion?: string | undefined
   /** Where the file was when the caller last read or wrote it, if that was elsewhere. */
-  movedFrom?: string | undefined
+  knownAt?: string | undefined
 }
 
 /**
  * Saves a text in the encoding of its file. Writes nothing if the file's text is no longer that of `baseVersion`. Without `baseVersion`, a
  * missing file is created.
  */
-export function writeText({ baseVersion, content, movedFrom, path: given }: Save, services: TextServices): Promise<WrittenText> {
+export function writeText({ baseVersion, content, knownAt, path: given }: Save, services: TextServices): Promise<WrittenText> {
   // Queue before any waiting, so that of two saves at the same time the later one wins.
   return inTurn(`save ${given}`, async () => {
     const { decodeFileText, encodeFileText, isSaveableEncoding } = await encodings()
@@ -185,9 +196,9 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
         if (there && baseVersion !== undefined) {
           const version = versionOf(there.text)
           if (version !== baseVersion) {
-            if (movedFrom !== undefined) await refuseOther(given, movedFrom)
-            await noteKnown(given)
-            return { ok: false, content: there.text, version }
+            const other = await mayBeOther({ knownAt, path: given, version: baseVersion })
+            await noteKnown(given, version)
+            return { ok: false, content: there.text, version, ...other }
           }
         }
         if (stamp !== undefined && !ownStamps.has(stamp) && (await isBeingWritten(at, services.platform))) {
@@ -210,8 +221,9 @@ export function writeText({ baseVersion, content, movedFrom, path: given }: Save
         }
         noteOwnFile(at)
         announcePersonsFile({ at, saved: { bytes: saved, had: bytes, was } })
-        await noteKnown(given)
-        return { ok: true, version: versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text) }
+        const version = versionOf(encoding === 'utf-8' ? saved : decodeFileText(saved).text)
+        await noteKnown(given, version, baseVersion === undefined ? undefined : fileOf({ knownAt, path: given, version: baseVersion }))
+        return { ok: true, version }
       }
     })
   })

@@ -1,11 +1,13 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
-import { followMovedFiles, pathAfter } from './moved-files.ts'
+import { followMovedFiles, pathAfter, tellMoved } from './moved-files.ts'
 import { isOwnWrite, noteOwnWrite } from './own-writes.ts'
-import type { OpenSince, ReadText, TextFiles } from './text-files.ts'
+import type { MayBeOther, OpenSince, TextFiles } from './text-files.ts'
 
 /** A program that writes so soon after a save may have read the file before it. */
 const UNREAD_MS = 5000
 const UNREAD_SAVES = 6
+
+const TAKEN = 'Another program has put another text in this file’s place. Trying again saves yours beside it.'
 
 type Writing = {
   baseVersion: string
@@ -13,7 +15,7 @@ type Writing = {
 }
 
 type FileWriter = {
-  files: Pick<TextFiles, 'isMissing' | 'movedTo' | 'readNewer' | 'write'>
+  files: Pick<TextFiles, 'isBeingWritten' | 'isMissing' | 'movedTo' | 'readNewer' | 'write' | 'writeBeside'>
   hostPath: string
   /** The version of the file that the editor last knew. */
   version: () => string
@@ -21,12 +23,23 @@ type FileWriter = {
   whole: () => string
 }
 
-type OpenText = { whole: () => string; open: () => OpenSince }
+type Met = (MayBeOther & { version: string }) | null
+
+type OpenText = {
+  whole: () => string
+  open: () => OpenSince
+  version: () => string
+  isThere: () => Promise<boolean>
+  /** Goes where its file is. Returns false if the text is just leaving its place itself. */
+  makeRoom: () => Promise<boolean>
+}
 const openTexts = new Map<string, OpenText>()
 /** Returns the text that an editor shows of a file, which may be all that is left of it. Undefined if no editor has the file open. */
 export const openTextOf = (hostPath: string): string | undefined => openTexts.get(hostPath)?.whole()
 /** What is needed to look for a file that an editor has open. */
 export const openSinceOf = (hostPath: string): OpenSince | undefined => openTexts.get(hostPath)?.open()
+/** Whether the text that is open at a path still has its file there. Late news of a move may be of another one with that name. */
+export const isStillAt = async (hostPath: string): Promise<boolean> => (await openTexts.get(hostPath)?.isThere()) ?? false
 
 /**
  * Writes the file that an editor has open, wherever it is moved meanwhile. Remembers the last saves, each with what the editor must know
@@ -37,8 +50,24 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
   let since = Date.now()
   /** Where the editor last read or wrote the file. */
   let metAt = hostPath
-  const open = () => ({ since, version: version() })
-  const text = { open, whole }
+  const open = () => ({ since, text: whole(), version: version(), knownAt: metAt })
+  let isLeaving = false
+  const readNewer = () => meet((at, knownAt) => files.readNewer(at, version(), knownAt))
+  const text: OpenText = {
+    open,
+    version,
+    whole,
+    isThere: () =>
+      files.readNewer(path, version(), metAt).then(
+        (newer) => !newer?.isOther,
+        () => false,
+      ),
+    async makeRoom() {
+      if (isLeaving) return false
+      await readNewer().catch(() => {}) // What can't be read stays where it is.
+      return true
+    },
+  }
   openTexts.set(hostPath, text)
   const leave = () => openTexts.get(path) === text && openTexts.delete(path)
   function follow(next: string) {
@@ -49,40 +78,67 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
     since = Date.now()
   }
   const stopFollowing = followMovedFiles((moved) => follow(pathAfter(moved, path) ?? path))
-  async function meeting<Answer>(at: string, meet: (movedFrom?: string) => Promise<Answer>): Promise<Answer> {
-    const answer = await meet(at === metAt ? undefined : metAt)
-    metAt = at
+  async function goTo(next: string) {
+    isLeaving = true
+    // When chapters are renumbered, the text that is open there has to leave first.
+    const isFree = (await openTexts.get(next)?.makeRoom()) ?? true
+    isLeaving = false
+    // By now, the window may show another text at the old place.
+    if (openTexts.get(path)?.version() !== version()) follow(next)
+    else if (isFree) tellMoved({ from: path, to: next })
+  }
+  /** Reads or writes the file wherever it is. If it is no longer at its path, which another one may have taken, finds out where it went. */
+  async function meet<Answer extends Met>(ask: (at: string, knownAt: string) => Promise<Answer>): Promise<Answer> {
+    const at = path
+    const found = await ask(at, metAt).catch(async (error: unknown) => {
+      if (!(await files.isMissing(at))) throw error
+      return { error }
+    })
+    const isMissing = found !== null && 'error' in found
+    if (!isMissing) metAt = at
+    if (!isMissing && !found?.isOther) return found
+    // The news of a move may still be on its way.
+    const movedTo = path === at ? await files.movedTo?.(at, open()) : path
+    if (movedTo === undefined) {
+      if (isMissing) throw found.error
+      return found
+    }
+    if (path === at) await goTo(movedTo)
+    const answer = await ask(movedTo, metAt)
+    metAt = movedTo
     return answer
   }
-  const write = (at: string, save: Writing) =>
-    meeting(at, (movedFrom) => files.write({ ...save, path: at, ...(movedFrom !== undefined && { movedFrom }) }))
+  /** Whether what was found in the file's place is another text, and not its next version. */
+  async function isAnother({ content, isOther }: MayBeOther & { content: string }): Promise<boolean> {
+    if (!isOther) return false
+    const { isMadeFrom } = await import('../../../../shared/text-merge/written-text.ts')
+    // What another program is still writing may only begin like another text.
+    return !isMadeFrom(whole(), content) && !(await files.isBeingWritten?.(path))
+  }
   let saves: (Save & { at: number })[] = []
   let bringsBack = false
 
   return {
+    isAnother,
     /** Where the file is now. */
     path: () => path,
-    async write({ baseVersion, content }: Writing) {
+    async write(save: Writing) {
       const mayMake = bringsBack
       bringsBack = false
-      const at = path
       try {
-        return await write(at, { baseVersion, content })
+        const answer = await meet((at, knownAt) => files.write({ ...save, path: at, knownAt }))
+        if (answer.ok || !(await isAnother(answer))) return answer
+        if (!mayMake || !files.writeBeside) throw new Error(TAKEN)
+        const beside = await files.writeBeside(path, whole())
+        tellMoved({ from: path, to: beside })
       } catch (error) {
-        if (!(await files.isMissing(at))) throw error
-        // The news of a move may still be on its way.
-        const movedTo = path === at ? await files.movedTo?.(at, open()) : path
-        if (movedTo !== undefined) {
-          follow(movedTo)
-          return write(movedTo, { baseVersion, content })
-        }
-        if (!mayMake) throw error
-        return files.write({ content: whole(), path: at })
+        if (!mayMake || !(await files.isMissing(path))) throw error
       }
+      return files.write({ content: whole(), path })
     },
     /** Returns null if the file still has the version that the editor last knew. */
-    readNewer: (): Promise<ReadText | null> => meeting(path, (movedFrom) => files.readNewer(path, version(), movedFrom)),
-    /** The person wants to keep the file even if it was deleted, so the next write may create it. */
+    readNewer,
+    /** The person wants to keep the file even if it was deleted or another text has taken its place, so the next write may create it. */
     bringBack() {
       bringsBack = true
     },

@@ -1,5 +1,6 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { rpcClient } from '../../base/rpc/client.ts'
+import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { pathAfter } from './moved-files.ts'
 
 export type ReadText = {
@@ -11,33 +12,41 @@ export type ReadText = {
   isLocked?: true
 }
 
-/** What the main process does for text files. */
+/** Another file has taken the place of the one that the caller knew. It may be its next version, or another text. */
+export type MayBeOther = { isOther?: true }
+
+/** What the main process does for text files. `knownAt` is where the caller last read or wrote the file. */
 export type TextFiles = {
   read: (hostPath: string) => Promise<ReadText>
   /** Returns null if the file still has the known version. */
-  readNewer: (hostPath: string, version: string, movedFrom?: string) => Promise<ReadText | null>
+  readNewer: (hostPath: string, version: string, knownAt?: string) => Promise<(ReadText & MayBeOther) | null>
   /**
    * Takes the whole text, or the edits to the previous one. If the file no longer has `baseVersion`, nothing is written and its text is
-   * returned. Without a `baseVersion`, creates the file. With `movedFrom`, where the caller last had the file, this and `readNewer` fail if
-   * another file with another text is at the path.
+   * returned. Without a `baseVersion`, creates the file.
    */
-  write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string; movedFrom?: string }) => Promise<WrittenText>
+  write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string; knownAt?: string }) => Promise<WrittenText>
+  /** Creates a file with a free name like that of the path, in the same folder. Returns its path. */
+  writeBeside?: (hostPath: string, text: string) => Promise<string>
   isMissing: (hostPath: string) => Promise<boolean>
-  /** Returns where an open file went that is no longer at its path, if this is known. */
+  /** Returns where an open file went that is no longer at its path, if this is known. Another one may be there now. */
   movedTo?: (hostPath: string, open: OpenSince) => Promise<string | undefined>
   /** Whether another program is still writing to the file. */
   isBeingWritten?: (hostPath: string) => Promise<boolean>
   /** Whether git has what the file holds now. */
   isCheckedOut?: (hostPath: string) => Promise<boolean>
 }
-/** The version that an editor last knew, and since when, in milliseconds, it has had the file at its path. */
-export type OpenSince = { since: number; version: string }
-type WrittenText = { ok: true; version: string } | { ok: false; content: string; version: string }
+/** What an editor shows, the version that it last knew and where, and since when, in milliseconds, it has had the file at its path. */
+export type OpenSince = { since: number; text: string; version: string; knownAt: string }
+type WrittenText = { ok: true; version: string } | ({ ok: false; content: string; version: string } & MayBeOther)
 
 export const textFiles: TextFiles = {
   read: (path) => rpcClient.files.read.call({ path }),
-  readNewer: (path, version, movedFrom) => rpcClient.files.readNewer.call({ path, version, ...(movedFrom !== undefined && { movedFrom }) }),
+  readNewer: (path, version, knownAt) => rpcClient.files.readNewer.call({ path, version, ...(knownAt !== undefined && { knownAt }) }),
   write: (save) => rpcClient.files.write.call(save),
+  async writeBeside(path, text) {
+    const content = new TextEncoder().encode(text).toBase64()
+    return (await rpcClient.files.addFile.call({ content, folder: folderOf(path), name: nameOf(path) })).path
+  },
   isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
   async movedTo(path, open) {
     const moved = await rpcClient.files.moved.call({ path, open })

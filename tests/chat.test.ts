@@ -99,6 +99,17 @@ test('a new tab can start a chat, or become whatever is chosen in its menu', asy
   await expect.poll(() => window.getByRole('tab', { selected: true }).getAttribute('aria-label')).toBe('Browser')
 })
 
+test('whoever goes to the browser right after the first message of a new chat stays there', async () => {
+  const { provider, window } = await sharedChatApp({ title: 'Trains' })
+  provider.answer('They are.')
+  await say(window, 'Are the trains late?')
+  await window.getByRole('button', { name: 'Browser', exact: true }).click()
+  await window.getByLabel('Address', { exact: true }).waitFor()
+  await expect.poll(() => provider.requests.some(({ text }) => text.includes('Are the trains late?'))).toBe(true)
+  await window.keyboard.type('ns.nl')
+  expect(await window.getByLabel('Address', { exact: true }).inputValue()).toBe('ns.nl')
+})
+
 test('a requested folder opens with a click, the work continues, and the person can stop it and let it continue', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'Our songs' })
   const folder = path.join(app.home, 'Documents/Choir/Scores')

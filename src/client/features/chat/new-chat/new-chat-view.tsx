@@ -1,4 +1,4 @@
-import { useRouter } from '@tanstack/react-router'
+import { useRouter, type RouterHistory } from '@tanstack/react-router'
 import { useAtomValue } from 'jotai'
 import { useMemo, type ReactNode } from 'react'
 import { chatHref, draftHref, INBOX_HREF, sameHref } from '../../../../shared/screen-routes.ts'
@@ -45,8 +45,8 @@ function NewChat({ draftId, isUp, offers, tabId }: NewChatViewProps) {
     (): DraftPlace => ({
       follow: (id) => history.replace(id === null ? INBOX_HREF : draftHref(id)),
       // Replace the address, so that Back leads to the previous screen and not to the box with the text that was sent.
-      open: (chatId) => history.replace(chatHref(chatId)),
-      giveBack: (chatId, id) => sameHref(history.location.href, chatHref(chatId)) && history.replace(draftHref(id)),
+      open: (chatId, id) => replaceIn(history, draftHref(id), chatHref(chatId)),
+      giveBack: (chatId, id) => replaceIn(history, chatHref(chatId), draftHref(id)),
     }),
     [history],
   )
@@ -78,6 +78,9 @@ function NewChat({ draftId, isUp, offers, tabId }: NewChatViewProps) {
     </>
   )
 }
+
+/** The person may have led the tab elsewhere meanwhile, and stays there. */
+const replaceIn = (history: RouterHistory, from: string, to: string) => sameHref(history.location.href, from) && history.replace(to)
 
 /** The greeting on an empty page, by local time and with the person's first name. */
 function greetingAt(now: Date, name = ''): string {

@@ -118,6 +118,40 @@ test('a chat shows the page that its agent is using, and after a restart the pag
   await expect.poll(pictures).toBe(0)
 })
 
+test('a field of a web page isn’t left while a person writes in it and an agent clicks in another page', async () => {
+  // Like on most boards, leaving the field saves what is being written in it.
+  const board = `<body style="margin: 0"><input style="width: 600px; height: 100px" onfocus="fetch('/caret')" onblur="fetch('/saved')">`
+  const site = await serveSite(({ url }, response) => response.end(url === '/board' ? board : '<textarea></textarea>'))
+  onTestFinished(() => void site.stop())
+  const { provider, window } = await sharedChatApp({ title: 'Tickets' })
+  const [mayClick, hasClicked] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const browse = (words: string) => {
+    const { input, tool } = shell('Looking', `agent-browser ${words}`)
+    return { parts: [{ tool, input: { ...input, yieldMs: 120_000 } }] }
+  }
+  provider.answer(
+    browse(`open ${site.address}/ticket`),
+    () => mayClick.promise.then(() => browse('click textarea')),
+    () => {
+      hasClicked.resolve()
+      return 'It is answered.'
+    },
+  )
+  await window.getByRole('textbox', { name: 'New chat' }).click()
+  await say(window, 'Answer the ticket')
+  await expect.poll(() => site.asked).toContain('/ticket')
+  await window.getByRole('button', { name: 'Browser', exact: true }).click()
+  await window.getByRole('combobox', { name: 'Address' }).fill(`${site.address}/board`)
+  await window.keyboard.press('Enter')
+  const clickField = () => window.getByRole('region', { name: 'Page' }).click({ force: true, position: { x: 40, y: 40 } })
+  await expect.poll(() => clickField().then(() => site.asked)).toContain('/caret')
+  await window.keyboard.type('Call the ')
+  mayClick.resolve()
+  await hasClicked.promise
+  await window.keyboard.type('heating firm')
+  expect(site.asked).not.toContain('/saved')
+})
+
 test('files of a chat and its task in /tmp open from the reply, and what the person wants saved there is there', async () => {
   const { app, provider, window } = await sharedChatApp({ title: 'In passing' })
   const saved = `/tmp/${path.basename(app.home)}-list.txt`

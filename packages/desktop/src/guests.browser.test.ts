@@ -348,6 +348,27 @@ test('the person stays in their page however fast an agent takes and returns the
   expect(await window.run(turns)).toEqual(['one'])
 })
 
+test.each(['window', 'page'])(
+  'a field of the person’s %s hears that it is left when they leave it, not when an agent acts in another page',
+  async (place) => {
+    const { window, guest } = await openGuest(`${site.address}/field`, 'one')
+    const { guest: page } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
+    const run = (script: string) => (place === 'page' ? valueOf(page, script) : window.run(script))
+    const field = place === 'page' ? 'field' : 'own'
+    if (place === 'page') await window.run(`document.querySelector('[data-guest="two"]').focus()`)
+    await run(`${field}.focus()`)
+    await vi.waitFor(async () => expect(await run('document.hasFocus()')).toBe(true))
+    await run(
+      `heard = []; for (const kind of ['blur', 'focus', 'focusin', 'focusout']) ${field}.addEventListener(kind, () => heard.push(kind))`,
+    )
+    await guest.click({ x: 20, y: 20 })
+    for (const key of ['a', 'Tab']) await guest.pressKey(key)
+    expect(await run('heard.join()')).toBe('')
+    await press(window, { x: 20, y: 20 })
+    await vi.waitFor(async () => expect(await run('heard.join()')).toBe('blur,focusout'))
+  },
+)
+
 test('text typed directly after a shortcut in a page goes to what the app opens', async () => {
   const { window, guest } = await openGuest(`${site.address}/field`)
   await valueOf(guest, 'field.focus()')

@@ -274,9 +274,10 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
   async function whileDrawing<Value>(work: () => Promise<Value>): Promise<Value> {
     drawers += 1
     try {
-      // A minimised window draws only for a screencast, however small, and only while it believes that it has the focus.
+      // A minimised window draws only for a screencast, however small, and only while it believes that it has the focus. A visible one would
+      // then tell the field in which the person writes that an agent takes the keyboard.
       if (drawers === 1) {
-        await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+        if (await runExpression(session, 'document.hidden')) await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
         await session.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 })
       }
       return await work()

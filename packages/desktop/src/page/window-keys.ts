@@ -57,7 +57,8 @@ function createWindowKeys(): WindowKeys {
   /** The guest that an agent acts in. It has the keyboard only while `isLent`, or if its page takes it. */
   let agents: string | undefined
   let isLent = false
-  let returning: Element | undefined
+  /** What the keyboard has left without being told. */
+  let unaware: EventTarget | null = null
 
   const tell = (news: ElementNews) => void dispatchEvent(new CustomEvent(GUEST_NEWS, { detail: JSON.stringify(news) }))
   const guestIn = (element: Element | null) => (element instanceof HTMLElement ? element.dataset.guest : undefined)
@@ -99,13 +100,26 @@ function createWindowKeys(): WindowKeys {
     composedAt = timeStamp
   }
   for (const type of ['compositionstart', 'compositionupdate', 'compositionend']) addEventListener(type, compose, true)
+  const moveOn = (to: Element | null) => {
+    theirs = to
+    const left = unaware
+    unaware = null
+    left?.dispatchEvent(new FocusEvent('blur'))
+    left?.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
+  }
   // The page needn't know that an agent has the keyboard for a moment. It would close menus and end what the person is renaming.
   const hide = (event: Event) => {
-    if (!isLent || event.target === window) return
-    // The browser gives the keyboard back a moment after the element has asked for it, or the person is somewhere else by then.
-    const isBack = returning !== undefined && event.type.startsWith('focus')
-    if (!isBack || event.target === returning) event.stopImmediatePropagation()
-    if (isBack && event.type === 'focusin') [isLent, returning] = [false, undefined]
+    const { isTrusted, target, type } = event
+    if (!isTrusted || target === window) return
+    if (type === 'blur' || type === 'focusout') {
+      // The agent's page may take the keyboard at any time, and the browser doesn't tell who has taken it.
+      if (!isLent && (agents === undefined || document.hasFocus())) return
+      unaware ??= target
+    } else if (target === unaware) {
+      // The browser gives the keyboard back a moment after the element has asked for it.
+      if (type === 'focusin') unaware = null
+    } else if (!isLent) return moveOn(target as Element)
+    event.stopImmediatePropagation()
   }
   for (const type of ['blur', 'focus', 'focusin', 'focusout']) addEventListener(type, hide, true)
   addEventListener('focusin', ({ target }) => {
@@ -125,21 +139,18 @@ function createWindowKeys(): WindowKeys {
     const id = guestIn(activeElement)
     if (isLent || id === undefined || activeElement === theirs) return
     if (id === agents) tell({ kind: 'keyboard', id, isTaken: true })
-    else theirs = activeElement
+    else moveOn(activeElement)
   })
 
   function giveBack() {
-    const isInGuest = guestIn(document.activeElement) !== undefined
-    if (isInGuest) {
-      ;[isLent, returning] = [true, undefined]
-      // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
-      focusNothing()
-      // The browser may never tell that a guest has the keyboard back.
-      if (guestIn(theirs) === undefined) returning = theirs ?? undefined
-      if (theirs instanceof HTMLElement && theirs !== document.body) theirs.focus({ preventScroll: true })
-    }
-    // The element may be hidden by now.
-    if (document.activeElement !== returning) [isLent, returning] = [false, undefined]
+    isLent = guestIn(document.activeElement) !== undefined
+    if (!isLent) return
+    // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
+    focusNothing()
+    if (theirs instanceof HTMLElement && theirs !== document.body) theirs.focus({ preventScroll: true })
+    // The browser may never tell that a guest has the keyboard back.
+    if (guestIn(theirs) !== undefined) unaware = null
+    isLent = false
   }
 
   return {
@@ -165,10 +176,16 @@ function createWindowKeys(): WindowKeys {
       focusGuest(id)
       return true
     },
-    enter: focusGuest,
+    enter(id) {
+      focusGuest(id)
+      moveOn(document.activeElement)
+    },
     giveBack,
     leave(id) {
-      if (agents === id) agents = undefined
+      if (agents !== id) return
+      agents = undefined
+      // The keyboard hasn't come back.
+      if (unaware) moveOn(theirs)
     },
     async moved() {
       const end = performance.now() + OPENED_WITHIN_MS

@@ -12,7 +12,7 @@ const ACTING_MS = 30_000
 
 /** Follows whether the keyboard is in the page. */
 export function followFocus(one: HeldGuest, window: OwnWindow, windows: WindowsRoom, changed: (hasFocus: boolean) => void) {
-  const pretending = new Set<Session>()
+  const { pretending } = one
   let acting: NodeJS.Timeout | undefined
 
   function move(hasFocus: boolean) {

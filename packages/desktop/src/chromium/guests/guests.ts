@@ -228,7 +228,16 @@ export function createGuests(pipe: Pipe, windows: WindowsRoom, files: LocalFiles
     attached({ session, targetId }, { openerId }) {
       const opener = openerId === undefined ? undefined : held.get(openerId)
       const news = createPublisher<GuestEvents>((error, name) => logger.error(`A listener of a guest's "${name}" failed`, error))
-      const one: HeldGuest = { targetId, session, parts: new Map(), hearers: new Set(), formLoads: new Set(), news, opener }
+      const one: HeldGuest = {
+        targetId,
+        session,
+        parts: new Map(),
+        hearers: new Set(),
+        pretending: new Set(),
+        formLoads: new Set(),
+        news,
+        opener,
+      }
       held.set(targetId, one)
       watchParts(one, pipe, {
         chords,

@@ -11,6 +11,8 @@ export type HeldGuest = {
   readonly parts: Map<string, GuestPart>
   readonly news: ReturnType<typeof createPublisher<GuestEvents>>
   readonly hearers: Set<Parameters<Guest['onCommandEvent']>[0]>
+  /** The sessions in which an agent makes the page believe that it has the focus. */
+  readonly pretending: Set<Session>
   /** `id` is known once the guest's element has reported it, `guest` once the app has claimed it. */
   id?: string
   partition?: string

@@ -38,6 +38,8 @@ type Keyboard = {
   readonly agents: Map<HeldGuest, Acting>
   /** The guests that keep the person's keys, because one of them may have the keyboard soon. */
   readonly holding: Set<HeldGuest>
+  /** The person's page, which isn't told that an agent borrows the keyboard. It would save or close what is being written there. */
+  unaware?: HeldGuest | undefined
   kept: HeldKey[]
   /** When the last one of these from a guest was pressed. */
   lastAt: number
@@ -87,6 +89,7 @@ export function addGuest(one: HeldGuest, window: OwnWindow): () => void {
   return () => {
     agents.get(one)?.stop()
     for (const each of [agents, guests, holding]) each.delete(one)
+    if (!agents.size) void keepUnaware(keyboard, undefined)
   }
 }
 
@@ -136,6 +139,7 @@ async function act<Value>(one: HeldGuest, window: OwnWindow, kind: 'key' | 'pres
       const done = await inTurn(window, async () => {
         const { guest, isWriting } = await holdKeys(window)
         const isForeign = guest !== one.id
+        clearTimeout(keyboardOf(window).agents.get(one)?.leaving)
         await agentComes(one, window, isForeign ? 'agent' : 'both')
         if (isForeign && !isLate && (isWriting || keyboardOf(window).chords)) return undefined
         if (isForeign && (await inWindow(window, 'lend', one.id, kind, isLate)) === false) return undefined
@@ -308,7 +312,9 @@ async function holdKeys(window: OwnWindow): Promise<{ guest?: string | undefined
   const keyboard = keyboardOf(window)
   const { guest } = await inWindow(window, 'hold')
   const theirs = guestOf(keyboard, guest)
-  const isWriting = theirs !== undefined && !keyboard.agents.has(theirs) && (await holdGuest(theirs, keyboard)).includes(true)
+  const own = theirs && !keyboard.agents.has(theirs) ? theirs : undefined
+  await keepUnaware(keyboard, own)
+  const isWriting = own !== undefined && (await holdGuest(own, keyboard)).includes(true)
   return { guest, isWriting }
 }
 function holdGuest(one: HeldGuest, { holding }: Keyboard) {
@@ -316,15 +322,27 @@ function holdGuest(one: HeldGuest, { holding }: Keyboard) {
   // An agent's turn may not begin before the page keeps the keys: those that it gets first would be written before earlier ones.
   return inFrames(one, 'hold()', SETTLED_WITHIN_MS)
 }
+/** Other pages, which the person has left meanwhile, are told now. */
+async function keepUnaware(keyboard: Keyboard, theirs: HeldGuest | undefined) {
+  const before = keyboard.unaware
+  if (before === theirs) return
+  keyboard.unaware = theirs
+  if (before) void pretendFocus(before, false)
+  if (theirs) await withinTimeout(pretendFocus(theirs, true), PAGE_AWAITED_MS)
+}
+async function pretendFocus({ parts, pretending }: HeldGuest, enabled: boolean) {
+  if (pretending.size) return
+  const frames = Array.from(parts.values()).filter(({ worlds }) => worlds.size)
+  await Promise.allSettled(frames.map(({ session }) => session.send('Emulation.setFocusEmulationEnabled', { enabled })))
+}
 const guestOf = ({ guests }: Keyboard, id: string | undefined) => Array.from(guests).find((one) => id !== undefined && one.id === id)
 
 async function agentComes(one: HeldGuest, window: OwnWindow, to: Acting['to']) {
   const { agents } = keyboardOf(window)
   const known = agents.get(one)
-  clearTimeout(known?.leaving)
   if (known?.to === to) return
   known?.stop()
-  agents.set(one, { to, stop: watchNewDocuments(one, to) })
+  agents.set(one, { ...known, to, stop: watchNewDocuments(one, to) })
   await inFrames(one, `give('${to}')`)
 }
 /** The page may still receive keys that were pressed before it gave the keyboard back. */
@@ -335,9 +353,10 @@ function agentLeaves(one: HeldGuest, window: OwnWindow) {
   if (!acting) return
   const leave = () => {
     if (keyboard.turns) return agentLeaves(one, window)
-    acting.stop()
+    agents.get(one)?.stop()
     agents.delete(one)
     void inFrames(one, `give('person')`)
+    if (!agents.size) void keepUnaware(keyboard, undefined)
     if (one.id !== undefined) void inWindow(window, 'leave', one.id)
   }
   clearTimeout(acting.leaving)

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { renameSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
@@ -35,6 +35,8 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
   for (const [index, thing] of things.entries()) {
     const [{ to: from, was }] = thing
     const elsewhere = keptElsewhere(thing.find((each) => each.was.copy !== undefined)?.was.copy ?? '')
+    // Its disk was pulled out meanwhile, and what is made in the empty folder that can leave would be hidden once it is back.
+    if (elsewhere !== undefined && !existsSync(elsewhere)) continue
     const folder = path.join(elsewhere ?? path.join(changesDir(), 'removed'), journal, `${Date.now().toString(36)}-${index}`)
     const staged = path.join(folder, path.basename(from))
     try {

@@ -40,13 +40,15 @@ export type Thing = {
   of?: Thing
   /** Others have moved or removed it. */
   isGone?: boolean
+  /** The person has moved it from where the turn had left it. */
+  isFollowed?: boolean
 }
 
 /** In what a picture of how things were before a turn differs from the disk: what is elsewhere by now or gone, and what holds something else. */
 export function differences(things: readonly Thing[], changes: readonly Change[]): StepBack[] {
   const kept = keptSince(changes)
   const made = new Map<string | undefined, Thing>(
-    things.flatMap((thing) => (thing.place || thing.isGone || !thing.end ? [] : [[thing.end, thing]])),
+    things.flatMap((thing) => (thing.place || !thing.end || (thing.isGone && thing.item.isFile) ? [] : [[thing.end, thing]])),
   )
   /** Where a thing would be if it had only moved with the folder around it. A new folder in the place of one that is gone has its next content. */
   const carriedTo = ({ end, place }: Thing): string | undefined => {
@@ -64,14 +66,14 @@ export function differences(things: readonly Thing[], changes: readonly Change[]
   const taken = new Set(things.map(renewedAt))
   const joined = new Set<Thing>()
   const others = things.flatMap((thing): StepBack[] => {
-    const { end, id, item, place } = thing
+    const { end, id, isFollowed, item, place } = thing
     const [carried, was] = [carriedTo(thing), wasOf(thing)]
     if (!place || (end === carried && !was)) return []
     const [to, isFolder, [last, ...parts]] = [pathOf(thing), item.isFolder || undefined, item.parts]
     const before = parts.length ? parts.flatMap(({ found, left }) => (found && left ? [{ was: found, left }] : [])) : undefined
     const step = { to, was, isFolder, left: last?.left, before }
     const isSameAt = (at: string) => was && !before && was.names === undefined && isSame(at, was)
-    if (end !== undefined) return end === carried && isSameAt(end) ? [] : [{ ...step, at: end, id }]
+    if (end !== undefined) return end === carried && isSameAt(end) ? [] : [{ ...step, at: end, id, isFollowed }]
 
     const at = kept.size ? keptAt(thing) : undefined
     if (at !== undefined && statsAt(at)) {
@@ -91,11 +93,18 @@ export function differences(things: readonly Thing[], changes: readonly Change[]
     if (next?.end === undefined || !was || !isAlike(next.end, was)) return [step]
     joined.add(next)
     if (next.end === carried && isSameAt(next.end)) return []
-    return [{ ...step, at: next.end, id: next.id, was: { ...was, left: step.left }, left: next.left }]
+    return [{ ...step, at: next.end, id: next.id, isFollowed: next.isFollowed, was: { ...was, left: step.left }, left: next.left }]
   })
   const news = Array.from(
     made.values().filter((thing) => !joined.has(thing)),
-    ({ end, id, item, left, of }) => ({ at: end, id, isFolder: item.isFolder || undefined, of: of?.end, left }),
+    ({ end, id, isFollowed, item, left, of }) => ({
+      at: end,
+      id,
+      isFollowed,
+      isFolder: item.isFolder || undefined,
+      of: of?.end,
+      left,
+    }),
   )
   return [...news, ...others]
 }
@@ -119,11 +128,11 @@ function keptSince(changes: readonly Change[]): Map<string, Kept> {
   return new Map(all.map((each) => [`${each.id} ${each.kept}`, each]))
 }
 
-/** Whether there is something of the same kind. Two links that lead elsewhere are two things. */
+/** Whether there is nothing of another kind. Two links that lead elsewhere are two things. */
 function isAlike(place: string, { isFolder = false, link }: Was): boolean {
   const now = statsAt(place)
   if (now?.isSymbolicLink()) return readlinkSync(place) === link
-  return now !== undefined && link === undefined && now.isDirectory() === isFolder
+  return !now || (link === undefined && now.isDirectory() === isFolder)
 }
 
 function isSame(place: string, { copy, isFolder, link, mode, size, written }: Was): boolean {

@@ -38,7 +38,7 @@ export function leftToUndo(
   const idNow = (id: string | undefined) => id && { id: renewed.get(id) ?? id }
 
   const rowNow = (step: Step): StepBack[] => {
-    const { of, reply, row, thing } = step
+    const { isFollowed, of, reply, row, thing } = step
     const back = backOf(step)
     if (back && (back.to === null || back.was !== undefined)) return []
     const at = row.at === undefined ? undefined : pathBy(thing, placeAfter(reply))
@@ -57,6 +57,7 @@ export function leftToUndo(
         ...idNow(row.id),
         ...(of && !of.isGone && { of: pathBy(of, placeAfter(reply)) }),
         ...(isRemoved && !back && { isRemoved }),
+        ...(isFollowed && { isFollowed }),
         left: earlier ? earlier.left : row.left && { ...row.left, ...idNow(row.left.id) },
         ...(isContentBack && { before: before.length ? before : undefined }),
       },

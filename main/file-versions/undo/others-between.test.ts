@@ -181,6 +181,39 @@ test('what the person moves out of a folder that an agent has renamed stays wher
   expect(names()).toEqual(['mine.txt', 'songs', 'songs/b.txt'])
 })
 
+test.each([
+  ['while it went on', true],
+  ['after that', false],
+])(
+  'what the person has named and moved of what an agent had sorted or made stays so, and is told of, if they did it %s',
+  async (_, isBetween) => {
+    put({ 'DCIM/1.jpg': '1', 'DCIM/2.jpg': '2', 'DCIM/3.jpg': '3', 'best/0.jpg': '0' })
+    const nameAndMove = async () => {
+      await move('2022/1.jpg', '2022/Oma.jpg')
+      await move('2022/2.jpg', 'best/2.jpg')
+      await move('list.txt', 'my list.txt')
+    }
+    const reply = await programs.turn('mkdir 2022 && mv DCIM/* 2022; echo new > list.txt', ...(isBetween ? [nameAndMove, 'true'] : []))
+    if (!isBetween) await nameAndMove()
+    const stay = ['Oma.jpg', '2.jpg', 'my list.txt'].map((name) => ({ name, reason: 'Moved or removed since' }))
+    expect((await reply.offer())?.stay).toMatchObject(stay)
+    await reply.undo()
+    expect(names()).toEqual(['2022', '2022/Oma.jpg', 'DCIM', 'DCIM/3.jpg', 'best', 'best/0.jpg', 'best/2.jpg', 'my list.txt'])
+    expect((await reply.offer())?.back).toEqual([])
+  },
+)
+
+test('what another program renames while an agent still sorts is told of, and goes back once it has its name again', async () => {
+  put({ 'DCIM/1.jpg': '1', 'DCIM/2.jpg': '2' })
+  const reply = await programs.turn('mkdir 2022 && mv DCIM/* 2022', () => renameSync(at('2022/1.jpg'), at('2022/Winter.jpg')), 'true')
+  expect((await reply.offer())?.stay).toMatchObject([{ name: '1.jpg', reason: 'Moved or removed since' }])
+  await reply.undo()
+  expect(names()).toEqual(['2022', '2022/Winter.jpg', 'DCIM', 'DCIM/2.jpg'])
+  renameSync(at('2022/Winter.jpg'), at('2022/1.jpg'))
+  await reply.undo()
+  expect(names()).toEqual(['DCIM', 'DCIM/1.jpg', 'DCIM/2.jpg'])
+})
+
 test('what an agent has overwritten in a folder that it had made is told of if that is gone', async () => {
   put({ 'plan.txt': 'mine' })
   const reply = await programs.turn(
@@ -190,8 +223,8 @@ test('what an agent has overwritten in a folder that it had made is told of if t
     () => rmSync(at('made'), { recursive: true }),
     'true',
   )
-  const [told] = (await reply.offer())?.stay ?? []
-  expect([told?.name, readFileSync(told?.opens ?? '', 'utf8')]).toEqual(['plan.txt', 'mine'])
+  const [folder, told] = (await reply.offer())?.stay ?? []
+  expect([folder?.name, told?.name, readFileSync(told?.opens ?? '', 'utf8')]).toEqual(['made', 'plan.txt', 'mine'])
 })
 
 test('what the person puts in the place of a file that an agent had changed is in the trash if the agent then removes it', async () => {

@@ -127,7 +127,8 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
         ? undefined
         : (follow(row.at, since, row.id, row.to === undefined ? [] : [row.to]) ?? (expected ? undefined : follow(row.at, since)))
       const of = row.of === undefined ? undefined : at(row.of)
-      return { thing: followed ?? expected ?? new Thing(place), reply, row, of, isMoved: false, isFollowed: followed !== undefined }
+      const isFollowed = row.isFollowed === true || followed !== undefined
+      return { thing: followed ?? expected ?? new Thing(place), reply, row, of, isMoved: false, isFollowed }
     })
     for (const step of found) step.left = step.thing.place
     for (const { row, thing } of found) if (row.at !== row.to) move(thing, undefined)

@@ -33,8 +33,8 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   const items = new Map<string, Item>()
   /** What came to a place next. */
   const next = new Map<string, Thing>()
-  /** What the person has renamed or moved with the app. */
-  const renamed: { thing: Thing; from: Place<Thing>; to: Place<Thing> }[] = []
+  /** What the person has renamed or moved with the app: where they last found it, and where they took it. The latest come first. */
+  const renamed = new Map<Thing, { from: Place<Thing>; to: Place<Thing> }>()
   /** Where things were put together again that had been removed. */
   const kept = new Map<string, string>()
 
@@ -47,12 +47,17 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   const at = (place: string): Thing | undefined => {
     const around = path.dirname(place)
     if (around === place) return root
-    const [folder, name] = [at(around), path.basename(place)]
+    const { file } = places.get(place) ?? {}
+    // If the folder is gone, such as with its disk, only the turn's notes tell what is in it.
+    const folder = at(around) ?? (file && placeOf(place).in)
+    const name = path.basename(place)
     if (folder && !folder.inside.has(name)) {
-      const end = folder.end === undefined ? undefined : path.join(folder.end, name)
+      const end = endOf({ in: folder, name })
       const is = end === undefined ? undefined : statsAt(end)
+      const left = folder.isGone && file && !items.has(file.id) ? file : undefined
+      const item = end !== undefined && is ? itemNow(end, is) : left && fileLeft(left.id)
       folder.inside.set(name, undefined)
-      if (end !== undefined && is) put({ item: itemNow(end, is), end, id: idIn(is), inside: new Map() }, { in: folder, name })
+      if (item) put({ item, end, id: is ? idIn(is) : item.id, inside: new Map() }, { in: folder, name })
     }
     return folder?.inside.get(name)
   }
@@ -73,11 +78,16 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   }
   const putGone = (at: string, item: Item): Thing => {
     const place = placeOf(at)
-    const { end } = place.in
-    const thing = { item, end: end && path.join(end, place.name), id: item.id, isGone: true, inside: new Map() }
+    const thing = { item, end: endOf(place), id: item.id || undefined, isGone: true, inside: new Map() }
     put(thing, place)
     return thing
   }
+  /**
+   * What the turn had left at a place. If others have moved or removed it, or the disk is away on which it was, it stays so, but is told of, with
+   * what it held.
+   */
+  const leftAt = (place: string, id: string, isFolder?: boolean): Thing | undefined =>
+    at(place) ?? (items.has(id) ? undefined : putGone(place, isFolder ? { id, isFolder, parts: [] } : fileLeft(id)))
   /** A file that the turn knew by this id, and that isn't there any more. */
   const fileLeft = (id: string): Item => {
     const item = { id, isFile: true, parts: [{ left: files.get(id)?.left ?? BY_OTHERS }] }
@@ -134,11 +144,11 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     })
     if (!isFile) item.mode = original.mode
     else if (!item.parts.at(-1)?.found || left) find(item, original, left)
-    const folder = at(path.dirname(removed))
-    if (!folder || folder.item.isFile) return
+    const place = placeOf(removed)
+    if (place.in.item.isFile) return
     const thing: Thing = { item, original, inside: new Map() }
     findNext(thing, removed)
-    put(thing, { in: folder, name: path.basename(removed) })
+    put(thing, place)
   }
   const takeBack = ({ change, isFirstMove, left }: Told) => {
     if ('left' in change) recognise(change.left, change.id)
@@ -148,29 +158,30 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     else if ('changed' in change) {
       const { changed, original } = change
       recognise(changed, original.id)
-      // Others have moved or removed it, or the disk is away on which it was. It stays so, but is told of, with what it held.
-      if (!at(changed) && !items.has(original.id)) putGone(changed, fileLeft(original.id))
-      const item = at(changed)?.item
+      const item = leftAt(changed, original.id)?.item
       if (!item?.isFile) return
       find(item, original, left)
       // The app writes a new file that takes the place of the old one, which stays at its other names.
       item.id = original.id
       if (original.names === undefined) items.set(item.id, item)
     } else if ('moved' in change) {
-      const { id, moved, to } = change
+      const { id, isFolder, moved, to } = change
       recognise(to, id)
-      const thing = at(to)
-      if (!thing || at(moved) || thing.item.id !== id || (thing.item.isOthers && isFirstMove)) return
-      next.set(to, thing)
+      const there = at(to)
+      const thing = at(moved) ? undefined : leftAt(to, id, isFolder)
+      if (thing?.item.id !== id || (thing.item.isOthers && isFirstMove)) return
+      // If it isn't there, the turn may have made and removed it itself, which isn't noted.
+      if (there) next.set(to, there)
       // Some programs move a file aside, save a new one in its place and then remove the old one.
       if (thing.original && !thing.next) findNext(thing, moved)
       put(thing, placeOf(moved))
     } else if ('renamed' in change) {
       const thing = at(change.to)
       if (!thing?.place || at(change.renamed)) return
-      const [from, to] = [placeOf(change.renamed), thing.place]
+      const from = placeOf(change.renamed)
+      const last = renamed.getOrInsert(thing, { from: thing.place, to: thing.place })
+      if (isSamePlace(last.from, thing.place)) last.from = from
       put(thing, from)
-      renamed.push({ thing, from, to })
     } else if ('swapped' in change) {
       const [one, other] = [at(change.swapped), at(change.with)]
       if (change.id !== undefined && other?.item.id !== change.id) return
@@ -183,12 +194,20 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   }
   /** What the person has renamed or moved stays so. */
   const keepRenamed = () => {
-    for (const { from, thing, to } of renamed.toReversed()) if (isSamePlace(thing.place, from)) put(thing, to)
+    const all = Array.from(renamed).toReversed()
+    for (const [thing, { from, to }] of all) {
+      // What the turn had made, or had moved before them, is told of.
+      if (!isSamePlace(thing.place, from) && thing.end !== undefined && thing.end === endOf(to)) thing.isFollowed = true
+      else put(thing, to)
+    }
     // If the turn had made the folder to which they moved it, and it is gone, it is missing where they had it before.
-    for (const { from, thing, to } of renamed) if (isSamePlace(thing.place, to) && !to.in.place && to.in.end === undefined) put(thing, from)
+    for (const [thing, { from, to }] of all) if (isSamePlace(thing.place, to) && !to.in.place && to.in.end === undefined) put(thing, from)
   }
   return { keepRenamed, takeBack, things }
 }
+
+/** Where a place is on the disk. */
+const endOf = ({ in: { end }, name }: Place<Thing>): string | undefined => end && path.join(end, name)
 
 const isIn = (around: Thing, thing: Thing): boolean => thing === around || (thing.place !== undefined && isIn(around, thing.place.in))
 

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { addGrant } from '../../permissions/grants/chat-grants.ts'
@@ -41,6 +41,44 @@ test.each(Object.keys(DISKS) as (keyof typeof DISKS)[])(
     expect(textsIn(disk)).toEqual(was)
   },
 )
+
+const COMMANDS = [
+  'cd Disk && mkdir sorted && mv 1.txt 2.txt sorted && rm 3.txt && rm -r old',
+  'cd Disk && sed -i s/4/four/ 4.txt && sed -i s/four/IV/ 4.txt && echo new > 5.txt && echo new > new.txt',
+]
+const fill = (disk: string) => {
+  mkdirSync(path.join(disk, 'old'))
+  for (const name of ['1.txt', '2.txt', '3.txt', '4.txt', '5.txt', 'old/6.txt']) writeFileSync(path.join(disk, name), `${name}\n`)
+}
+
+test('all that a reply did on a disk that was pulled out before it ended can be undone once the disk is back', async () => {
+  const [disk, away] = [programs.at('Disk'), `${programs.folder}-away`]
+  mkdirSync(disk)
+  fill(disk)
+  const state = () => [readdirSync(disk, { recursive: true }).toSorted(), textsIn(disk)]
+  const was = state()
+  const reply = await programs.turn(COMMANDS.join(' && cd .. && '), () => renameSync(disk, away), 'true')
+  renameSync(away, disk)
+  expect((await reply.undo()).refused).toEqual([])
+  expect(state()).toEqual(was)
+})
+
+test('while a disk isn’t connected, Undo says so, and all goes back once it is', { tags: 'as-root' }, async () => {
+  const [disk, kept] = [programs.at('Disk'), `${programs.folder}-kept`]
+  for (const folder of [disk, kept]) mkdirSync(folder)
+  sh(`mount -t tmpfs disk '${disk}'; mount --bind '${disk}' '${kept}'`)
+  onTestFinished(() => void sh(`umount -l '${disk}' '${kept}'`))
+  await addGrant(programs.turns.chatId, { path: disk, source: 'card' })
+  fill(disk)
+  const was = textsIn(disk)
+  const reply = await programs.turn(...COMMANDS)
+  sh(`umount '${disk}'`)
+  const { back, stay = [] } = (await reply.offer()) ?? {}
+  expect([back, new Set(stay.map(({ reason }) => reason))]).toEqual([[], new Set(['Its disk isn’t connected'])])
+  sh(`mount --bind '${kept}' '${disk}'`)
+  expect((await reply.undo()).refused).toEqual([])
+  expect(textsIn(disk)).toEqual(was)
+})
 
 test('a power cut right after an undo of many files leaves them as they came back', { tags: 'as-root' }, async () => {
   const disk = programs.at('Disk')

@@ -1,6 +1,7 @@
 /** Why Undo leaves something as it is, in words for the person. */
 export const WHY_IT_STAYS = {
   already: 'As before this reply',
+  away: 'Its disk isn’t connected',
   changed: 'Changed since',
   closed: 'This chat can’t change it anymore',
   later: 'Undo a later reply first',

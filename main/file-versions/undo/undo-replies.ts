@@ -2,17 +2,19 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
+import { awayMounts, mountOf } from '@tesselwick/workspace/lib/files/mount-table.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { type MessageId, StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { captureFor } from '../../base/capture-exception.ts'
+import { keptElsewhere } from '../../base/files/own-data.ts'
 import { flushDisks } from '../../files/finder-placing/flush-copies.ts'
 import { forgetOriginals } from '../../shell/changes/forget-originals.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { currentHash, keepVersion } from '../keep-version.ts'
-import { noteVersions, notedVersions } from '../noted-versions.ts'
+import { noteVersions, notedVersions, type StepBack } from '../noted-versions.ts'
 import { carried, type Moves, movesFrom } from '../places/carried.ts'
 import { foldersAround } from '../places/on-disk.ts'
 import { closedToAgents, readerOfChat } from '../read-by-rules.ts'
@@ -25,7 +27,7 @@ import { moveBack } from './move-back.ts'
 import { notesOf, type ReplyNotes } from './notes-of-chat.ts'
 import { pathNow, type Step } from './picture.ts'
 import { shareNames } from './shared-names.ts'
-import { type Stays, UNKNOWN_CHANGE, WHY_IT_STAYS, WHY_LOST } from './stays-words.ts'
+import { UNKNOWN_CHANGE, WHY_IT_STAYS, WHY_LOST } from './stays-words.ts'
 import { permit, putAnew, takeUnitBack } from './take-back.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
 import { type Back, type Staying, type UndoOfReply, whatGoesBack } from './what-goes-back.ts'
@@ -88,8 +90,15 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
 
 function toStay({ file, isThere, row, why }: Staying, copy: string | undefined): Stay {
   const opens = why !== 'already' && copy !== undefined && existsSync(copy) ? copy : isThere ? file : undefined
-  const reason = (why === 'no copy' && WHY_LOST[row?.was?.lost ?? '']) || WHY_IT_STAYS[why satisfies Stays]
+  const isMissing = !isThere && (why === 'moved' || why === 'no copy')
+  const reason = (why === 'no copy' && WHY_LOST[row?.was?.lost ?? '']) || WHY_IT_STAYS[isMissing && isDiskAway(file, row) ? 'away' : why]
   return { file, name: path.basename(file), reason, opens }
+}
+
+/** Which disks were there earlier isn't known after a restart. Then only the place of an original tells. */
+function isDiskAway(file: string, row: StepBack | undefined): boolean {
+  const store = keptElsewhere(row?.was?.copy ?? '')
+  return mountOf(file, awayMounts()) !== undefined || (store !== undefined && !existsSync(path.resolve(store, '../..')))
 }
 
 async function look(chatId: ChatId) {

@@ -26,12 +26,12 @@ export async function findNextVersion(at: string, text: string, read: (at: strin
   return found === (await look()) ? found : undefined
 }
 
-/** Whether a text still has at least half of another one's phrases. Only looks at the beginnings of long texts. */
+/** Whether one of two texts has half of the other's phrases: much may be unsaved. Only looks at the beginnings of long texts. */
 export function isNextVersion(text: string, next: string): boolean {
   const [phrases, there] = [text, next].map(phrasesOf)
   let kept = 0
   for (const phrase of phrases) kept += Number(there.has(phrase))
-  return kept > 0 && kept * 2 >= phrases.size
+  return kept > 0 && kept * 2 >= Math.min(phrases.size, there.size)
 }
 
 const MOST_LETTERS = 200_000

@@ -55,7 +55,7 @@ test('all that a reply did on a disk that was pulled out before it ended can be 
   const [disk, away] = [programs.at('Disk'), `${programs.folder}-away`]
   mkdirSync(disk)
   fill(disk)
-  const state = () => [readdirSync(disk, { recursive: true }).toSorted(), textsIn(disk)]
+  const state = () => [readdirSync(disk, { recursive: true, encoding: 'utf8' }).toSorted(), textsIn(disk)]
   const was = state()
   const reply = await programs.turn(COMMANDS.join(' && cd .. && '), () => renameSync(disk, away), 'true')
   renameSync(away, disk)

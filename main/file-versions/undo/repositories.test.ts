@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
@@ -99,4 +99,21 @@ test('the person’s repository gets back its settings and branches', async () =
   expect(state()).not.toEqual(before)
   expect((await reply.undo()).refused).toEqual([])
   expect([state(), git('fsck', '--full', '--no-dangling')]).toEqual([before, ''])
+})
+
+test.each([
+  ['stashed and the person has gone on in their file', 'git stash -q', () => appendFileSync(at('a.txt'), 'more\n')],
+  ['stashed and the person has removed their file', 'git stash -q', () => rmSync(at('a.txt'))],
+  ['stashed and the file is write-protected by now', 'git stash -q', () => chmodSync(at('a.txt'), 0o444)],
+  [
+    'committed to another branch and the person has gone on in their file',
+    `git checkout -qb next && ${AGENTS_GIT} commit -qam two && git checkout -q -`,
+    () => appendFileSync(at('a.txt'), 'more\n'),
+  ],
+])('words that an agent has %s are still in the repository after Undo', async (_, command, then) => {
+  put('a.txt', 'a\nwords\n')
+  const reply = await programs.turn(command)
+  then()
+  await reply.undo().catch(() => undefined)
+  expect(git('log', '--all', '-p', '-m')).toContain('+words')
 })

@@ -5,7 +5,7 @@ export const WHY_IT_STAYS = {
   changed: 'Changed since',
   closed: 'This chat can’t change it anymore',
   later: 'Undo a later reply first',
-  next: 'New, but may be all that is left of what can’t go back',
+  next: 'May be all that is left of what can’t go back',
   moved: 'Moved or removed since',
   'no copy': 'No copy is left of what it held: it was old, or the disk was short of room',
   taken: 'Something else is in its place',

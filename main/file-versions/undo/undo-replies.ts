@@ -289,8 +289,11 @@ async function takeBack(
   for (const each of back) {
     if (each.to === null || failed.has(each)) continue
     try {
-      if (each.unit) await takeUnitBack(chat, placeOf(each), each.unit)
-      else if (each.was !== undefined && !each.content) await putAnew(chat, placeOf(each), each.found)
+      if (each.unit) {
+        // It can hold all that is left of what couldn't come back.
+        if (failed.values().some(({ to, unit }) => to !== null && !unit)) throw new RestoreRefusal(`${WHY_IT_STAYS.next}.`)
+        await takeUnitBack(chat, placeOf(each), each.unit)
+      } else if (each.was !== undefined && !each.content) await putAnew(chat, placeOf(each), each.found)
       else if (each.mode !== undefined) await permit(chat, placeOf(each), each.mode)
       settled.add(each)
       undone.restored.push(path.basename(each.file))

@@ -74,9 +74,11 @@ export async function whatGoesBack(
     }
     const back = Array.from(plan.wanted, ([thing, wanted]) => backOf(thing, wanted, plan))
     const stay = Array.from(plan.stay.values())
+    // A repository can hold all that is left of what was in a file, such as in a stash.
+    const isNeeded = isLost || stay.some(({ row, why }) => why !== 'already' && (isAway(row) || row?.was?.size !== undefined))
     for (const unit of units) {
       const isLatest = !replies.slice(index + 1).some((later) => later.units.some(({ real }) => real === unit.real))
-      const why = !isLatest ? 'later' : (await unitHash(unit.real)) === unit.left ? undefined : 'changed'
+      const why = !isLatest ? 'later' : (await unitHash(unit.real)) !== unit.left ? 'changed' : isNeeded ? 'next' : undefined
       if (why) stay.push({ file: unit.real, why, isThere: true })
       else back.push({ file: unit.real, to: unit.real, unit, isFolder: true })
     }

@@ -75,8 +75,8 @@ const StepBackSchema = z.object({
   /** The number of what is at `at`. */
   id: z.string().optional(),
   isFolder: z.boolean().optional(),
-  /** The person has moved it there from where the turn had left it. */
-  isFollowed: z.boolean().optional(),
+  /** Where the turn had left it, if others have moved it since. */
+  leftAt: z.string().optional(),
   /** Where the file is of which the turn made this further name. */
   of: z.string().optional(),
   /** The turn removed it, and it is in the trash or in the store. */

@@ -40,8 +40,8 @@ export type Thing = {
   of?: Thing
   /** Others have moved or removed it. */
   isGone?: boolean
-  /** The person has moved it from where the turn had left it. */
-  isFollowed?: boolean
+  /** Where the turn had left it, if the person has moved it since. */
+  leftAt?: string
 }
 
 /** In what a picture of how things were before a turn differs from the disk: what is elsewhere by now or gone, and what holds something else. */
@@ -66,14 +66,14 @@ export function differences(things: readonly Thing[], changes: readonly Change[]
   const taken = new Set(things.map(renewedAt))
   const joined = new Set<Thing>()
   const others = things.flatMap((thing): StepBack[] => {
-    const { end, id, isFollowed, item, place } = thing
+    const { end, id, item, leftAt, place } = thing
     const [carried, was] = [carriedTo(thing), wasOf(thing)]
     if (!place || (end === carried && !was)) return []
     const [to, isFolder, [last, ...parts]] = [pathOf(thing), item.isFolder || undefined, item.parts]
     const before = parts.length ? parts.flatMap(({ found, left }) => (found && left ? [{ was: found, left }] : [])) : undefined
     const step = { to, was, isFolder, left: last?.left, before }
     const isSameAt = (at: string) => was && !before && was.names === undefined && isSame(at, was)
-    if (end !== undefined) return end === carried && isSameAt(end) ? [] : [{ ...step, at: end, id, isFollowed }]
+    if (end !== undefined) return end === carried && isSameAt(end) ? [] : [{ ...step, at: end, id, leftAt }]
 
     const at = kept.size ? keptAt(thing) : undefined
     if (at !== undefined && statsAt(at)) {
@@ -93,14 +93,14 @@ export function differences(things: readonly Thing[], changes: readonly Change[]
     if (next?.end === undefined || !was || !isAlike(next.end, was)) return [step]
     joined.add(next)
     if (next.end === carried && isSameAt(next.end)) return []
-    return [{ ...step, at: next.end, id: next.id, isFollowed: next.isFollowed, was: { ...was, left: step.left }, left: next.left }]
+    return [{ ...step, at: next.end, id: next.id, leftAt: next.leftAt, was: { ...was, left: step.left }, left: next.left }]
   })
   const news = Array.from(
     made.values().filter((thing) => !joined.has(thing)),
-    ({ end, id, isFollowed, item, left, of }) => ({
+    ({ end, id, item, left, leftAt, of }) => ({
       at: end,
       id,
-      isFollowed,
+      leftAt,
       isFolder: item.isFolder || undefined,
       of: of?.end,
       left,

@@ -57,7 +57,7 @@ export function leftToUndo(
         ...idNow(row.id),
         ...(of && !of.isGone && { of: pathBy(of, placeAfter(reply)) }),
         ...(isRemoved && !back && { isRemoved }),
-        ...(isFollowed && { isFollowed }),
+        leftAt: row.leftAt ?? (isFollowed ? row.at : undefined),
         left: earlier ? earlier.left : row.left && { ...row.left, ...idNow(row.left.id) },
         ...(isContentBack && { before: before.length ? before : undefined }),
       },

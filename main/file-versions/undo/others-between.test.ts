@@ -214,6 +214,34 @@ test('what another program renames while an agent still sorts is told of, and go
   expect(names()).toEqual(['DCIM', 'DCIM/1.jpg', 'DCIM/2.jpg'])
 })
 
+test.each([
+  ['that only moved them', 'true', ['1.md', '2.md']],
+  ['that wrote in them, too,', 'sed -i s/note/letter/ notes/*', ['1.md', '2.md']],
+  ['that wrote in them, too, and of which one was moved again,', 'for each in notes/*; do echo more >> $each; done', ['1.md']],
+])('a sorting of notes %s can be undone also if others had sorted them again when Undo was pressed first', async (_, write, again) => {
+  const notes = { '2025/1.md': 'note 1\n', '2025/2.md': 'note 2\n' }
+  put({ ...notes, 'by year/0.md': 'note 0\n' })
+  const reply = await programs.turn(`mkdir notes && mv 2025/* notes && ${write}`)
+  for (const name of again) await move(`notes/${name}`, `by year/${name}`)
+  expect((await reply.offer())?.stay).toMatchObject(again.map((name) => ({ name, reason: 'Moved or removed since' })))
+  await reply.undo().catch(() => undefined)
+  expect((await reply.offer())?.stay).toMatchObject(again.map((name) => ({ name, reason: 'Moved or removed since' })))
+  mkdirSync(at('notes'), { recursive: true })
+  for (const name of again) await move(`by year/${name}`, `notes/${name}`)
+  await reply.undo()
+  expect(Object.fromEntries(Object.keys(notes).map((name) => [name, read(name)]))).toEqual(notes)
+  expect((await reply.offer())?.isUndone).toBe(true)
+})
+
+test('what the person has named stays so, whichever of the replies that had moved it before is undone', async () => {
+  put({ 'DCIM/1.jpg': '1', 'DCIM/2.jpg': '2' })
+  const first = await programs.turn('mkdir 2022 && mv DCIM/* 2022')
+  const second = await programs.turn('mkdir best && mv 2022/* best')
+  await move('best/1.jpg', 'best/Oma.jpg')
+  for (const reply of [first, second, first]) await reply.undo().catch(() => undefined)
+  expect(names().filter((name) => name.endsWith('.jpg'))).toEqual(['DCIM/2.jpg', 'best/Oma.jpg'])
+})
+
 test('what an agent has overwritten in a folder that it had made is told of if that is gone', async () => {
   put({ 'plan.txt': 'mine' })
   const reply = await programs.turn(

@@ -20,7 +20,10 @@ export function move<Each extends Placed<Each>>(thing: Each, place: Place<Each> 
   place?.in.inside.set(place.name, thing)
 }
 
-/** What a reply did to a thing. `from` is where the reply found it, `left` where it left it, and `isMoved` tells that these differ. */
+/**
+ * What a reply did to a thing. `from` is where the reply found it, and `left` where it left it. `isMoved` tells that these differ, and `isFollowed`
+ * that others have moved it since.
+ */
 export type Step = {
   thing: Thing
   reply: number
@@ -127,17 +130,18 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
         ? undefined
         : (follow(row.at, since, row.id, row.to === undefined ? [] : [row.to]) ?? (expected ? undefined : follow(row.at, since)))
       const of = row.of === undefined ? undefined : at(row.of)
-      const isFollowed = row.isFollowed === true || followed !== undefined
-      return { thing: followed ?? expected ?? new Thing(place), reply, row, of, isMoved: false, isFollowed }
+      const thing = followed ?? expected ?? new Thing(place)
+      const isFollowed = row.leftAt === undefined ? followed !== undefined : pathNow(thing) !== row.leftAt
+      return { thing, reply, row, of, isMoved: false, isFollowed }
     })
     for (const step of found) step.left = step.thing.place
     for (const { row, thing } of found) if (row.at !== row.to) move(thing, undefined)
     for (const step of found.toSorted((one, other) => (one.row.to ?? '').length - (other.row.to ?? '').length)) {
-      const { isFollowed, row, thing } = step
+      const { row, thing } = step
       if (row.to !== undefined) {
         step.from = placeOf(row.to, since)
         if (row.at !== row.to) lay(thing, step.from)
-        step.isMoved = row.at !== undefined && !isFollowed && !isSamePlace(step.from, step.left)
+        step.isMoved = row.at !== undefined && !isSamePlace(step.from, step.left)
       }
       thing.steps.push(step)
       all[reply].push(step)

@@ -34,7 +34,7 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   /** What came to a place next. */
   const next = new Map<string, Thing>()
   /** What the person has renamed or moved with the app: where they last found it, and where they took it. The latest come first. */
-  const renamed = new Map<Thing, { from: Place<Thing>; to: Place<Thing> }>()
+  const renamed = new Map<Thing, { from: Place<Thing>; to: Place<Thing>; found: string }>()
   /** Where things were put together again that had been removed. */
   const kept = new Map<string, string>()
 
@@ -179,8 +179,8 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
       const thing = at(change.to)
       if (!thing?.place || at(change.renamed)) return
       const from = placeOf(change.renamed)
-      const last = renamed.getOrInsert(thing, { from: thing.place, to: thing.place })
-      if (isSamePlace(last.from, thing.place)) last.from = from
+      const last = renamed.getOrInsert(thing, { from: thing.place, to: thing.place, found: change.renamed })
+      if (isSamePlace(last.from, thing.place)) Object.assign(last, { from, found: change.renamed })
       put(thing, from)
     } else if ('swapped' in change) {
       const [one, other] = [at(change.swapped), at(change.with)]
@@ -195,9 +195,9 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   /** What the person has renamed or moved stays so. */
   const keepRenamed = () => {
     const all = Array.from(renamed).toReversed()
-    for (const [thing, { from, to }] of all) {
+    for (const [thing, { found, from, to }] of all) {
       // What the turn had made, or had moved before them, is told of.
-      if (!isSamePlace(thing.place, from) && thing.end !== undefined && thing.end === endOf(to)) thing.isFollowed = true
+      if (!isSamePlace(thing.place, from) && thing.end !== undefined && thing.end === endOf(to)) thing.leftAt = found
       else put(thing, to)
     }
     // If the turn had made the folder to which they moved it, and it is gone, it is missing where they had it before.

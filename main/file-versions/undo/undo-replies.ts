@@ -76,7 +76,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
         ...parts.flatMap(({ back, stay }) =>
           stay.map((each) => ({
             ...toStay(each, copyOf(each.row?.was?.copy)),
-            ...(each.why === 'changed' && back.some(({ file }) => file === each.file) && { isPart: true }),
+            ...(each.why !== 'later' && back.some(({ file }) => file === each.file) && { isPart: true }),
           })),
         ),
         ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),

@@ -5,7 +5,7 @@ import { FILLED_BY_PROGRAMS, namesIn, statsAt } from '../places/on-disk.ts'
 import { unitHash } from '../places/units.ts'
 import type { ReplyNotes } from './notes-of-chat.ts'
 import { type Content, contentBefore } from './content-before.ts'
-import { pathBy, pathNow, type Place, type Step, stepsOfReplies, type Thing } from './picture.ts'
+import { isSamePlace, pathBy, pathNow, type Place, type Step, stepsOfReplies, type Thing } from './picture.ts'
 import type { Stays } from './stays-words.ts'
 
 /** Something that goes back with a reply's changes. */
@@ -130,16 +130,19 @@ async function planOf(steps: readonly Step[], read: Services['read']): Promise<P
       leave(plan, thing, judged, row)
       continue
     }
-    if (judged.isPartly) leave(plan, thing, 'changed', row)
-    else if (isMovedAgain(step)) leave(plan, thing, 'later', row)
+    const why = judged.isPartly ? 'changed' : whyNotMoved(step)
+    if (why) leave(plan, thing, why, row)
     plan.wanted.set(thing, { ...judged, ...(comesBack && !judged.place && { place: comesBack }) })
   }
   return plan
 }
 
-/** Later moves stay, so this one has to wait until they are undone. */
-const isMovedAgain = ({ isMoved, reply, thing }: Step): boolean =>
-  isMoved && thing.steps.some((later) => later.reply > reply && later.isMoved && !later.row.isRemoved)
+/** Why a thing stays where a reply has moved it: others have moved it since, or later replies have, and their moves have to be undone first. */
+function whyNotMoved({ isMoved, reply, thing }: Step): 'later' | 'moved' | undefined {
+  const since = isMoved ? thing.steps.filter((each) => each.reply >= reply) : []
+  if (since.some(({ from, isFollowed }) => isFollowed && !isSamePlace(from, thing.now))) return 'moved'
+  return since.some((later) => later.reply > reply && later.isMoved && !later.row.isRemoved) ? 'later' : undefined
+}
 
 async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): Promise<Wanted | Stays> {
   const { from, isFollowed, isMoved, row, thing } = step
@@ -158,13 +161,13 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   // What the reply removed is gone, and so is what the person has removed since.
   if (isGone && row.at !== undefined) return row.isRemoved ? 'no copy' : 'moved'
   const content = was && was.size !== undefined && was.link === undefined ? await contentBefore(step, read) : undefined
-  const isWaiting = isMovedAgain(step)
-  const place = isMoved && !isWaiting ? from : undefined
+  const stays = whyNotMoved(step)
+  const place = isMoved && !stays && !isSamePlace(from, thing.now) ? from : undefined
   const mode = was && was.size === undefined && !isGone ? was.mode : undefined
   const back = { place, mode, isFolder, row }
   if (typeof content === 'object') return { ...back, content, isPartly: content.isPartly }
   if (place || mode !== undefined) return { ...back, isPartly: content === 'changed' }
-  return isWaiting ? 'later' : (content ?? (isFollowed && pathNow(thing) !== to ? 'moved' : 'already'))
+  return stays ?? content ?? 'already'
 }
 
 /** Leaves what can't come to its place, because something else is there or the folder around it stays in the trash. */

@@ -63,6 +63,8 @@ export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): voi
     pressed,
     onTaken() {
       isTaken = true
+      // From now on this ends by itself. Letters that were typed on meanwhile would otherwise overtake the ones before.
+      clearTimeout(late)
       pressNext()
     },
   }

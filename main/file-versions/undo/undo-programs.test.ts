@@ -142,6 +142,8 @@ test('looking at the chat while a program’s last changes are put away takes no
     `bash -c 'echo small > 1.jpg; ${waitFor('go')}'`,
     () => void (journal = journalOf(programs.turns.sessionId) ?? ''),
   )
+  // On a busy computer, the command begins late.
+  await vi.waitFor(() => expect(read('1.jpg')).toBe('small\n'), 20_000)
   put('go')
   while (journalLength(journal) > 0) await saveCutOffTurns()
   await saveCutOffTurns()

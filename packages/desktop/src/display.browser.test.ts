@@ -89,6 +89,18 @@ test('what the person types while a window opens by a shortcut is in that window
   for (const each of [window, before]) await each.close()
 })
 
+test('what the person types after a shortcut arrives whole and in its order, however busy the app and its page are', async () => {
+  const window = await openWindow(desktop, { bounds })
+  await window.run(`own.value = ''; own.focus(); own.onkeydown = () => { for (const end = Date.now() + 150; Date.now() < end;); }`)
+  const text = 'we sail at ten and come back by six, if the wind is with us'
+  await window.run('tesselwickKeys.awaitAnswer()')
+  // This process does nothing else until all of it is typed.
+  display.xdo('type', '--delay', '130', text)
+  await window.answerChord(async () => {})
+  await vi.waitFor(async () => expect(await window.run('own.value')).toBe(text))
+  await window.close()
+})
+
 test('the person can type in a guest, and the browser’s shortcuts reach the app instead of closing its window', async () => {
   const site = await serveSite((_request, response) => response.end(FIELD))
   const window = await openWindow(desktop, { bounds })

@@ -66,8 +66,10 @@ export type OwnWindow = AppWindow & {
   setFocused(isFocused: boolean): void
   /** Makes the page report its news from now on. Otherwise it begins to once it has loaded. */
   watch(): void
-  /** When the person last pressed a key in the window's page, as `Date.now()` gives it. */
+  /** When the person last pressed a key in the window, as `Date.now()` gives it. */
   lastTyped(): number
+  /** The person presses keys of which the window's own page doesn't tell. */
+  noteTyping(): void
   crashed(end: PageEnd): void
   /** The page is gone. `isClosed` is true if its window closed, false if the whole browser ended. */
   gone(isClosed: boolean): void
@@ -369,6 +371,7 @@ export function createAppWindow(id: string, page: FreshPage, boot: BootValues | 
     },
     watch,
     lastTyped: () => typedAt,
+    noteTyping: () => void (typedAt = Date.now()),
     crashed(end) {
       hasBegun = false
       news.publish('crashed', end)

@@ -30,8 +30,11 @@ export type WindowKeys = {
   take(others: number): { keys?: HeldKey[]; guest?: string | undefined }
 }
 
-/** No key waits longer for a main process that doesn't ask for it. */
-const KEPT_MS = 3000
+/**
+ * No key waits longer for a main process that doesn't ask for it. On a busy computer, that may take many seconds, and keys that the page got
+ * meanwhile would overtake the kept ones.
+ */
+const KEPT_MS = 30_000
 const OPENED_WITHIN_MS = 150
 /** Whoever writes with an input method types only a few keys without it. */
 const METHOD_USED_MS = 10_000

@@ -19,7 +19,7 @@ import { openSession } from './guest-session.ts'
 import { trackGuest } from './guest-state.ts'
 import { createSurface } from './guest-surface.ts'
 import type { GuestPart, HeldGuest } from './held-guest.ts'
-import { addGuest, isAgents, noteChord, noteTyping, personComes, takeBack, takeKey } from './keyboard.ts'
+import { addGuest, isAgents, noteChord, personComes, takeBack, takeKey } from './keyboard.ts'
 import { createLeaving } from './leaving.ts'
 import { makeWay } from './make-way.ts'
 
@@ -206,7 +206,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
       else if (said.kind === 'entry') leaving.hearEntry(said.way)
       else if (said.kind === 'leaving') leaving.calledOff(() => navigate(said.address)).catch(() => {}) // The page shows the error, or has closed.
       else if (said.kind === 'input') {
-        if (said.input === 'key') noteTyping(window)
+        if (said.input === 'key') window.noteTyping()
         if (said.input !== 'wheel') {
           focus.acted()
           leaving.usedByPerson({ isLetter: said.input === 'key' && !said.isPress })

@@ -49,7 +49,6 @@ type Keyboard = {
   pressed?: NodeJS.Timeout | undefined
   /** When the latest chord that the app has begun to answer was pressed in a guest. */
   answeredAt: number
-  typedAt: number
   /** Settles once nobody moves the keyboard any more. */
   turn: Promise<void>
   turns: number
@@ -67,7 +66,6 @@ function keyboardOf(window: OwnWindow): Keyboard {
     lastAt: 0,
     chords: 0,
     answeredAt: 0,
-    typedAt: 0,
     turn: Promise.resolve(),
     turns: 0,
   })
@@ -96,12 +94,9 @@ export function addGuest(one: HeldGuest, window: OwnWindow): () => void {
 /** Whether an agent acts in the page while the person is elsewhere. */
 export const isAgents = (one: HeldGuest, window: OwnWindow): boolean => keyboardOf(window).agents.get(one)?.to === 'agent'
 
-/** The person types in one of the window's guests. The window's own page doesn't receive these keys. */
-export const noteTyping = (window: OwnWindow) => void (keyboardOf(window).typedAt = Date.now())
-
 /** Takes a key of the person's that a guest has kept. */
 export function takeKey(one: HeldGuest, window: OwnWindow, { isCaretNeeded, key }: { isCaretNeeded: boolean; key: HeldKey }) {
-  noteTyping(window)
+  window.noteTyping()
   const keyboard = keyboardOf(window)
   keyboard.lastAt = Math.max(keyboard.lastAt, key.at)
   keyboard.kept.push(key)
@@ -185,7 +180,7 @@ export async function personComes(one: HeldGuest, window: OwnWindow) {
 
 /** The person has pressed a chord in a guest. Their next keys are kept until the app has answered it. */
 export function noteChord(window: OwnWindow, at: number) {
-  noteTyping(window)
+  window.noteTyping()
   const keyboard = keyboardOf(window)
   if (at <= keyboard.answeredAt) return
   clearTimeout(keyboard.pressed)
@@ -267,7 +262,7 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     const { keys, guest } = await inWindow(window, 'take', keyboard.kept.length)
     // The person has pressed a chord, and its answer passes on the rest.
     if (!keys) return
-    if (keys.length) noteTyping(window)
+    if (keys.length) window.noteTyping()
     keyboard.kept.push(...keys)
     const theirs = guestOf(keyboard, guest)
     // The page has taken the keyboard, and the next turn gives it back.
@@ -300,7 +295,7 @@ async function freeGuests({ holding, lastAt }: Keyboard, theirs: HeldGuest | und
 }
 
 async function pauseInTyping(window: OwnWindow, start: number) {
-  const typedAgo = () => Date.now() - Math.max(window.lastTyped(), keyboardOf(window).typedAt)
+  const typedAgo = () => Date.now() - window.lastTyped()
   do {
     if (Date.now() - start > PAUSE_AWAITED_MS && typedAgo() < AFTER_KEY_MS) return
     await wait(2)

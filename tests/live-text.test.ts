@@ -229,13 +229,16 @@ test('an open file that another program renames is followed, with what the perso
   expect(await window.getByText('isn’t there').count()).toBe(0)
 })
 
-test('a chapter in which the person is writing stays open while an agent gives it another number', async () => {
+test.each([
+  ['at the end of a command', ''],
+  ['while the command goes on', ' && sleep 4'],
+])('a chapter in which the person is writing stays open when an agent gives its number to a new one, %s', async (_, more) => {
   const { app, provider, window } = await sharedChatApp({ title: 'Chapters' })
   const folder = path.join(app.home, 'Workspace/Chapters')
   const file = path.join(folder, '10.md')
   mkdirSync(folder, { recursive: true })
   writeFileSync(file, '# 10 The boat\n\nhere:\n\nIt sank.\n')
-  const command = `cd '${folder}' && sleep 2 && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md`
+  const command = `cd '${folder}' && sleep 2 && mv 10.md 9.md && sed -i 's/^# 10/# 9/' 9.md && echo '# 10 The ferry' > 10.md${more}`
   provider.answer({ parts: [{ tool: 'bash', input: { activity: 'Numbering', explanation: 'Numbering', command } }] }, 'Done.')
   await say(window, 'Please number the chapters')
   await window.keyboard.press('Control+k')
@@ -249,7 +252,7 @@ test('a chapter in which the person is writing stays open while an agent gives i
     .poll(() => existsSync(file.replace('10', '9')) && readFileSync(file.replace('10', '9'), 'utf8'))
     .toBe(`# 9 The boat\n\nhere:${words}\n\nIt sank.\n`)
   expect(await window.getByText('wasn’t saved').count()).toBe(0)
-  expect(existsSync(file)).toBe(false)
+  expect(readFileSync(file, 'utf8')).toBe('# 10 The ferry\n')
 })
 
 test('what couldn’t be saved of a closed file gets there by itself, but not if the file has changed since', async () => {

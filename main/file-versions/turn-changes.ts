@@ -5,6 +5,7 @@ import { captureFor } from '../base/capture-exception.ts'
 import { followMoves, hasMoved } from '../base/files/moves.ts'
 import { followPersonsFiles, type PersonsFile } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
+import { isKeptAside } from '../files/renamed-places.ts'
 import { agentsMayWrite } from '../permissions/places/agents-places.ts'
 import { type Change, changesIn, noteChange, placesOf } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
@@ -164,7 +165,7 @@ export async function settleChanges(turn: TurnChanges, { isLast = false } = {}):
   // `sed -i.bak` moves a file aside and saves a new one in its place, where people go on with it.
   const anew = new Set(steps.flatMap(({ at, isFolder, to }) => (to === undefined && !isFolder ? [at] : [])))
   const moved = steps.flatMap(({ at, isRemoved, to }) =>
-    at === undefined || to === undefined || at === to || isRemoved || anew.has(to) ? [] : [{ from: to, to: at }],
+    at === undefined || to === undefined || at === to || isRemoved || (anew.has(to) && isKeptAside(at, to)) ? [] : [{ from: to, to: at }],
   )
   for (const move of inOrder(moved)) await hasMoved({ ...move, kind: 'moved', by: 'agent' })
   await keepTextsLeft(turn, steps.filter(turn.isShown))

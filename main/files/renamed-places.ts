@@ -2,13 +2,14 @@ import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isConflictCopyOf } from '@tesselwick/workspace/lib/files/conflict-copies.ts'
 import { findByIdentity } from '../base/files/found-by-identity.ts'
+import { placeByTurns } from '../shell/changes/place-by-turns.ts'
 import { followReplaced, identityOf, isSameFileIdentity, type FileIdentity } from '../base/files/identity.ts'
 
 /** How many files and folders to remember. Those opened last are kept. */
 const MOST_KNOWN = 2000
 
 /** Many programs, such as sync services, put a file aside for a moment while they bring its next version. */
-export const PUT_ASIDE_MS = 500
+const PUT_ASIDE_MS = 500
 
 type Renamed = { from: string; to: string }
 
@@ -45,12 +46,8 @@ export function createRenamedPlaces() {
       const isFile = identity.file !== undefined
       // Where disks don't keep when a file was made, another may have its number.
       if (isFile && ((there && !file) || identity.born === undefined)) continue
-      const to = await findByIdentity(identity, { was: from })
-      if (isFile && to !== undefined) {
-        await pause(PUT_ASIDE_MS)
-        const isNext = (await identityOf(from)) && isKeptAside(path.basename(to), path.basename(from))
-        if (isNext || !isSameFileIdentity(await identityOf(to), identity)) return null
-      }
+      const look = () => findByIdentity(identity, { was: from })
+      const to = await (isFile ? unlessPutAside(from, look) : look())
       return to === undefined ? null : { from, to }
     }
     return null
@@ -59,8 +56,26 @@ export function createRenamedPlaces() {
   return { find, remember }
 }
 
+/** Where agents' commands that still run have taken a file, which they may also have written anew. Undefined if it is where it `was`. */
+export const takenByAgents = (file: FileIdentity, was: string): Promise<string | undefined> =>
+  unlessPutAside(was, async () => {
+    const place = await placeByTurns(file)
+    return place !== undefined && place !== was && (await identityOf(place)) ? place : undefined
+  })
+
+/** Looks for a file that has left its place. Undefined if that was only to make room for its next version. */
+async function unlessPutAside(from: string, look: () => Promise<string | undefined>): Promise<string | undefined> {
+  if ((await look()) === undefined) return undefined
+  await pause(PUT_ASIDE_MS)
+  const to = await look()
+  return to !== undefined && (await identityOf(from)) && isKeptAside(to, from) ? undefined : to
+}
+
 /** Whether a program gave the last version of a file this name when it wrote the next one, such as "plan.md~". */
-const isKeptAside = (name: string, original: string) => name.startsWith(original) || isConflictCopyOf(name, original)
+export const isKeptAside = (at: string, original: string): boolean => {
+  const [name, was] = [at, original].map((place) => path.basename(place))
+  return name.startsWith(was) || isConflictCopyOf(name, was)
+}
 
 /** Outermost first. */
 function foldersAbove(at: string): string[] {

@@ -1,7 +1,9 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { identityOf, type FileIdentity } from '../../base/files/identity.ts'
 import { followMoves } from '../../base/files/moves.ts'
+import { takenByAgents } from '../../files/renamed-places.ts'
 import { openPrograms, type Programs } from './programs.fixture.ts'
 
 // Programs such as `sed -i` save by a new file. For people it is the same one, also if the agent has renamed it.
@@ -39,6 +41,19 @@ test.each([
   expect([readdirSync(programs.folder), readFileSync(programs.at('1.md'), 'utf8')]).toEqual([['1.md'], `${CHAPTER}\nmine\n`])
 })
 
-test('a chapter of which an edit leaves a backup hasn’t moved', async () => {
-  expect((await turnWith('sed -i.bak s/One/Two/ 1.md')).moves).toEqual([])
+const NEW = 'echo "# One again" > 1.md'
+test.each([
+  ['was renamed and edited', `mv 1.md 2.md; sed -i s/One/Two/ 2.md; ${NEW}`, '2.md'],
+  ['was edited and renamed', `sed -i s/One/Two/ 1.md; mv 1.md 2.md; ${NEW}`, '2.md'],
+  ['only has a backup there', 'sed -i.bak s/One/Two/ 1.md', undefined],
+])('the app knows where a chapter is that %s while a new one takes its name, also before it is told', async (_, command, name) => {
+  const chapter = programs.at('1.md')
+  let found: unknown
+  let file: FileIdentity | null = null
+  const { moves } = await turnWith(
+    async () => (file = await identityOf(chapter)),
+    command,
+    async () => (found = file && (await takenByAgents(file, chapter))),
+  )
+  expect([found, moves]).toEqual(name ? [programs.at(name), [`moved 1.md ${name}`]] : [undefined, []])
 })

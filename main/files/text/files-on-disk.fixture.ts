@@ -28,7 +28,7 @@ export const filesOnDisk = {
   read: (at: string) => call(procedures.read, { path: at }, { context }),
   readNewer: (at: string, version: string, knownAt?: string) => call(procedures.readNewer, { path: at, version, knownAt }, { context }),
   write: (save: Save) => call(procedures.write, save, { context }),
-  async movedTo(at: string, open: { since: number; text: string; version: string; knownAt: string }) {
+  async movedTo(at: string, open: { since: number; version: string; knownAt: string }) {
     const moved = await call(procedures.moved, { path: at, open }, { context })
     return moved ? moved.to + at.slice(moved.from.length) : undefined
   },

@@ -14,7 +14,7 @@ import { sentence, toSentence } from '../actions/file-actions.ts'
 import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
-import { createRenamedPlaces } from '../renamed-places.ts'
+import { createRenamedPlaces, takenByAgents } from '../renamed-places.ts'
 import { watchHostFile } from '../watch-host-file.ts'
 import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
@@ -22,7 +22,6 @@ import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
 import { isCheckedOut } from './checked-out.ts'
 import { setAsideOf } from './set-aside.ts'
-import { findNextVersion } from './next-version.ts'
 import { fileOf, isKnownText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
@@ -39,13 +38,8 @@ const writing = procedure.errors({
 })
 
 const ofPath = z.object({ path: z.string() })
-/** Since when, in milliseconds, a window has had the file at its path; what its editor last read or wrote, and where; and what it shows. */
-const OpenSinceSchema = z.object({
-  since: z.number(),
-  version: z.string().optional(),
-  knownAt: z.string().optional(),
-  text: z.string().optional(),
-})
+/** Since when, in milliseconds, a window has had the file at its path; what its editor last read or wrote, and where. */
+const OpenSinceSchema = z.object({ since: z.number(), version: z.string().optional(), knownAt: z.string().optional() })
 const ofPaths = z.object({ paths: z.array(z.string()) })
 const added = z.union([
   z.object({ folder: z.string(), from: z.string() }),
@@ -132,19 +126,17 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     moved: procedure.input(ofPath.extend({ open: OpenSinceSchema.optional() })).handler(async ({ input: { open, path: from } }) => {
       await hearDisks([from])
       if (isOnSilentDisk(from)) return null
+      const { knownAt = from, version } = open ?? {}
+      const file = version === undefined ? undefined : fileOf({ path: knownAt, version })
+      const taken = file && (await takenByAgents(file, await withoutLinks(knownAt)))
+      if (taken !== undefined) return { from, to: taken }
       const was = await withoutLinks(from)
       const to = placeNow(was, open?.since)
-      const { knownAt = from, text, version } = open ?? {}
-      const file = version === undefined ? undefined : fileOf({ path: knownAt, version })
       const moved = to === was ? await renamedPlaces.find(from, file) : { from, to }
-      if (version === undefined) return moved
-      if (moved) {
-        // A folder that is found may be another one with an older copy.
-        const known = { knownAt, path: path.join(moved.to, path.relative(moved.from, from)), version, ...(moved.from === from && { text }) }
-        if (await isKnownText(known, textServices()).catch(() => false)) return moved
-      }
-      const next = text && (await findNextVersion(from, text, async (at) => (await readText(at, textServices())).content))
-      return next ? { from, to: next } : null
+      if (!moved || version === undefined) return moved
+      // A folder that is found may be another one with an older copy.
+      const there = path.join(moved.to, path.relative(moved.from, from))
+      return (await isKnownText({ knownAt, path: there, version }, textServices()).catch(() => false)) ? moved : null
     }),
     /** The versions of a file that a sync service has put beside it. */
     setAside: procedure

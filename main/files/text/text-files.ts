@@ -17,7 +17,6 @@ import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { isRefusedFile, type ViewRule } from '../view-rule.ts'
 import { applyTextEdits, type TextEdit } from '../../../src/shared/text-edits.ts'
 import { isBeingWritten } from './being-written.ts'
-import { isNextVersion } from './next-version.ts'
 import { oneWriterAt, fileStampOf, realFile, writeWhole } from './write-whole.ts'
 
 export type TextServices = {
@@ -138,19 +137,15 @@ export const fileOf = ({ knownAt, path: given, version }: Known): FileIdentity |
 
 async function mayBeOther(known: Known): Promise<MayBeOther> {
   const file = fileOf(known)
-  if (!file || isSameFileIdentity(file, await identityOf(known.path))) return {}
-  // The caller has now looked for it here.
-  keepLatest(lastKnown, versionAt(known.path, known.version), file, MOST_LAST_KNOWN)
-  return { isOther: true }
+  return !file || isSameFileIdentity(file, await identityOf(known.path)) ? {} : { isOther: true }
 }
 
-/** Whether the text at a path is a known one: it has its file, or at least half of what the caller has of it. */
-export async function isKnownText(known: Known & { text?: string | undefined }, services: TextServices): Promise<boolean> {
+/** Whether a file is the one that the caller knew elsewhere: it has its identity, or the text that the caller last knew. */
+export async function isKnownText(known: Known, services: TextServices): Promise<boolean> {
   const [file, there] = [fileOf(known), await identityOf(known.path)]
   // Sticks don't keep when a file was created, and each numbers its files alike.
   if (file && isSameFileIdentity(file, there) && (file.born !== undefined || isDeepStrictEqual(file.file, there?.file))) return true
-  const { content, version } = await textOf(await readFileBytes(await reach(known.path, services)))
-  return version === known.version || (known.text !== undefined && isNextVersion(known.text, content))
+  return (await textOf(await readFileBytes(await reach(known.path, services)))).version === known.version
 }
 
 async function textOf(bytes: Uint8Array): Promise<ReadText> {

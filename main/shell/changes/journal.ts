@@ -105,6 +105,8 @@ export const endJournal = (sessionId: SessionId): void => void running.delete(se
 
 /** The journal of a session's running turn. Only the main thread knows it: pass it on as `changes` of the call (`call-context.ts`). */
 export const journalOf = (sessionId: SessionId): string | undefined => running.get(sessionId)
+/** Those of all running turns. */
+export const runningJournals = (): string[] => Array.from(running.values())
 
 /** Adds what the app itself changes for a call, right before it does. Throws if the disk takes nothing. */
 export function noteChange(journal: string, call: string, what: What): void {

@@ -29,7 +29,6 @@ type OpenText = {
   whole: () => string
   open: () => OpenSince
   version: () => string
-  isThere: () => Promise<boolean>
   /** Goes where its file is. Returns false if the text is just leaving its place itself. */
   makeRoom: () => Promise<boolean>
 }
@@ -38,8 +37,6 @@ const openTexts = new Map<string, OpenText>()
 export const openTextOf = (hostPath: string): string | undefined => openTexts.get(hostPath)?.whole()
 /** What is needed to look for a file that an editor has open. */
 export const openSinceOf = (hostPath: string): OpenSince | undefined => openTexts.get(hostPath)?.open()
-/** Whether the text that is open at a path still has its file there. Late news of a move may be of another one with that name. */
-export const isStillAt = async (hostPath: string): Promise<boolean> => (await openTexts.get(hostPath)?.isThere()) ?? false
 
 /**
  * Writes the file that an editor has open, wherever it is moved meanwhile. Remembers the last saves, each with what the editor must know
@@ -50,18 +47,13 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
   let since = Date.now()
   /** Where the editor last read or wrote the file. */
   let metAt = hostPath
-  const open = () => ({ since, text: whole(), version: version(), knownAt: metAt })
+  const open = () => ({ since, version: version(), knownAt: metAt })
   let isLeaving = false
   const readNewer = () => meet((at, knownAt) => files.readNewer(at, version(), knownAt))
   const text: OpenText = {
     open,
     version,
     whole,
-    isThere: () =>
-      files.readNewer(path, version(), metAt).then(
-        (newer) => !newer?.isOther,
-        () => false,
-      ),
     async makeRoom() {
       if (isLeaving) return false
       await readNewer().catch(() => {}) // What can't be read stays where it is.
@@ -95,16 +87,20 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
       return { error }
     })
     const isMissing = found !== null && 'error' in found
-    if (!isMissing) metAt = at
-    if (!isMissing && !found?.isOther) return found
-    // The news of a move may still be on its way.
-    const movedTo = path === at ? await files.movedTo?.(at, open()) : path
+    if (!isMissing && !found?.isOther) {
+      metAt = at
+      return found
+    }
+    const movedTo = path === at ? await files.movedTo?.(at, open()) : undefined
+    // The news of a move has come in between.
+    if (movedTo === undefined && path !== at) return meet(ask)
     if (movedTo === undefined) {
       if (isMissing) throw found.error
       return found
     }
-    if (path === at) await goTo(movedTo)
-    const answer = await ask(movedTo, metAt)
+    if (path === at && movedTo !== at) await goTo(movedTo)
+    // The file there is known to be this one, even if it was written anew.
+    const answer = await ask(movedTo, movedTo)
     metAt = movedTo
     return answer
   }

@@ -28,15 +28,15 @@ export type TextFiles = {
   /** Creates a file with a free name like that of the path, in the same folder. Returns its path. */
   writeBeside?: (hostPath: string, text: string) => Promise<string>
   isMissing: (hostPath: string) => Promise<boolean>
-  /** Returns where an open file went that is no longer at its path, if this is known. Another one may be there now. */
+  /** Returns where an open file is that is no longer at its path, if this is known, or that has just come there. */
   movedTo?: (hostPath: string, open: OpenSince) => Promise<string | undefined>
   /** Whether another program is still writing to the file. */
   isBeingWritten?: (hostPath: string) => Promise<boolean>
   /** Whether git has what the file holds now. */
   isCheckedOut?: (hostPath: string) => Promise<boolean>
 }
-/** What an editor shows, the version that it last knew and where, and since when, in milliseconds, it has had the file at its path. */
-export type OpenSince = { since: number; text: string; version: string; knownAt: string }
+/** The version that an editor last knew and where, and since when, in milliseconds, it has had the file at its path. */
+export type OpenSince = { since: number; version: string; knownAt: string }
 type WrittenText = { ok: true; version: string } | ({ ok: false; content: string; version: string } & MayBeOther)
 
 export const textFiles: TextFiles = {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { say } from './app/chat-app.ts'
+import { openNewTab, say } from './app/chat-app.ts'
 import { sharedChatApp } from './app/shared-app.ts'
 
 const bash = (command: string) => ({ tool: 'bash', input: { command, explanation: 'Change the files' } })
@@ -115,6 +115,39 @@ test('what a reply moved, renamed and created can be undone by keyboard, and the
   await say(window, 'What is in the folder now?')
   await window.getByRole('region', { name: 'Messages' }).getByText('I see.').waitFor({ timeout: 60_000 })
   expect(JSON.stringify(provider.requests.at(-1))).toContain('The user clicked Undo on your earlier changes to files')
+}, 240_000)
+
+test('two chats’ sortings of the same notes can both be undone, also if Undo was first pressed for the older one', async () => {
+  const { app, provider, window } = await sharedChatApp()
+  const folder = path.join(app.workspaceFolder, 'Files/Office')
+  mkdirSync(path.join(folder, '2025'), { recursive: true })
+  for (const name of ['1.md', '2.md']) writeFileSync(path.join(folder, '2025', name), `The words of ${name}`)
+  const messages = window.getByRole('region', { name: 'Messages' })
+  const sort = async (command: string, answer: string) => {
+    provider.answer({ parts: [bash(`cd "$TESSELWICK_FILES/Office"\n${command}`)] }, answer)
+    await say(window, 'Sort the notes')
+    await messages.getByText(answer).waitFor({ timeout: 60_000 })
+    await window.getByRole('button', { name: /^Undo \d/ }).waitFor({ timeout: 30_000 })
+  }
+  const undo = async (then: string) => {
+    await window.getByRole('button', { name: /^Undo \d/ }).click({ timeout: 30_000 })
+    const list = window.getByRole('dialog', { name: 'Undo changes to files' })
+    await list.getByRole('button', { name: /^Undo \d/ }).click()
+    await window.getByRole('button', { name: then, exact: true }).waitFor({ timeout: 30_000 })
+  }
+  await sort('mkdir Zoe && mv 2025/* Zoe && for each in Zoe/*; do echo Customer: Zoe >> $each; done', 'Sorted by customer.')
+  await openNewTab(window)
+  await sort('mkdir years && mv Zoe/* years && rmdir Zoe', 'Sorted by year.')
+  await window.keyboard.press('Control+Shift+Tab')
+  await messages.getByText('Sorted by customer.').waitFor()
+  await undo('Undo changes')
+  await window.keyboard.press('Control+Tab')
+  await messages.getByText('Sorted by year.').waitFor()
+  await undo('Changes undone')
+  await window.keyboard.press('Control+Shift+Tab')
+  await messages.getByText('Sorted by customer.').waitFor()
+  await undo('Changes undone')
+  expect(readdirSync(folder, { recursive: true }).map(String).toSorted()).toEqual(['2025', '2025/1.md', '2025/2.md'])
 }, 240_000)
 
 test('if nothing can be undone, the list says why', async () => {

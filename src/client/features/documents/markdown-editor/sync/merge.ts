@@ -1,7 +1,7 @@
 import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model'
 import type { Transaction } from '@milkdown/kit/prose/state'
 import { ReplaceStep } from '@milkdown/kit/prose/transform'
-import { keyOf, sameKeys, stripIds } from './block-keys.ts'
+import { isEmptyLine, keyOf, sameKeys, stripIds } from './block-keys.ts'
 import type { DiskState } from './disk-state.ts'
 import { type MergeOp, planMerge } from './plan-merge.ts'
 import type { SyncEditor } from './sync-editor.ts'
@@ -43,8 +43,9 @@ export function mergeInto(
   const view = editor.view()
   const { doc } = view.state
   const base = disk.nodes.map((block) => block.node)
-  const theirs = next.nodes.map((block) => block.node)
   const hasEdited = !sameKeys(doc.children, base)
+  // The empty paragraph of an empty file isn't text that somebody has written.
+  const theirs = next.nodes.map((block) => block.node).filter((block) => !hasEdited || next.nodes.length > 1 || !isEmptyLine(block))
 
   const tr = view.state.tr
   const changes: (DocRange & { steps: number })[] = []
@@ -83,7 +84,7 @@ export function mergeInto(
         run() {
           const [was, mine, new_] = [base[one.base], ours.child(one.ours), theirs[one.theirs]]
           const at = starts[one.ours] + 1
-          if (isListThrice(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
+          if (areParents(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
           else if (mergeText(was, mine, new_, at)) left--
           else if (isAdded(new_) && mine.type === new_.type && mine.type.name !== 'table_header_row') {
             addBelow(new_, starts[one.ours + 1])
@@ -148,7 +149,7 @@ export function mergeInto(
       newList &&
       to - from === 1 &&
       now.length === 1 &&
-      isListThrice(list, list, newList) &&
+      areParents(list, list, newList) &&
       stripIds(list).sameMarkup(stripIds(newList))
     ) {
       mergeChildren({ base: list.children, ours: list, theirs: newList.children, at: starts[from] + 1 })
@@ -181,11 +182,14 @@ export function mergeInto(
 }
 
 /**
- * Whether all three versions are the same kind of list or table. Each side may have changed different items, so their children can be
- * merged.
+ * Whether all three versions are the same kind of list, quote or table, or an item of several blocks. Each side may have changed different
+ * blocks in it, so its children can be merged.
  */
-const isListThrice = (was: Node, mine: Node, now: Node): boolean =>
-  /_list$|^table$/.test(was.type.name) && was.type === mine.type && was.type === now.type
+function areParents(was: Node, mine: Node, now: Node): boolean {
+  if (was.type !== mine.type || was.type !== now.type) return false
+  if (was.type.name !== 'list_item') return /_list$|^(blockquote|table)$/.test(was.type.name)
+  return [was, mine, now].some(({ childCount }) => childCount > 1) && stripIds(was).hasMarkup(now.type, stripIds(now).attrs)
+}
 
 const textOf = (block: Node) => block.textBetween(0, block.content.size, '\n', ' ')
 

@@ -20,7 +20,7 @@ interface MergePlan {
   ops: MergeOp[]
   /** The conflicts in which all three versions have a single block. */
   contested: Contested[]
-  /** The file's new blocks, from the first to before the last, that other conflicts leave out. */
+  /** The file's new blocks, from the first to before the last, that other conflicts leave out: at most one for each. */
   leftOut: [start: number, end: number][]
 }
 
@@ -63,26 +63,23 @@ export function planMerge(base: readonly string[], ours: readonly string[], thei
       plan.ops.push({ from: at, to: at, nodes: [start, end] })
     } else if (standTogether(from, to)) {
       plan.ops.push({ from: mine[from], to: mine[to - 1] + 1, nodes: [start, end] })
-    } else if (to - from > 1 && start === end) {
-      for (let at = from; at < to; at++) take(at, at + 1, start, end)
-    } else if (to - from > 1) {
-      // If the person has changed one of several blocks that were rewritten together, still apply the others.
+    } else if (to - from === 1 && end - start < 2) {
+      plan.conflicts++
+      const place = start < end ? placeOf(from) : -1
+      if (place >= 0) plan.contested.push({ base: from, ours: place, theirs: start })
+      else plan.leftOut.push([start, end])
+    } else {
+      // The person has changed one of several blocks that were rewritten together. Still apply the others.
+      const pairs = likeliest(base.slice(from, to), theirs.slice(start, end))
       let [b, t] = [from, start]
-      for (const [inBase, inTheirs] of likeliest(base.slice(from, to), theirs.slice(start, end))) {
+      for (const [inBase, inTheirs] of pairs) {
         take(b, from + inBase, t, start + inTheirs)
         take(from + inBase, from + inBase + 1, start + inTheirs, start + inTheirs + 1)
         ;[b, t] = [from + inBase + 1, start + inTheirs + 1]
       }
-      if (b > from) take(b, to, t, end)
-      else {
-        plan.conflicts++
-        plan.leftOut.push([start, end])
-      }
-    } else {
-      plan.conflicts++
-      const place = end - start === 1 ? placeOf(from) : -1
-      if (place >= 0) plan.contested.push({ base: from, ours: place, theirs: start })
-      else plan.leftOut.push([start, end])
+      // None are alike, so the new ones take the places of those that the person hasn't changed.
+      for (; !pairs.length && b < to; b++) take(b, b + 1, t, mine[b] < 0 || t === end ? t : ++t)
+      take(b, to, t, end)
     }
   }
 
@@ -112,6 +109,8 @@ function likeliest(base: readonly string[], theirs: readonly string[]): [base: n
 
 /** Whether the beginnings and ends of two blocks are so similar that one is probably an edit of the other. */
 export function areAlike(oneKey: string, otherKey: string): boolean {
+  // A table has only one.
+  if ([oneKey, otherKey].every((key) => key.startsWith('table_header_row'))) return true
   const [one, other] = [wordsOf(oneKey), wordsOf(otherKey)]
   const shorter = Math.min(one.length, other.length)
   let start = 0

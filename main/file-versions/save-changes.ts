@@ -80,11 +80,13 @@ export async function saveChanges(turn: TurnChanges, reply: OnReply): Promise<vo
 async function saveNow(turn: TurnChanges, reply: OnReply): Promise<void> {
   turn.reply = reply.messageId
   await settleChanges(turn, { isLast: true })
+  const { end } = turn
   const { files, places } = await whatChanged(turn)
   await saveOriginals(reply, await amongVersions(turn, files), {
     ...places,
-    journal: { name: turn.journal, from: turn.from, end: turn.end },
+    journal: { name: turn.journal, from: turn.from, end },
   })
+  turn.saved = end
   await keepOfServers(turn, reply)
 }
 
@@ -138,7 +140,7 @@ function namesOf(turn: TurnChanges, programs: readonly JournalProgram[]): string
 const saveNews = (turn: TurnChanges): Promise<void> =>
   inTurn(`save ${turn.journal}`, async () => {
     const { chatId, journal, reply, sessionId } = turn
-    if (reply !== undefined && journalLength(journal) > turn.end) await saveNow(turn, { chatId, messageId: reply, sessionId })
+    if (reply !== undefined && journalLength(journal) > turn.saved) await saveNow(turn, { chatId, messageId: reply, sessionId })
   })
 
 /**
@@ -160,7 +162,7 @@ export async function saveLateChanges(chatId: ChatId): Promise<Map<string, strin
 export function changesUndone(chatId: ChatId): void {
   for (const turn of followedTurns())
     if (turn.chatId === chatId && turn.reply !== undefined) {
-      Object.assign(turn, { from: turn.end, changes: [], settled: 0 })
+      Object.assign(turn, { from: turn.saved, end: turn.saved, changes: [], settled: 0 })
       noteLeft(turn)
     }
 }

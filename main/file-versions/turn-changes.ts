@@ -24,6 +24,8 @@ export type TurnChanges = OfSession & {
   /** The part of the journal that has been read, in bytes. */
   from: number
   end: number
+  /** Up to where it has been saved to the reply. */
+  saved: number
   changes: Change[]
   /** How many of these had been read when the calls last ended. */
   settled: number
@@ -59,6 +61,7 @@ export async function followChanges({ chatId, sessionId }: OfSession, journal: s
     journal,
     from,
     end: from,
+    saved: from,
     changes: [],
     settled: 0,
     handedOver,

@@ -18,19 +18,21 @@ const POOL = `
   initBrowserPool()
 `
 
-test('a page keeps running while its window shows it, hides it, covers it and resizes it', async () => {
+async function openPool(html: string) {
   const home = await createTestHome(POOL)
   onTestFinished(() => home.remove())
   const desktop = await startTestDesktop(home)
   onTestFinished(() => desktop.stop())
-  const site = await serveSite((_request, response) =>
-    response.end('<title>Site</title><input id="field" autofocus><p style="height: 3000px">'),
-  )
+  const site = await serveSite((_request, response) => response.end(html))
   onTestFinished(() => void site.stop())
   const browser = createBrowserViewManager({ desktop: () => desktop, partition: () => 'persist:test', logger: silentLogger })
   const handler = new RPCHandler<ProcedureContext>({ browser: createGuestProcedures(browser) })
   desktop.bridge.onPort((window, port) => handler.upgrade(pacedPort(port), { context: { webContentsId: window.id } as ProcedureContext }))
-  const window = await openWindow(desktop)
+  return { browser, desktop, site, window: await openWindow(desktop) }
+}
+
+test('a page keeps running while its window shows it, hides it, covers it and resizes it', async () => {
+  const { browser, desktop, site, window } = await openPool('<title>Site</title><input id="field" autofocus><p style="height: 3000px">')
   const inPage = async (expression: string) => {
     const answer = await browser.sendCommand('a', 'Runtime.evaluate', { expression, returnByValue: true })
     return (answer as { result: { value: unknown } }).result.value
@@ -120,4 +122,20 @@ test('a page keeps running while its window shows it, hides it, covers it and re
   await browser.loadPage('c', `${site.address}/two`)
   await vi.waitFor(async () => expect(await window.run(`getGuest('c').title()`)).toBe('Site'))
   expect(await browser.entries()[1]?.guestContents?.history()).toMatchObject({ index: 0, entries: [{ address: `${site.address}/two` }] })
+})
+
+test('a window draws smoothly while many pages out of sight move', async () => {
+  const { browser, site, window } = await openPool('<p>A line</p>'.repeat(300))
+  const ids = Array.from({ length: 10 }, (_, index) => `page-${index}`)
+  await Promise.all(ids.map((id) => browser.createTarget(id).then(() => browser.loadPage(id, site.address))))
+  const pictures = () =>
+    window.run(`new Promise((resolve) => {
+      let count = 0
+      const draw = () => { document.body.style.background = ++count % 2 ? 'white' : 'snow'; requestAnimationFrame(draw) }
+      draw()
+      setTimeout(() => resolve(count), 2000)
+    })`)
+  const awake = await pictures()
+  for (const id of ids) browser.sleepGuest(id)
+  expect(Number(awake) / Number(await pictures())).toBeGreaterThan(0.2)
 })

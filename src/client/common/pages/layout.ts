@@ -17,7 +17,7 @@ export type SlotClaim = {
 }
 
 type Style = Partial<
-  Record<'borderRadius' | 'height' | 'left' | 'opacity' | 'pointerEvents' | 'top' | 'visibility' | 'width' | 'zIndex' | 'scale', string>
+  Record<'borderRadius' | 'height' | 'left' | 'pointerEvents' | 'top' | 'visibility' | 'width' | 'zIndex' | 'scale', string>
 >
 export type PageStyles = {
   container: Style
@@ -48,7 +48,6 @@ export function shownStyles({ bounds, bottomRadius = '0px', layer, renderedSize 
     borderRadius,
     height: px(bounds.height),
     left: px(bounds.x),
-    opacity: '1',
     pointerEvents: 'auto',
     top: px(bounds.y),
     visibility: 'visible',
@@ -87,8 +86,8 @@ export const parkedSize = (wanted: SurfaceSize = FIRST_SIZE, budget: SurfaceSize
 
 /**
  * A hidden page keeps its layout and keeps running, for agents and for the moment when it comes back. Only sleep stops that. The window
- * shows a single pixel of it: without a graphics card, ten overlapping pages would slow the window down to two frames a second. Pictures of
- * the page still contain all of it.
+ * shows a single pixel of it, and covers that (see `tokens.css`): without a graphics card, ten overlapping pages would slow the window down
+ * to two frames a second, and so would ten transparent ones, however little of them shows. Pictures of the page still contain all of it.
  */
 export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, window: SurfaceSize): PageStyles {
   const scale = Math.min(1, window.width / width, window.height / height)
@@ -97,7 +96,6 @@ export function parkedStyles({ width, height }: SurfaceSize, isAsleep: boolean, 
       borderRadius: '0px',
       height: '1px',
       left: '0px',
-      opacity: '0.001',
       pointerEvents: 'none',
       top: '0px',
       visibility: isAsleep ? 'hidden' : 'visible',

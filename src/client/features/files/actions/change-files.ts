@@ -62,8 +62,8 @@ export function createFileChanges(page: () => PageNow) {
   }
 
   return {
-    /** Rejects if the file couldn't be renamed, so that the name field opens again. */
-    rename: async (entry: ListingEntry, name: string): Promise<void> => {
+    /** Returns the row's new path. Rejects if the file couldn't be renamed, so that the name field opens again. */
+    rename: async (entry: ListingEntry, name: string): Promise<string> => {
       const from = page().hostPathOf(entry)
       if (from === undefined) throw new Error('Nothing on this computer to rename')
       try {
@@ -72,7 +72,7 @@ export function createFileChanges(page: () => PageNow) {
         const row = siblingPath(entry, to)
         followMoved({ from, to })
         page().go({ type: 'rename', from: entry.path, to: row })
-        if (page().selected.includes(entry.path)) page().select([row])
+        return row
       } catch (error) {
         fileActionFailed(`Couldn’t rename “${entry.name || entry.path}”`, error)
         throw error

@@ -21,8 +21,6 @@ export type PageNow = {
   hostPathOf: (entry: ListingEntry) => string | undefined
   /** Why one of the entries can't be moved or changed. Undefined if all can. */
   keptReasonOf: (entries: readonly ListingEntry[]) => string | undefined
-  /** The listing paths of the selected rows. */
-  selected: readonly string[]
   /** Selects rows by their listing paths. */
   select: (paths: readonly string[]) => void
   /** Selects those of the paths that are in the current folder, as soon as they are listed. Returns whether there are any. */

@@ -97,8 +97,8 @@ export type FileSystemProps = {
 
   onFileOpen?: (entry: ListingEntry) => void
   onOpenSeveral?: (entries: readonly ListingEntry[]) => void
-  /** Without it, nothing can be renamed. If it rejects, the name field opens again. */
-  onRenameCommit?: (entry: ListingEntry, name: string) => Promise<void>
+  /** Returns the row's new path. Without it, nothing can be renamed. If it rejects, the name field opens again. */
+  onRenameCommit?: (entry: ListingEntry, name: string) => Promise<string>
   onItemContextMenu?: (entry: ListingEntry, event: MouseEvent) => void
   onCopy?: (entries: readonly ListingEntry[]) => void
   onCut?: (entries: readonly ListingEntry[]) => void

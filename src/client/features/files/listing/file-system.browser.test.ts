@@ -125,46 +125,42 @@ test('a name is edited in place, survives a refusal, and the focus returns to th
   await nameOf(page, 'Scores').click()
   await page.evaluate(() => window.finishRename(true))
   await expect.poll(() => field(page).count()).toBe(0)
-  expect(await selected(page)).toEqual(['fig.gz'])
+  expect(await selected(page)).toEqual(['Scores/'])
   expect(await told(page)).toEqual([
     ['rename', 'cherry.tar.gz', 'plum.tar.gz'],
     ['rename', 'cherry.tar.gz', 'fig.gz'],
   ])
+  await nameOf(page, 'fig.gz').click()
   await page.keyboard.press('F2')
   await page.keyboard.type('no')
   await page.keyboard.press('Escape')
   expect([await field(page).count(), await focused(page), await told(page)]).toEqual([0, 'fig.gz', []])
 })
 
-test('the keys that follow a new name at once reach the rows that they are meant for', async () => {
+test('after a new name, the next one can be typed at once, however long the first takes to be saved', async () => {
   const page = await open('Tour')
   await nameOf(page, 'banana.txt').click()
   await page.keyboard.press('F2')
   await page.keyboard.type('blue')
   await page.keyboard.press('Enter')
+  expect(await focused(page)).toBe('banana.txt')
+  const finishFirst = await page.evaluateHandle(() => window.finishRename)
   await page.keyboard.press('ArrowDown')
-  // The new name is selected before it is listed.
-  await page.evaluate(() => window.finishRename(true, false))
-  await expect.poll(() => field(page).count()).toBe(0)
   await page.keyboard.press('F2')
-  await page.keyboard.type('plum.tarts')
-  await page.keyboard.press('Backspace')
-  await page.keyboard.press('Backspace')
+  await page.keyboard.type('plum')
+  await finishFirst.evaluate((finish) => finish(true))
+  await nameOf(page, 'blue.txt').waitFor()
+  await page.keyboard.type('.tar')
   await page.keyboard.press('Enter')
+  // What acts on the file itself waits for its name.
   await page.keyboard.press('Delete')
-  await page.evaluate(() =>
-    window.change((items) => items.map((item) => (item.path === 'banana.txt' ? { ...item, path: 'blue.txt' } : item))),
-  )
-  await expect.poll(() => field(page).getAttribute('readonly')).not.toBeNull()
+  const renamed = [
+    ['rename', 'banana.txt', 'blue.txt'],
+    ['rename', 'cherry.tar.gz', 'plum.tar.gz'],
+  ]
+  expect(await page.evaluate(() => window.told)).toEqual(renamed)
   await page.evaluate(() => window.finishRename(true))
-  await expect.poll(() => field(page).count()).toBe(0)
-  await expect
-    .poll(() => page.evaluate(() => window.told))
-    .toEqual([
-      ['rename', 'banana.txt', 'blue.txt'],
-      ['rename', 'cherry.tar.gz', 'plum.tar.gz'],
-      ['trash', ['plum.tar.gz']],
-    ])
+  await expect.poll(() => page.evaluate(() => window.told)).toEqual([...renamed, ['trash', ['plum.tar.gz']]])
 })
 
 test.each(['icons', 'list', 'table', 'columns', 'gallery'])(

@@ -43,7 +43,7 @@ declare global {
     told: unknown[][]
     change: (change: (items: readonly ListingItem[]) => readonly ListingItem[]) => void
     listing: FileSystemHandle
-    finishRename: (isSaved: boolean, isListed?: boolean) => void
+    finishRename: (isSaved: boolean) => void
     /** Does what the window's find command does. */
     openFind: () => boolean
     dragged: string[][]
@@ -100,11 +100,11 @@ function Hosted({ items: first, ...props }: { items: readonly ListingItem[] } & 
           onRenameCommit={(entry, name) => {
             tell('rename')(entry, name)
             return new Promise((resolve, reject) => {
-              window.finishRename = (isSaved, isListed = true) => {
+              const to = entry.kind === 'folder' ? `${name}/` : name
+              window.finishRename = (isSaved) => {
                 if (!isSaved) return reject(new Error('The name is taken'))
-                if (isListed) setItems((now) => now.map((item) => (item.path === entry.path ? { ...item, path: name } : item)))
-                handle.current?.select([name])
-                resolve()
+                setItems((now) => now.map((item) => (item.path === entry.path ? { ...item, path: to } : item)))
+                resolve(to)
               }
             })
           }}

@@ -139,7 +139,6 @@ export function useFilesPage(props: ComputerPageProps) {
     reread: folders.reread,
     root,
     select,
-    selected,
     selectThere,
     springInto(path) {
       go({ type: 'spring', path })

@@ -195,6 +195,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
     if (!isOnRows && command.type !== 'move' && command.type !== 'select-all') return
     if (isForNoFile || (event.repeat && !GOES_ON.has(command.type))) return event.preventDefault()
     if (renaming.resume()) return event.preventDefault()
+    if (ACTS_ON_SELECTED.has(command.type) && renaming.postpone(() => run(command, event.timeStamp))) return event.preventDefault()
     if (command.type === 'space' && isRunning) {
       // Otherwise the space would open a preview or start playback.
       event.stopPropagation()

@@ -1,6 +1,10 @@
-import { renameStep, type RenameEvent } from '../../../../common/files/listing/rename.ts'
+import { RENAME_IDLE, renameStep, type RenameEvent } from '../../../../common/files/listing/rename.ts'
+import { selectedPathsOf } from '../../../../common/files/listing/selection.ts'
 import type { Listing } from '../listing.ts'
-import { createKeysAfterRename } from './keys-after-rename.ts'
+import { createKeysForName } from './keys-for-name.ts'
+
+/** Some new names are never listed, for example in a folder that is too large to be listed whole. */
+const LISTED_WITHIN_MS = 3000
 
 const MODIFIERS = new Set(['Alt', 'AltGraph', 'CapsLock', 'Control', 'Fn', 'Meta', 'Shift'])
 /** Pressing a modifier alone doesn't count as a key press yet. */
@@ -9,7 +13,7 @@ export const isModifier = ({ key }: { key: string }): boolean => MODIFIERS.has(k
 /** Controls renaming in place. It follows the listing's rows, the name field, and what else the person does in the window. */
 export function createRenaming(listing: Listing) {
   const input: { current: HTMLInputElement | null } = { current: null }
-  const keysAfter = createKeysAfterRename(listing, input)
+  const keysForName = createKeysForName(listing, input)
   /** Each time the field opens, it gets a new one. */
   let caret: { current: readonly [start: number, end: number] | null } = { current: null }
   /** The text in the field, which outlives the field when its row is scrolled out of view. */
@@ -17,6 +21,10 @@ export function createRenaming(listing: Listing) {
   let watch: AbortController | undefined
   /** Set when renaming ends, to return the focus once the field is gone. */
   let givesKeyboardBack = false
+  /** New names that aren't listed yet. */
+  const unlisted = new Set<{ path: string; resolve: () => void }>()
+  /** What the person does with a file whose new name is still being saved. */
+  let afterSaving: (() => void) | undefined
 
   function send(event: RenameEvent): void {
     const before = listing.getState().rename
@@ -34,13 +42,19 @@ export function createRenaming(listing: Listing) {
     for (const effect of effects) {
       if (effect.type === 'ended') givesKeyboardBack = true
       else {
-        keysAfter.begin()
+        afterSaving = undefined
+        // Meanwhile, the person may have begun to rename another file.
+        const isCurrent = () => listing.getState().rename === state
         save(effect.path, effect.name).then(
-          () => send({ type: 'saved' }),
+          (isSelected) => {
+            if (!isCurrent()) return
+            send({ type: 'saved' })
+            if (isSelected) afterSaving?.()
+          },
           // The function that saves has already told the person why.
           () => {
-            keysAfter.end()
-            const hasLeft = input.current !== document.activeElement
+            if (!isCurrent()) return
+            const hasLeft = !input.current || !listing.hasKeyboard || listing.getState().selection.lead !== effect.path
             send({ type: 'save-failed' })
             // Otherwise, the field would take the keys and clicks that are meant for what the person does now.
             if (hasLeft) send({ type: 'cancel' })
@@ -50,13 +64,30 @@ export function createRenaming(listing: Listing) {
     }
   }
 
-  async function save(path: string, name: string): Promise<void> {
+  /** Returns whether the file is still selected. */
+  async function save(path: string, name: string): Promise<boolean> {
     // If the file is gone, the host tells the person so.
     const entry = listing.entryAt(path) ?? listing.getState().edited
     const { onRenameCommit } = listing.drawn.props
     if (!entry || !onRenameCommit) throw new Error('Nothing to rename')
-    await onRenameCommit(entry, name)
-    if (entry.kind === 'folder') listing.nav.current?.renamed?.(entry.path, `${entry.parentPath}${name}/`)
+    const to = await onRenameCommit(entry, name)
+    if (entry.kind === 'folder') listing.nav.current?.renamed?.(path, to)
+    await untilListed(to)
+    const selected = selectedPathsOf(listing.getState().selection)
+    if (!selected.includes(path)) return false
+    listing.selectPaths(selected.map((one) => (one === path ? to : one)))
+    return true
+  }
+
+  async function untilListed(path: string): Promise<void> {
+    if (listing.entryAt(path)) return
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const awaited = { path, resolve }
+    unlisted.add(awaited)
+    const limit = setTimeout(resolve, LISTED_WITHIN_MS)
+    await promise
+    clearTimeout(limit)
+    unlisted.delete(awaited)
   }
 
   function watchWindow(): void {
@@ -85,23 +116,39 @@ export function createRenaming(listing: Listing) {
     send,
     draft,
     /** Must be called when a new folder is asked for, whose name may be typed before it is listed. */
-    expectField: () => keysAfter.begin({ opensField: true }),
-    accept: (text: string) => send({ type: 'accept', text }),
+    expectField: () => keysForName.begin(),
+    accept: (text: string): void => {
+      // Otherwise, the person has left the field for something else.
+      const hasKeyboard = input.current === document.activeElement
+      send({ type: 'accept', text })
+      // The next keys are for the rows, however long saving takes.
+      if (hasKeyboard) listing.focus()
+    },
     cancel: () => send({ type: 'cancel' }),
     onInput: (value: string) => void (typed = value),
     start(path: string): void {
       if (!listing.drawn.props.onRenameCommit) return
+      const { rename } = listing.getState()
+      if (rename.phase === 'saving' && rename.path !== path) listing.update({ rename: RENAME_IDLE })
       send({ type: 'start', path, name: listing.entryAt(path)?.name ?? null })
     },
+    /** Postpones what acts on the selected file while its new name is being saved. Returns whether that is so. */
+    postpone(act: () => void): boolean {
+      const { rename, selection } = listing.getState()
+      if (rename.phase !== 'saving' || !selectedPathsOf(selection).includes(rename.path)) return false
+      afterSaving = act
+      return true
+    },
     /** Must be called when the rows have changed. */
-    listed: () =>
+    listed(): void {
       send({
         type: 'listed',
         nameOf: (path) => (listing.entryAt(path) ?? listing.nav.rows.find((row) => row.path === path))?.name ?? null,
-      }),
+      })
+      for (const { path, resolve } of unlisted) if (listing.entryAt(path)) resolve()
+    },
     /** Must be called after each render. */
     drew(): void {
-      void keysAfter.passOn()
       if (!givesKeyboardBack || listing.getState().rename.phase !== 'idle') return
       givesKeyboardBack = false
       // Unless the person has gone on to something else.
@@ -119,7 +166,7 @@ export function createRenaming(listing: Listing) {
     },
     stop: (): void => {
       watch?.abort()
-      keysAfter.end()
+      keysForName.end()
     },
   }
 }

@@ -14,17 +14,18 @@ type NameFieldProps = {
   readOnly: boolean
 }
 
-/** The field for renaming a row in place. It takes the focus when mounted, and none of its events reach the row. */
+/** The field for renaming a row in place. It takes the focus when it can be edited, and none of its events reach the row. */
 export function FileSystemNameField({ caret, className, draft, inputRef, onAccept, onCancel, onInput, readOnly }: NameFieldProps) {
   useLayoutEffect(() => {
     const input = inputRef.current
-    if (!input) return undefined
+    // While the name is being saved, the person has gone on.
+    if (!input || readOnly) return undefined
     input.focus({ preventScroll: true })
     input.setSelectionRange(...(caret?.current ?? [0, stemLength(input.value)]))
     return () => {
       if (caret) caret.current = [input.selectionStart ?? 0, input.selectionEnd ?? 0]
     }
-  }, [caret, inputRef])
+  }, [caret, inputRef, readOnly])
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()

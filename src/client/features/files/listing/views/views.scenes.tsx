@@ -83,7 +83,7 @@ function Staged({ items: first, ...more }: { items: readonly ListingItem[] } & P
         <FileSystem
           group={group}
           items={items}
-          onRenameCommit={() => Promise.resolve()}
+          onRenameCommit={(_, name) => Promise.resolve(name)}
           ref={handle}
           renderUnreadable={(path) => path === 'Locked/' && 'You may not look into this folder.'}
           rootTitle="Tour 2027"

@@ -250,6 +250,17 @@ test.each([
   expect(await page.getByRole('status').textContent()).toBe(after)
 })
 
+test('in a table that was just opened, the first cell can be written in at once', async () => {
+  const page = await openScene(import.meta.url, 'People')
+  await page.getByRole('grid').focus()
+  // What was typed while it opened comes first.
+  await page.evaluate(() => window.typeInOpened('Cl'))
+  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await page.keyboard.type('eo')
+  await page.keyboard.press('Enter')
+  expect(await page.title()).toBe('[[0,0,"Cleo"]]')
+})
+
 test('in a table that was just opened, the key for the end leads to the end', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.getByRole('grid').focus()

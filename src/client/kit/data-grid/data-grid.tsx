@@ -23,7 +23,7 @@ import { CellMenu, writeToClipboard } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
 import { describeEmptyGrid, type EmptyGrid } from './describe-empty-grid.ts'
 import type { PlacedBlock, RowStore } from './row-store.ts'
-import { clampPosition, isSameSelection, movedSelection, resolveRange, type Bounds, type Selection } from './selection.ts'
+import { clampPosition, isSameSelection, movedSelection, only, resolveRange, type Bounds, type Selection } from './selection.ts'
 import { cellKey, NEW_ROW, type GridBlock, type GridColumn, type GridEditing, type GridRow } from './types.ts'
 import { useFollowedRows, useKeptRows } from './use-followed-rows.ts'
 import { HEADER_ROW, useGridEditing } from './use-grid-editing.ts'
@@ -69,6 +69,8 @@ export type DataGridProps = {
 const hasKeyboard = ({ currentTarget }: Pick<Event, 'currentTarget'>) => document.activeElement === currentTarget
 
 const FILTER_AFTER_MS = 120
+/** Selected as soon as the grid has the keyboard, so that the person can type at once. */
+const FIRST_CELL = only({ row: 0, column: 0 })
 const DRAGGED_EVERY_MS = 50
 const ASK_SIZE = { width: 64, height: 32, gap: 6 }
 
@@ -187,7 +189,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     // Menus are elsewhere on the page.
     const isHere = event.target instanceof Element && event.currentTarget.contains(event.target)
     if (event.key !== 'Escape' || event.shiftKey || event.defaultPrevented || !isHere || isForInputMethod(event)) return
-    if (selection) select(undefined)
+    if (selection && selection !== FIRST_CELL) select(undefined)
     else if (filter.words) filter.clear()
     else return
     event.preventDefault()
@@ -273,6 +275,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           onCopy={onCopy}
           onCut={onCopy}
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
+          onFocus={(event) => event.target === event.currentTarget && select((before) => before ?? FIRST_CELL)}
           onKeyDown={onKeyDown}
           onPaste={(event) => hasKeyboard(event) && goTo(editing.onPaste(event))}
           onPointerDown={(event) => {

@@ -49,7 +49,18 @@ export function typeInOpened(words: string): void {
   const text = textIn(document.activeElement)
   if (text) writeOnIn(text)
   else lead()
-  if (isTypingTarget(document.activeElement)) document.execCommand('insertText', false, words)
+  const { activeElement: holder } = document
+  if (isTypingTarget(holder)) document.execCommand('insertText', false, words)
+  else if (holder?.matches('[role=grid]')) typeInCell(holder, words)
+}
+
+/** Writes into the selected cell of a table, whose field opens with the first letter. */
+function typeInCell(table: Element, words: string): void {
+  const [first = ''] = words
+  table.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, cancelable: true, key: first }))
+  setTimeout(() => {
+    if (isTypingTarget(document.activeElement)) document.execCommand('insertText', false, words.slice(first.length))
+  })
 }
 
 /** Whether the focused part of the screen may still get the text that the person wants to write in. */

@@ -124,7 +124,7 @@ test('a page keeps running while its window shows it, hides it, covers it and re
   expect(await browser.entries()[1]?.guestContents?.history()).toMatchObject({ index: 0, entries: [{ address: `${site.address}/two` }] })
 })
 
-test('a window draws smoothly while many pages out of sight move', async () => {
+test('a window with many pages out of sight draws smoothly', async () => {
   const { browser, site, window } = await openPool('<p>A line</p>'.repeat(300))
   const ids = Array.from({ length: 10 }, (_, index) => `page-${index}`)
   await Promise.all(ids.map((id) => browser.createTarget(id).then(() => browser.loadPage(id, site.address))))

@@ -398,3 +398,32 @@ test('after a page has closed the window that it opened, the person is back in t
   await tab(window, 'sign-in').waitFor({ state: 'detached' })
   await window.getByRole('tab', { name: 'shop', selected: true }).waitFor()
 })
+
+test('a page’s button brings the window that it has already opened back to the front', async () => {
+  const site = await serveSite(({ url }, response) =>
+    response.end(
+      url === '/contacts'
+        ? '<title>contacts</title>'
+        : `<title>mail</title><body onclick="window.open('/contacts', 'c')" style="height: 100vh">`,
+    ),
+  )
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedChatApp()
+  await openNewTab(window)
+  await window.getByRole('button', { name: 'Browser' }).click()
+  await goTo(window, `${site.address}/mail`)
+  for (const _time of ['first', 'again']) {
+    await tab(window, 'mail').click()
+    await window.getByRole('tab', { name: 'mail', selected: true }).waitFor()
+    await expect
+      .poll(
+        async () => {
+          await clickInPage(window)
+          return window.getByRole('tab', { name: 'contacts', selected: true }).count()
+        },
+        { interval: 2000 },
+      )
+      .toBe(1)
+  }
+  expect(await tab(window, 'contacts').count()).toBe(1)
+})

@@ -48,6 +48,8 @@ type BrowserTopics = {
   'browser.extension-install-asked': ExtensionQuestion
   'browser.extension-install-answered': { askId: string }
   'browser.open-in-new-tab': AskedTab
+  /** The page that opened this one has opened it again, and the person wants to see it. */
+  'browser.page-came-forward': { targetId: string }
   /** The page's tab closes with it. */
   'browser.page-closed-itself': { targetId: string }
   'browser.sign-ins-changed': null

@@ -11,6 +11,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { publisher } from '../../base/publisher.ts'
 import { ruleOfShown } from '../../files/loaded-pages.ts'
 import type { BoundGuest } from '../../guests/guest-binders.ts'
+import type { GuestEntry } from '../../guests/guest-entry.ts'
 import { pageOnItsWay } from '../../guests/loads.ts'
 import { newWindowTaker } from '../../guests/new-windows.ts'
 import { pageRules } from '../../guests/page-rules.ts'
@@ -36,9 +37,20 @@ const OPENED_AT_ONCE = 10
 const OPENED_WITHIN_MS = 5000
 /** A press may be reported just after the window that it opens. */
 const PRESS_TOLD_WITHIN_MS = 250
+/** What the browser calls a page's load if another page has asked for it by the window's name: by a script, a link or a form. */
+const BY_NAME = new Set(['other', 'anchorClick', 'formSubmissionGet', 'formSubmissionPost'])
+
+type LoadAsked = { frameId: string; reason: string }
+
+/** Only the first tab that a press of the person opens comes to the front, and only if they haven't gone on to something else. */
+const isWanted = ({ shown }: GuestEntry, { at, by }: Press, count: number) =>
+  by === 'person' && count === 1 && shown && !presses.hasWrittenSince(at)
 
 /** Decides where pages' links lead if they don't stay in their tab. */
 export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnotherApp }: LinkServices) {
+  /** The pages that pages have opened, each with its opener. */
+  const openers = new Map<BrowserTargetId, GuestEntry>()
+
   /** The press for which the page opens a window, unless nobody asked for that. */
   async function pressBehind(targetId: BrowserTargetId): Promise<Press | undefined> {
     const find = () => {
@@ -69,6 +81,17 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
         .catch(() => {}) // The tab itself shows the error.
   }
 
+  /** Shows a tab again whose opener opens it once more under the same name. The browser loads it, but leaves it in the background. */
+  async function bringForward({ entry, guest }: BoundGuest, { frameId, reason }: LoadAsked): Promise<void> {
+    const { shown, targetId } = entry
+    const opener = openers.get(targetId)
+    if (!opener || shown || frameId !== guest.targetId || !BY_NAME.has(reason)) return
+    const press = await pressBehind(opener.targetId)
+    // An agent may be using the page itself.
+    if (!press || (presses.latest(targetId)?.at ?? 0) > press.at) return
+    if (isWanted(opener, press, presses.countAnswer(opener.targetId, 'tab'))) publisher.publish('browser.page-came-forward', { targetId })
+  }
+
   /** Handles a link into a new tab, or a script that opens a window. */
   async function open({ entry, guest }: BoundGuest, { address, isApart, placement, request }: GuestEvents['opens']): Promise<void> {
     const here = guest.state().address
@@ -85,12 +108,12 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     const press = await pressBehind(targetId)
     const count = presses.countAnswer(targetId, 'tab')
     if (!press || count > OPENED_AT_ONCE) return refuse()
-    const isWanted = press.by === 'person' && count === 1 && entry.shown && !presses.hasWrittenSince(press.at)
+    const isBehind = !isWanted(entry, press, count)
     if (asked?.url.startsWith('file:')) {
       // A page that another one opened may not show a file, but the person may open that file.
       await refuse()
       if (mayRead) pageRules.announce(hostPathOfFileUrl(asked.url) ?? '', mayRead)
-      return publisher.publish('browser.open-in-new-tab', { ...asked, background: asked.background || !isWanted, targetId })
+      return publisher.publish('browser.open-in-new-tab', { ...asked, background: asked.background || isBehind, targetId })
     }
     // A window without an address gets its content from the page that opens it.
     const isBlank = url === '' || /^about:blank/i.test(url)
@@ -102,11 +125,12 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     // The tab exists before its page does, and would otherwise load its address itself.
     const arrived = pageOnItsWay(tabId)
     presses.passOn(targetId, tabId)
+    if (!isApart) openers.set(tabId, entry)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
     const tab = { tabId, url: url || 'about:blank' }
     const isOfAgent = newWindowTaker()({ ...tab, from: targetId, isThere })
-    const background = isOfAgent || placement === 'background' || !isWanted
+    const background = isOfAgent || placement === 'background' || isBehind
     publisher.publish('browser.open-in-new-tab', { ...tab, background, isOpen: true, targetId })
     await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
   }
@@ -124,6 +148,10 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     watchGuest(bound: BoundGuest): void {
       const { entry, guest } = bound
       guest.on('opens', (asked) => void open(bound, asked).catch(capture))
+      guest.onCommandEvent((method, params) => {
+        if (method === 'Page.frameRequestedNavigation') bringForward(bound, params as LoadAsked).catch(capture)
+      })
+      guest.on('gone', () => openers.delete(entry.targetId))
       guest.on('closes', () => publisher.publish('browser.page-closed-itself', { targetId: entry.targetId }))
     },
   }

@@ -115,7 +115,7 @@ async function follow() {
   const open = (address: string, placement: 'background' | 'foreground' | 'window' = 'foreground') =>
     guest.tell('opens', { request: address, address, placement })
   const refused = () => guest.done.filter(({ what }) => what === 'refuseWindow').map(({ with: request }) => request)
-  return { createTarget, guest, loadPage, open, openInAnotherApp, press, published, refused, session, window }
+  return { createTarget, desktop, guest, links, loadPage, open, openInAnotherApp, press, published, refused, session, window }
 }
 
 test('a page’s new window becomes a tab that knows its opener, and opens in the background if it is an agent’s', async () => {
@@ -132,6 +132,27 @@ test('a page’s new window becomes a tab that knows its opener, and opens in th
   await vi.waitFor(() => expect(refused()).toHaveLength(2))
   expect(createTarget).toHaveBeenLastCalledWith(expect.any(String), { opened: 'about:blank', windowId: window.id })
   expect(published.mock.calls.slice(1)).toEqual([[expect.objectContaining({ background: true, isOpen: true, url: 'about:blank' })]])
+})
+
+test('a window that its page opens again under the same name comes to the front, but not if the page only leads it elsewhere', async () => {
+  const { createTarget, desktop, links, open, press, window } = await follow()
+  open('https://contacts.test/', 'window')
+  await vi.waitFor(() => expect(createTarget).toHaveBeenCalledOnce())
+  const tabId = createTarget.mock.calls[0][0]
+  const popup = (await desktop.capabilities.guests.claim(window, 'popup')) as MemoryGuest
+  links.watchGuest({ entry: createEntry(tabId, window.id), guest: popup, record: {} as GuestRecord })
+  const forward = vi.fn<(page: { targetId: string }) => void>()
+  onTestFinished(publisher.subscribe('browser.page-came-forward', forward))
+  const load = async (reason: string, by: 'agent' | 'person' = 'person') => {
+    press(by)
+    popup.tellCommandEvent('Page.frameRequestedNavigation', { frameId: popup.targetId, reason })
+    await new Promise((resolve) => setTimeout(resolve))
+    return forward.mock.calls.length
+  }
+  expect([await load('scriptInitiated'), await load('other', 'agent'), await load('other'), await load('anchorClick')]).toEqual([
+    0, 0, 1, 2,
+  ])
+  expect(forward).toHaveBeenLastCalledWith({ targetId: tabId })
 })
 
 test('a page opens tabs only if somebody pressed something in it, and only the first that the person asked for comes to the front', async () => {

@@ -14,6 +14,7 @@ export async function* tabNewsFor({ isHere, windowId }: Here, signal: AbortSigna
   const tell = (one: Extract<TabNews, { targetId: string }>) => isHere(one.targetId) && told.publish('news', one)
   const stops = [
     publisher.subscribe('browser.open-in-new-tab', (asked) => tell({ type: 'open', ...asked })),
+    publisher.subscribe('browser.page-came-forward', ({ targetId }) => tell({ type: 'show', targetId })),
     publisher.subscribe('browser.page-closed-itself', ({ targetId }) => tell({ type: 'close', targetId })),
     publisher.subscribe('browser.page-became-download', ({ targetId }) => tell({ type: 'becameDownload', targetId })),
     // The tab may be gone by now.

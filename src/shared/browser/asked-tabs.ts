@@ -16,6 +16,8 @@ export type AskedTab = {
 /** What pages do to their own tabs, and what happened to their downloads. */
 export type TabNews =
   | ({ type: 'open' } & AskedTab)
+  /** The page that opened this one wants it in front. */
+  | { type: 'show'; targetId: BrowserTargetId }
   /** The page closed itself. */
   | { type: 'close'; targetId: BrowserTargetId }
   /** The address turned out to be a download before any page had loaded. */

@@ -19,8 +19,8 @@ import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-ta
 import { windowTabsAtom } from '../../common/tabs/window-tabs/window-tabs-atom.ts'
 
 /** Does what pages ask of the window's tabs, such as opening and closing them. Also reports finished downloads. */
-export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAskedPage' | 'openScreen'>): void {
-  const { apply, close } = useWindowTabActions()
+export function useTabNews({ openAskedPage, openScreen, showGroup }: Pick<Openers, 'openAskedPage' | 'openScreen' | 'showGroup'>): void {
+  const { apply, close, select } = useWindowTabActions()
   const appTabs = useStripActions()
   const store = useStore()
   /** The tabs that pages have opened, each with the strip tab from which it was opened. */
@@ -41,12 +41,22 @@ export function useTabNews({ openAskedPage, openScreen }: Pick<Openers, 'openAsk
     if (opener && inStrip.id === selectedId) appTabs.select(opener)
     appTabs.close(inStrip.id)
   }
+  function showTab(id: string) {
+    const group = store.get(windowTabsAtom).tabs.find((tab) => tab.id === id)?.group
+    if (group === undefined || isPersonWriting()) return
+    const inStrip = store.get(appTabsAtom).tabs.find(({ pathname }) => pathname === pageHrefOf(group))
+    if (inStrip) appTabs.select(inStrip.id)
+    else showGroup(group)
+    select(id)
+  }
   const take = useEffectEvent((news: TabNews) => {
     switch (news.type) {
       case 'open':
         if (news.tabId !== undefined) opened.current.set(news.tabId, store.get(appTabsAtom).selectedId)
         // By the time the page has opened it, the person may be writing elsewhere.
         return openAskedPage({ ...news, background: news.background || isPersonWriting() })
+      case 'show':
+        return showTab(news.targetId)
       case 'close':
         return closeTab(news.targetId)
       case 'becameDownload':

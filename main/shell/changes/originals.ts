@@ -2,10 +2,11 @@ import { constants, copyFileSync, linkSync, lstatSync, mkdirSync, realpathSync, 
 import { copyFile, open } from 'node:fs/promises'
 import path from 'node:path'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
+import { freeBytes, mayKeep } from '../../base/disks/free-bytes.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
 import { placeOnMountOf } from './keeper/mount-view.ts'
-import { hasRoom, makeRoom, noteOtherDisk } from './room.ts'
+import { hasReserve, hasRoom, makeRoom, noteOtherDisk } from './room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
 // change, both with this code. It doesn't need an open workspace. All stores are closed to agents, and the files come from held places.
@@ -67,6 +68,15 @@ export class Originals {
     return undefined
   }
 
+  /**
+   * How a file can be kept that is overwritten. On a nearly full disk it can't stay, since each new version takes some of the room that is left
+   * there. Undefined if there is none for a copy, either.
+   */
+  wayToKeep(at: string, { size }: BigIntStats): 'link' | 'copy' | undefined {
+    if (hasReserve(at)) return 'link'
+    return mayKeep(freeBytes(this.store), Number(size)) ? 'copy' : undefined
+  }
+
   /** Copies a small file at once. Returns nothing if that has to be done by `copy`. */
   copySmall(at: string, name: string, was: BigIntStats): { copy: string } | undefined {
     if (was.size > MOST_AT_ONCE_BYTES || !hasRoom(this.store, Number(was.size))) return undefined
@@ -88,7 +98,7 @@ export class Originals {
     const size = Number(was.size)
     try {
       this.makeFolder()
-      if (await sharesData(copy, at)) return { copy }
+      if (hasReserve(this.store) && (await sharesData(copy, at))) return { copy }
       if (!hasRoom(this.store, size) && !(await makeRoom(this.store, size, path.basename(this.folder)))) return { lost: 'no room' }
       if (!(await copyTo(copy, at, withinMs))) return { lost: 'too slow' }
       return { copy }

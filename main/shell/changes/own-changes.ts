@@ -76,13 +76,15 @@ function changesOf(journal: string, call: string): OwnChanges {
   const { left, originals } = stateOf(journal)
   const note = (what: What) => noteChange(journal, call, what)
 
-  async function removes(place: Place, isEmptied = false) {
+  async function removes(place: Place, isEmptied = false, isReplaced = false) {
     const was = look(place)
     if (!was || !isWorthKeeping(place.real) || (was.isDirectory() && !isEmptied && !isEmpty(place))) return
     const original: Original = statsOf(was)
     if (was.isFile()) {
       // With another name elsewhere, it could still be written to. Without room for a copy, a further name is better than nothing.
-      const copied = was.nlink > 1n ? await copyOf(originals, place, was) : undefined
+      const cantStay = isReplaced && originals.wayToKeep(place.at, was) !== 'link'
+      const copied = was.nlink > 1n || cantStay ? await copyOf(originals, place, was) : undefined
+      if (cantStay && copied && 'lost' in copied) throw new NotKeptError(copied.lost)
       const link = copied && 'copy' in copied ? undefined : originals.link(place.at, place.name, was)
       Object.assign(original, link === undefined ? (copied ?? (await copyOf(originals, place, was))) : { copy: link })
     }
@@ -145,7 +147,7 @@ function changesOf(journal: string, call: string): OwnChanges {
       if (isFolder && isBelow(from.real, to.real)) return
       if (lstatSync(to.folder.at('')).dev !== lstatSync(from.folder.at('')).dev) return
       if (replaced && (replaced.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return
-      if (replaced) await removes(to)
+      if (replaced) await removes(to, false, true)
       note({ moved: from.real, to: to.real, id: idIn(was), ...(isFolder && { isFolder: true }) })
     },
     async permits(place) {

@@ -92,6 +92,9 @@ export function hasRoom(store: string, bytes: number): boolean {
   return false
 }
 
+/** Whether a disk has more left than what always has to stay free. */
+export const hasReserve = (place: string): boolean => mayKeep(freeBytes(place), 1)
+
 /**
  * Lets the oldest make way for a copy, and for everybody else if room is short and that helps. Returns false if the copy can't be kept; nothing
  * goes then.

@@ -146,12 +146,12 @@ function answer() {
       if (copying.size) endCopying()
       for (const { notes } of sandboxes.all()) notes.files.see()
       const waits = noteCall(sandbox, report, lookups)
-      if (waits && putAside(sandbox, waits)) {
+      if (waits !== 'refused' && waits && putAside(sandbox, waits)) {
         held = 'held' in waits ? waits.held : undefined
         return
       }
       // There is no place for one more that waits.
-      mayGoOn = waits?.empties === undefined
+      mayGoOn = waits !== 'refused' && waits?.empties === undefined
     }
   } catch (error) {
     // A program that was ended meanwhile changes nothing any more.

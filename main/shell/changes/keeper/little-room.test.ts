@@ -1,11 +1,23 @@
 import { execFileSync, spawnSync } from 'node:child_process'
-import { existsSync, linkSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { holdJudged, placeInHeldFolder } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { withinCall } from '../../../base/turns/call-context.ts'
-import { createChatDisk } from '../../file-system/chat-disk.fixture.ts'
+import { chat, createChatDisk, grant } from '../../file-system/chat-disk.fixture.ts'
 import { changesDir } from '../journal.ts'
 import { ownChanges } from '../own-changes.ts'
 import { trimStore } from '../room.ts'
@@ -64,6 +76,47 @@ test(
       ['film', 7],
       ['letter', MEGABYTE],
     ])
+  },
+)
+
+const SHRINK = {
+  'by a new file that takes the place': 'head -c 2000000 $f > new && mv new $f',
+  'by moving the old one aside': 'mv $f $f~ && head -c 2000000 $f~ > $f && rm $f~',
+}
+const shrinkAll = (how: string) => `for f in *.jpg; do ${how} || exit 1; done`
+
+test.each(Object.entries(SHRINK))(
+  'pictures are made smaller %s until the disk is nearly full, and none is harmed then',
+  { tags: 'as-root' },
+  async (_, how) => {
+    onSmallDisk(300)
+    const { disk, place, run } = await createWatchedChat()
+    for (let each = 10; each < 56; each++) execFileSync('fallocate', ['-l', '5M', place(`${each}.jpg`)])
+    const { exitCode, said } = await run(shrinkAll(how))
+    expect([exitCode, said]).toEqual([1, expect.stringContaining('No space left on device')])
+    const { bavail, bsize } = statfsSync(disk.work)
+    expect(bavail * bsize).toBeGreaterThan(45 * MEGABYTE)
+    const sizes = readdirSync(disk.work).flatMap((name) => (name.endsWith('.jpg') ? statSync(place(name)).size : []))
+    expect([sizes.length, new Set(sizes)]).toEqual([46, new Set([2_000_000, 5 * MEGABYTE])])
+  },
+)
+
+test.each(Object.entries(SHRINK))(
+  'pictures on another disk that is nearly full can all be made smaller %s, which makes room there',
+  { tags: 'as-root' },
+  async (_, how) => {
+    const { disk, noted, run } = await createWatchedChat()
+    const at = disk.at('Disk')
+    mkdirSync(at)
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=100m', 'none', at])
+    onTestFinished(() => void spawnSync('umount', ['-l', at]))
+    disk.set(chat({ grants: [grant(at)] }))
+    for (let each = 10; each < 28; each++) execFileSync('fallocate', ['-l', '5M', path.join(at, `${each}.jpg`)])
+    expect(await run(`cd ${at}; ${shrinkAll(how)}`)).toEqual({ exitCode: 0, said: '' })
+    const { bavail, bsize } = statfsSync(at)
+    expect(bavail * bsize).toBeGreaterThan(50 * MEGABYTE)
+    const originals = (await noted()).flatMap((change) => ('removed' in change ? statSync(change.original.copy!).size : []))
+    expect(originals).toEqual(Array.from({ length: 18 }, () => 5 * MEGABYTE))
   },
 )
 

@@ -42,8 +42,11 @@ const [ONLY_IF_FREE, SWAPS] = [1, 2]
 
 type Find = (place: string, follows: boolean) => Found | undefined
 
-/** Notes what a call is about to change, and keeps what was there. Returns what the call has to wait for, if that takes long. */
-export function noteCall(sandbox: Sandbox, report: Report, lookups: Lookups): Waits | undefined {
+/**
+ * Notes what a call is about to change, and keeps what was there. Returns what the call has to wait for, if that takes long, or that it must not
+ * be made.
+ */
+export function noteCall(sandbox: Sandbox, report: Report, lookups: Lookups): Waits | 'refused' | undefined {
   const { argument, thread } = report
   const find: Find = (place, follows) => lookups.find(sandbox, thread, place, follows)
   const call = reportedCall(report.kind, report.call)
@@ -145,7 +148,7 @@ export function shareCopy(copy: string, links: readonly string[]): void {
   }
 }
 
-function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
+function removes(sandbox: Sandbox, found: Found, isReplaced = false): SlowCopy | undefined {
   const { held, name, real, was } = found
   // What is mounted can't be removed.
   if (!was || found.isMounted || !found.folder.mayChange) return undefined
@@ -171,7 +174,10 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
     note(sandbox, { removed: real, original: own.before.original })
     return undefined
   }
-  const link = originals.link(byBytes(real), name, was)
+  const way = isReplaced || files.isMadeAnew(original.id) ? originals.wayToKeep(ofDescriptor(held), was) : 'link'
+  // What is only removed can always stay.
+  const cantStay = isReplaced ? way !== 'link' : way === 'copy'
+  const link = cantStay ? undefined : originals.link(byBytes(real), name, was)
   if (link !== undefined) {
     const linked = { copy: asBytes(link), place: real, by: sandbox, hasOthers }
     const same = links.get(original.id)
@@ -180,13 +186,14 @@ function removes(sandbox: Sandbox, found: Found): SlowCopy | undefined {
   }
   const kept = link === undefined ? copyNow(sandbox, found) : { copy: link }
   const what: What = { removed: real, original: withKept(original, kept) }
-  if (!kept) return { held, copy: originals.free(name), links: [], was, what, withinMs: REMOVED_WITHIN_MS }
+  if (!kept)
+    return { held, copy: originals.free(name), links: [], was, what, withinMs: REMOVED_WITHIN_MS, ...(cantStay && { empties: real }) }
   note(sandbox, what)
   return undefined
 }
 
-function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCopy | undefined {
-  const { files, last } = sandbox.notes
+function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCopy | 'refused' | undefined {
+  const { files, last, originals } = sandbox.notes
   // Only a place on the same mount and disk can be reached at once. Programs copy if that fails.
   const isNear = from.folder.mount === to.folder.mount && from.folder.disk === to.folder.disk
   const canMove = isNear && from.folder.mayChange && to.folder.mayChange && !from.isMounted && !to.isMounted
@@ -206,7 +213,12 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
     files.swapped(from.real, to.real)
     return undefined
   }
-  const waits = removes(sandbox, to)
+  // That is how some programs begin to overwrite a file. Others do it in place then, which is refused as well, before anything is lost.
+  if (!isFolder && to.real === `${from.real}~` && !originals.wayToKeep(ofDescriptor(from.held), from.was)) {
+    note(sandbox, { refused: from.real, lost: 'no room' })
+    return 'refused'
+  }
+  const waits = removes(sandbox, to, true)
   files.moved(from.real, to.real, id, isFolder)
   const what: What = { moved: from.real, to: to.real, id, ...(isFolder && { isFolder: true }) }
   if (waits) return { ...waits, moves: what }

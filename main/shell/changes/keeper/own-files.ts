@@ -38,6 +38,8 @@ export class OwnFiles {
   private readonly firstNames = new Map<string, string>()
   /** Those that may still be written to, with their places. */
   readonly open = new Map<OwnFile, string>()
+  /** Where files were that programs have moved, by their numbers. */
+  private readonly moves = new Map<string, string>()
 
   made(place: string, call: string, by?: AtCall): void {
     const file = { isMade: true, call, opened: Date.now() }
@@ -92,6 +94,12 @@ export class OwnFiles {
     return first !== undefined && is && idIn(is) === id ? first : place
   }
 
+  /** Whether a file was only moved aside, and there is a new one in its place. */
+  isMadeAnew(id: string): boolean {
+    const from = this.moves.get(id)
+    return from !== undefined && lookAt(from) !== undefined
+  }
+
   /** A place has lost its file. With `hasOthers`, that is still there under another name. */
   removed(place: string, id: string, hasOthers = false): void {
     const file = this.fileAt(place, id)
@@ -107,6 +115,7 @@ export class OwnFiles {
 
   moved(from: string, to: string, id: string, isFolder: boolean): void {
     if (isFolder) return this.inFolder(from, to)
+    this.moves.set(id, from)
     const file = this.fileAt(from, id)
     if (file && this.open.get(file) === from) this.open.set(file, to)
     if (this.firstNames.get(id) === from) this.firstNames.set(id, to)

@@ -5,12 +5,14 @@ import { renameSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { atPlace, atPlaceWithin, type Place } from '@tesselwick/workspace/lib/files/held-folder.ts'
 import { withCode } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { captureFor } from '../base/capture-exception.ts'
+import { freeBytes } from '../base/disks/free-bytes.ts'
 import { hasMoved } from '../base/files/moves.ts'
 import { keptElsewhere, mkdirSync, rm, rmdir, rmSync } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { writeOrigin } from '../files/actions/trash/trash-records.ts'
 import { trashThing } from '../files/actions/trash/trash-thing.ts'
 import { changesDir, noteChange } from '../shell/changes/journal.ts'
+import { makeRoom } from '../shell/changes/room.ts'
 import { notedVersions, type StepBack } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
 import { idOf } from './places/on-disk.ts'
@@ -32,29 +34,51 @@ export async function keepRemoved(turn: TurnChanges): Promise<void> {
   const made = new Map(
     (await notedVersions(chatId)).flatMap(({ steps = [] }) => steps.flatMap((step) => (step.to === undefined ? [[step.id, step]] : []))),
   )
-  for (const [index, thing] of things.entries()) {
+  let count = 0
+  const keep = async (thing: Removed[], elsewhere?: string): Promise<boolean> => {
     const [{ to: from, was }] = thing
-    const elsewhere = keptElsewhere(thing.find((each) => each.was.copy !== undefined)?.was.copy ?? '')
-    // Its disk was pulled out meanwhile, and what is made in the empty folder that can leave would be hidden once it is back.
-    if (elsewhere !== undefined && !existsSync(elsewhere)) continue
-    const folder = path.join(elsewhere ?? path.join(changesDir(), 'removed'), journal, `${Date.now().toString(36)}-${index}`)
+    const folder = path.join(elsewhere ?? path.join(changesDir(), 'removed'), journal, `${Date.now().toString(36)}-${count++}`)
     const staged = path.join(folder, path.basename(from))
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       await putTogether(thing, staged)
       // Nothing stays in a store on another disk, which may be a stick.
       const isPersons = elsewhere !== undefined || (!isOutput(from) && !isOutput(staged) && !thing.every((each) => isAgents(each, made)))
-      const to = (isPersons && (await trashAs(staged, from))) || staged
+      const to = isPersons ? await trashAs(staged, from) : staged
+      // The originals stay, which are kept longer than what lies here.
+      if (to === undefined) {
+        await forgetFolder(folder)
+        return false
+      }
       noteChange(journal, 'kept', { kept: from, id: was.id ?? '', to, as: (await idOf(to)) ?? '' })
       for (const each of thing) if (each.was.copy !== undefined) letGo(each.was.copy)
-      if (elsewhere !== undefined && to !== staged) await forgetFolder(folder)
+      if (elsewhere !== undefined) await forgetFolder(folder)
+      return true
     } catch (error) {
       // The originals are still there, and the next look tries again.
       captureFor('file-versions')(error, { chatId })
       await rm(folder, { recursive: true, force: true })
+      return false
     }
   }
+  const left = things.toSorted((one, other) => bytesOf(other) - bytesOf(one))
+  for (let thing = left.shift(); thing; thing = left.shift()) {
+    const elsewhere = keptElsewhere(thing.find((each) => each.was.copy !== undefined)?.was.copy ?? '')
+    // Its disk was pulled out meanwhile, and what is made in the empty folder that can leave would be hidden once it is back.
+    if (elsewhere !== undefined && !existsSync(elsewhere)) continue
+    if ((await keep(thing, elsewhere)) || elsewhere === undefined) continue
+    // A full disk has no room for the records of its trash. The smallest thing makes some by going to the trash on the app's disk.
+    const smallest = (freeBytes(elsewhere) ?? Infinity) < RECORD_BYTES ? left.pop() : undefined
+    if (smallest) left.unshift(thing)
+    if (await makeRoom(changesDir(), bytesOf(smallest ?? thing))) await keep(smallest ?? thing)
+    await rmdir(path.join(elsewhere, journal)).catch(() => {})
+  }
 }
+
+/** With what its folder may need to grow. */
+const RECORD_BYTES = 16 * 1024
+
+const bytesOf = (thing: readonly Removed[]) => thing.reduce((sum, { was }) => sum + (was.size ?? 0), 0)
 
 function letGo(copy: string) {
   try {

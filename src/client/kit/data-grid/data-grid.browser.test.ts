@@ -254,11 +254,12 @@ test('in a table that was just opened, the first cell can be written in at once'
   const page = await openScene(import.meta.url, 'People')
   await page.getByRole('grid').focus()
   // What was typed while it opened comes first.
-  await page.evaluate(() => window.typeInOpened('Cl'))
+  await page.evaluate(() => window.typeInOpened('Cleo\nDo'))
   await page.getByRole('textbox', { name: 'Name' }).waitFor()
-  await page.keyboard.type('eo')
-  await page.keyboard.press('Enter')
   expect(await page.title()).toBe('[[0,0,"Cleo"]]')
+  await page.keyboard.type('ra')
+  await page.keyboard.press('Enter')
+  expect(await page.title()).toBe('[[1,0,"Dora"]]')
 })
 
 test('in a table that was just opened, the key for the end leads to the end', async () => {

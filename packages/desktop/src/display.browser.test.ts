@@ -131,6 +131,10 @@ test('the person can type in a guest, and the browser’s shortcuts reach the ap
   for (const key of ['ctrl+t', 'ctrl+n', 'ctrl+w']) display.xdo('key', key)
   await vi.waitFor(() => expect(chords).toEqual(['Control+t', 'Control+n', 'Control+w']))
   expect(desktop.windows.list()).toEqual([window])
+  // What is typed after a shortcut keeps its order, although this process does nothing else until all of it is typed.
+  const text = ', we sail at ten and come back by six, if the wind is with us'
+  display.xdo('key', 'ctrl+t', 'type', '--delay', '130', text)
+  await vi.waitFor(async () => expect(await valueOf('field.value')).toMatchObject({ result: { value: `hello you${text}` } }))
   site.stop()
 })
 

@@ -6,8 +6,11 @@ export const GUEST_NEWS = 'tesselwick-guest'
 /** How a console line begins with which our script in a page reports a chord. The secret follows, then the time and the chord. */
 export const CHORD_LINE = 'tesselwick-chord '
 
-/** How long a page keeps the keys after a chord if the app doesn't answer it. */
-export const KEYS_KEPT_MS = 3000
+/**
+ * No page keeps keys longer for a main process that doesn't ask for them. On a busy computer, that may take many seconds, and keys that the
+ * page got meanwhile would overtake the kept ones.
+ */
+export const KEYS_KEPT_MS = 30_000
 
 /** News that only a guest's element receives. `id` is the guest's. */
 export type ElementNews = { id: string } & (

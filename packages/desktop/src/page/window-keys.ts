@@ -1,5 +1,5 @@
 import { focusNothing } from './focus-nothing.ts'
-import { GUEST_NEWS, heldKey, isSentByApp, type ElementNews, type HeldKey } from './guest-news.ts'
+import { GUEST_NEWS, heldKey, isSentByApp, KEYS_KEPT_MS, type ElementNews, type HeldKey } from './guest-news.ts'
 
 /** What the main process asks of a window's page, as the page's global `tesselwickKeys`, to bring the person's keys where they belong. */
 export type WindowKeys = {
@@ -30,11 +30,6 @@ export type WindowKeys = {
   take(others: number): { keys?: HeldKey[]; guest?: string | undefined }
 }
 
-/**
- * No key waits longer for a main process that doesn't ask for it. On a busy computer, that may take many seconds, and keys that the page got
- * meanwhile would overtake the kept ones.
- */
-const KEPT_MS = 30_000
 const OPENED_WITHIN_MS = 150
 /** Whoever writes with an input method types only a few keys without it. */
 const METHOD_USED_MS = 10_000
@@ -73,7 +68,7 @@ function createWindowKeys(): WindowKeys {
   const isWithMethod = () => performance.now() - composedAt < METHOD_USED_MS
   const isHolding = () => {
     const isKept = state === 'awaiting' || isLent || !isWithMethod()
-    return state !== 'free' && isKept && performance.now() - since < KEPT_MS
+    return state !== 'free' && isKept && performance.now() - since < KEYS_KEPT_MS
   }
 
   /** The guest's own `focus` may be overridden, to keep the keyboard from a guest that the person doesn't see. */

@@ -199,7 +199,7 @@ export function createGuest(one: HeldGuest, { id, window, pipe, windows, files }
     },
     hearPage(part, said, frame) {
       if (said.kind === 'escape') news.publish('escape', undefined)
-      else if (said.kind === 'chord') noteChord(window, said.at)
+      else if (said.kind === 'chord') noteChord(one, window, said.at)
       else if (said.kind === 'stray') takeKey(one, window, said)
       else if (said.kind === 'focus' || said.kind === 'blur') focus.told(said.kind === 'focus')
       else if (said.kind === 'menu') void tellMenu(part, frame, said.menu)

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { settledWithin, withinTimeout } from '@tesselwick/shared/bounded-waits.ts'
-import { KEYS_KEPT_MS, SENT_BY_APP, type HeldKey } from '../../page/guest-news.ts'
+import { SENT_BY_APP, type HeldKey } from '../../page/guest-news.ts'
 import type { GuestKeys } from '../../page/watch-keys.ts'
 import type { WindowKeys } from '../../page/window-keys.ts'
 import { OWN_WORLD, runExpression, type OwnWindow } from '../app-window.ts'
@@ -20,11 +20,13 @@ const FRAMES_AWAITED_MS = 30
 const SETTLED_WITHIN_MS = 1500
 /** How long a page may still receive keys that were pressed before it gave the keyboard back. */
 const AGENT_LEAVES_MS = 500
+/** How long the keys typed after a chord in a guest wait for the line of its console that says which chord it is. */
+const CHORD_TOLD_WITHIN_MS = 3000
 /** If the app takes longer to answer a chord, the keys typed after it go to where they were pressed. */
 const CHORD_WITHIN_MS = 1000
 /** If a new window takes longer to appear, the person has it as it is. */
 const DRAWN_WITHIN_MS = 10_000
-/** A page keeps keys for three times as long. */
+/** Far sooner than a page stops keeping keys by itself. */
 const HELD_ANEW_MS = 1000
 
 /**
@@ -98,6 +100,7 @@ export const isAgents = (one: HeldGuest, window: OwnWindow): boolean => keyboard
 export function takeKey(one: HeldGuest, window: OwnWindow, { isCaretNeeded, key }: { isCaretNeeded: boolean; key: HeldKey }) {
   window.noteTyping()
   const keyboard = keyboardOf(window)
+  keyboard.holding.add(one)
   keyboard.lastAt = Math.max(keyboard.lastAt, key.at)
   keyboard.kept.push(key)
   // The last turn passes on all keys that are there by then.
@@ -179,16 +182,17 @@ export async function personComes(one: HeldGuest, window: OwnWindow) {
 }
 
 /** The person has pressed a chord in a guest. Their next keys are kept until the app has answered it. */
-export function noteChord(window: OwnWindow, at: number) {
+export function noteChord(one: HeldGuest, window: OwnWindow, at: number) {
   window.noteTyping()
   const keyboard = keyboardOf(window)
+  keyboard.holding.add(one)
   if (at <= keyboard.answeredAt) return
   clearTimeout(keyboard.pressed)
   const giveUp = () => {
     keyboard.pressed = undefined
     void passOnKeys(window)
   }
-  keyboard.pressed = setTimeout(giveUp, KEYS_KEPT_MS).unref()
+  keyboard.pressed = setTimeout(giveUp, CHORD_TOLD_WITHIN_MS).unref()
 }
 
 /** Answers a chord of the person's, pressed in a guest if `at` says when. What they type after it goes to what the app opens by it. */

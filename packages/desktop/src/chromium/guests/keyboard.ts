@@ -274,7 +274,11 @@ async function passOn(window: OwnWindow, keyboard: Keyboard) {
     const { now, later } = dueKeys(keyboard.kept)
     keyboard.kept = later
     if (theirs) await refocus(theirs, now.length > 0)
-    if (now.length) await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
+    if (now.length) {
+      await withinTimeout(pressAgain(window, now), SETTLED_WITHIN_MS)
+      // One of them may be a chord, of which the page tells a moment later. Its answer passes on the rest.
+      if (theirs) await settle(theirs)
+    }
     // The person may have pressed a chord meanwhile. Its answer passes on what they type after it.
     else if (!keyboard.chords && !keyboard.pressed && (await freeGuests(keyboard, theirs)) && !keyboard.kept.length) return
   }

@@ -1,0 +1,51 @@
+import { expect, test, vi } from 'vitest'
+import type { HeldKey } from '../../page/guest-news.ts'
+import type { OwnWindow } from '../app-window.ts'
+import type { HeldGuest } from './held-guest.ts'
+import { addGuest, answerChord, noteChord } from './keyboard.ts'
+
+test('what follows a shortcut waits for its answer, also if the page tells of it only after it has handled the key', async () => {
+  const pressed: string[] = []
+  const kept = ['Tab', 'a'].map((key, at): HeldKey => ({
+    at,
+    isDown: true,
+    key,
+    code: '',
+    keyCode: 0,
+    modifiers: 0,
+    location: 0,
+    isRepeat: false,
+  }))
+  const answers = (value: unknown) => ({ result: { value } })
+  const window = {
+    lastTyped: () => 0,
+    noteTyping() {},
+    session: {
+      async send(method: string, { expression = '', key = '' }) {
+        if (method === 'Input.dispatchKeyEvent') pressed.push(key)
+        return answers(expression.includes('.take(') ? { keys: kept.splice(0), guest: 'one' } : {})
+      },
+    },
+  } as unknown as OwnWindow
+  let isTold = false
+  const session = {
+    on() {},
+    async send() {
+      // The browser passes on what a page tells in its order, but not in that of its keys.
+      if (pressed.length && !isTold) noteChord(one, window, Date.now())
+      isTold = pressed.length > 0
+      return answers(true)
+    },
+  }
+  const one = {
+    id: 'one',
+    targetId: 'page',
+    session,
+    parts: new Map([['page', { session, worlds: new Map([[1, 'page']]) }]]),
+  } as unknown as HeldGuest
+  addGuest(one, window)
+  await answerChord(window, async () => {})
+  expect(pressed).toEqual(['Tab'])
+  await answerChord(window, async () => {}, Date.now())
+  await vi.waitFor(() => expect(pressed).toEqual(['Tab', 'a']))
+})

@@ -39,8 +39,8 @@ export function ConnectWay({ app, chatId }: WayProps) {
   const need = appNeedOf(app)
   if (!need) return null
   const Way = WAYS[need]
-  // The key resets the form when the app's setup changes.
-  return <Way app={app} chatId={chatId} key={`${app.slug} ${app.credentialOrigin}`} />
+  // The key resets the form when the app's setup changes. Where the person pastes a secret, the field keeps the keyboard, and empties itself.
+  return <Way app={app} chatId={chatId} key={need === 'key' ? app.slug : `${app.slug} ${app.credentialOrigin}`} />
 }
 
 const TITLES: Record<NonNullable<ReturnType<typeof appNeedOf>>, (app: ListedApp) => string> = {
@@ -85,6 +85,9 @@ function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolea
   const saving = useMutation(rpcClient.apps.saveKey.mutationOptions({ onSuccess: () => setValue('') }))
   const keyPage = app.type === 'web' ? undefined : app.keyPage
   const { credentialOrigin: origin, name, slug } = app
+  const [readOrigin, setReadOrigin] = useState(origin)
+  const isElsewhere = origin !== readOrigin
+  if (isElsewhere && value) setValue('')
   return (
     <form
       className="grid gap-3"
@@ -94,7 +97,8 @@ function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolea
       }}
     >
       <Told>
-        It’s kept in this computer’s keyring and sent only to <Place>{origin}</Place>. Agents use it without seeing it.
+        {isElsewhere && 'The app’s address has just changed. '}It’s kept in this computer’s keyring and sent only to <Place>{origin}</Place>
+        . Agents use it without seeing it.
       </Told>
       <Input
         aria-label={`Key for ${name}`}
@@ -103,16 +107,24 @@ function GiveKey({ app, chatId, isOther = false }: WayProps & { isOther?: boolea
         autoFocus={isOther}
         onChange={({ target }) => setValue(target.value)}
         placeholder="Paste the key"
+        // What is typed on goes nowhere until the person has read the new address.
+        readOnly={isElsewhere}
         spellCheck={false}
         type="password"
         value={value}
       />
       <Trouble app={app} cause={saving.error} />
       <Foot>
-        <Button disabled={!value.trim() || saving.isPending} size="sm" variant="brand">
-          {saving.isPending && <Spinner delay={0} />}
-          {saving.isPending ? 'Testing' : 'Connect'}
-        </Button>
+        {isElsewhere ? (
+          <Button onClick={() => setReadOrigin(origin)} size="sm" type="button">
+            Use the new address
+          </Button>
+        ) : (
+          <Button disabled={!value.trim() || saving.isPending} size="sm" variant="brand">
+            {saving.isPending && <Spinner delay={0} />}
+            {saving.isPending ? 'Testing' : 'Connect'}
+          </Button>
+        )}
         {keyPage && (
           <Button onClick={() => openPage(keyPage, { newTab: true })} size="sm" type="button" variant="ghost">
             Get a key

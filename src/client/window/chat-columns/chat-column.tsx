@@ -56,7 +56,7 @@ function useKeyboardWhileOut(isOut: boolean, column: { current: HTMLElement | nu
       cancelAnimationFrame(frame)
       const holder = keyboardHolder()
       if (holder && !panel.contains(holder)) return
-      if (before instanceof HTMLElement && !panel.contains(before) && isShown(before)) focusQuietly(before)
+      if (before instanceof HTMLElement && !panel.contains(before) && !before.closest(BELONGS) && isShown(before)) focusQuietly(before)
       else focusScreenHome({ leaving: true })
     }
   }, [column, isOut])

@@ -37,9 +37,17 @@ def make(number, arguments, is32=False):
 def at(name):
   low[:len(name) + 1] = name.encode() + b'\\0'
   return ctypes.addressof(ctypes.c_char.from_buffer(low))
+# Some virtual machines end programs that make a 32-bit call.
+def makes32():
+  if kind != 0: return False
+  child = os.fork()
+  if child == 0:
+    make(20, (), True)
+    os._exit(0)
+  return os.waitpid(child, 0)[1] == 0
 os.umask(0)
 done = []
-for is32 in [False, True] if kind == 0 else [False]:
+for is32 in [False, True] if makes32() else [False]:
   for call, numbers, arguments in changing + making:
     number = numbers[1 if is32 else kind]
     name = f'{sys.argv[1]}-{call}{"-32" if is32 else ""}'

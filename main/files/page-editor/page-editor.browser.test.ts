@@ -3,6 +3,7 @@ import path from 'node:path'
 import { createTestHome, startTestDesktop, type TestHome } from '@tesselwick/desktop/testing/start-test-desktop.ts'
 import type { Desktop } from '@tesselwick/desktop/types/desktop.ts'
 import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { AppWindow } from '@tesselwick/desktop/types/windows.ts'
 import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { bundleScript } from '../../../build/classic-scripts.ts'
@@ -19,6 +20,7 @@ import { createPageEditor, type PageEditor } from './page-editor.ts'
 
 let home: TestHome
 let desktop: Desktop
+let window: AppWindow
 let guest: Guest
 let editor: PageEditor
 const at = (name: string) => path.join(home.folder, name)
@@ -35,7 +37,7 @@ let mayBegin = Promise.resolve()
 beforeAll(async () => {
   home = await createTestHome()
   desktop = await startTestDesktop(home)
-  const window = await desktop.windows.open({ bootValues: {} })
+  window = await desktop.windows.open({ bootValues: {} })
   const bundle = bundleScript(path.resolve('page-editor/guest/editor/start-editor.ts'))
   editor = createPageEditor({
     addPicture: async ({ folder, name }) => ({ path: path.join(folder, name) }),
@@ -371,6 +373,9 @@ test('an input method works letter by letter, even under a strict policy, and sc
   const page = await openForEditing('strict.html', text)
   await clickOn('b', 1)
   await key('End')
+  // The clicks and keys above were an agent's. Only the person has an input method.
+  await window.run(`document.querySelector('[data-guest]').focus()`)
+  await vi.waitFor(async () => expect(await valueOf('document.hasFocus()')).toBe(true))
   await guest.command('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 })
   await guest.command('Input.imeSetComposition', { text: '日', selectionStart: 1, selectionEnd: 1 })
   // The person goes on elsewhere, which ends the word.

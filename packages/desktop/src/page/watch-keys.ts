@@ -7,8 +7,10 @@ export type GuestKeys = {
    * process nothing, but its answer comes after all keys that the frame has reported.
    */
   give(to: 'person' | 'agent' | 'both'): void
-  /** Keeps the person's keys until `free`. Returns whether an input method is writing there. */
+  /** Keeps the person's keys until `free`. Returns the same as `isWriting`. */
   hold(): boolean
+  /** Whether an input method is writing there. */
+  isWriting(): boolean
   /** Gives the frame its keys again, unless it has kept one after the time `last`. Returns whether it did. */
   free(last: number): boolean
   /** Keeps Tab from leading out of the page at this end, or no longer at any. */
@@ -69,8 +71,9 @@ export function watchKeys(
     },
     hold() {
       keptUntil = performance.now() + keysKeptMs
-      return isComposing || performance.now() - composedAt < METHOD_PAUSE_MS
+      return keys.isWriting()
     },
+    isWriting: () => isComposing || performance.now() - composedAt < METHOD_PAUSE_MS,
     free(last) {
       if (lastKeptAt > last) return false
       keptUntil = 0

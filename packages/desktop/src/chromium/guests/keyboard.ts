@@ -135,7 +135,7 @@ async function act<Value>(one: HeldGuest, window: OwnWindow, kind: 'key' | 'pres
       await pauseInTyping(window, start)
       const isLate = Date.now() - start > LONGEST_WAIT_MS
       const done = await inTurn(window, async () => {
-        const { guest, isWriting } = await holdKeys(window)
+        const { guest, isWriting } = await holdKeys(window, one)
         const isForeign = guest !== one.id
         clearTimeout(keyboardOf(window).agents.get(one)?.leaving)
         await agentComes(one, window, isForeign ? 'agent' : 'both')
@@ -166,7 +166,7 @@ async function act<Value>(one: HeldGuest, window: OwnWindow, kind: 'key' | 'pres
 export const takeBack = (one: HeldGuest, window: OwnWindow): Promise<void> =>
   inTurn(window, async () => {
     if (!isAgents(one, window)) return
-    const { guest } = await holdKeys(window)
+    const { guest } = await holdKeys(window, one)
     if (guest === one.id) return agentComes(one, window, 'both')
     await inWindow(window, 'giveBack')
     await settle(one)
@@ -310,14 +310,14 @@ async function pauseInTyping(window: OwnWindow, start: number) {
   } while (typedAgo() < TYPING_PAUSE_MS && Date.now() - start < LONGEST_WAIT_MS)
 }
 
-/** Keeps the person's keys. Returns the guest in which they are, and whether an input method writes a word there. */
-async function holdKeys(window: OwnWindow): Promise<{ guest?: string | undefined; isWriting: boolean }> {
+/** Keeps the person's keys while an agent acts in `acting`. Returns the guest in which they are, and whether an input method writes a word there. */
+async function holdKeys(window: OwnWindow, acting: HeldGuest): Promise<{ guest?: string | undefined; isWriting: boolean }> {
   const keyboard = keyboardOf(window)
   const { guest } = await inWindow(window, 'hold')
   const theirs = guestOf(keyboard, guest)
   const own = theirs && !keyboard.agents.has(theirs) ? theirs : undefined
-  await keepUnaware(keyboard, own)
   const isWriting = own !== undefined && (await holdGuest(own, keyboard)).includes(true)
+  if (!isWriting) await keepUnaware(keyboard, own === acting ? undefined : own)
   return { guest, isWriting }
 }
 function holdGuest(one: HeldGuest, { holding }: Keyboard) {
@@ -330,8 +330,13 @@ async function keepUnaware(keyboard: Keyboard, theirs: HeldGuest | undefined) {
   const before = keyboard.unaware
   if (before === theirs) return
   keyboard.unaware = theirs
-  if (before) void pretendFocus(before, false)
+  if (before) void tellFocus(keyboard, before)
   if (theirs) await withinTimeout(pretendFocus(theirs, true), PAGE_AWAITED_MS)
+}
+/** The page hears again whether it has the focus. That would end a word which an input method is writing. */
+async function tellFocus(keyboard: Keyboard, one: HeldGuest) {
+  while ((await inFrames(one, 'isWriting()')).includes(true)) await wait(TYPING_PAUSE_MS)
+  if (keyboard.unaware !== one) await pretendFocus(one, false)
 }
 async function pretendFocus({ parts, pretending }: HeldGuest, enabled: boolean) {
   if (pretending.size) return

@@ -24,6 +24,7 @@ type OpenDocument<Save> = {
   version: () => string
   /** Returns the whole text on screen. */
   whole: () => string
+  hasNumberedParts?: boolean
   /** Whether a text that was read from the file seems incomplete. */
   isCut: (content: string) => Cut
   isUnsaved: () => boolean
@@ -93,7 +94,7 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
   /** The failure that is known while a save is tried again. */
   let knownFailure: string | undefined
 
-  const writer = createFileWriter<Save>({ files, hostPath, version: document.version, whole: document.whole })
+  const writer = createFileWriter<Save>({ ...document, files, hostPath })
   const readWhole = createWholeReader({
     files,
     path: writer.path,

@@ -21,6 +21,8 @@ type FileWriter = {
   version: () => string
   /** Returns the whole text on screen, for a file that must be created. */
   whole: () => string
+  /** The parts of the document are known by their numbers, and any two versions can be merged. Their letters tell little: each program has its own form. */
+  hasNumberedParts?: boolean | undefined
 }
 
 type Met = (MayBeOther & { version: string }) | null
@@ -42,7 +44,7 @@ export const openSinceOf = (hostPath: string): OpenSince | undefined => openText
  * Writes the file that an editor has open, wherever it is moved meanwhile. Remembers the last saves, each with what the editor must know
  * about it.
  */
-export function createFileWriter<Save extends object>({ files, hostPath, version, whole }: FileWriter) {
+export function createFileWriter<Save extends object>({ files, hasNumberedParts, hostPath, version, whole }: FileWriter) {
   let path = hostPath
   let since = Date.now()
   /** Where the editor last read or wrote the file. */
@@ -106,7 +108,7 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
   }
   /** Whether what was found in the file's place is another text, and not its next version. */
   async function isAnother({ content, isOther }: MayBeOther & { content: string }): Promise<boolean> {
-    if (!isOther) return false
+    if (!isOther || hasNumberedParts) return false
     const { isMadeFrom } = await import('../../../../shared/text-merge/written-text.ts')
     // What another program is still writing may only begin like another text.
     return !isMadeFrom(whole(), content) && !(await files.isBeingWritten?.(path))

@@ -84,6 +84,7 @@ export function createExcalidrawSession({
     {
       version: () => disk.version,
       whole,
+      hasNumberedParts: true,
       isCut: (content) => !isRecord(jsonOf(content)),
       isUnsaved: () => drawn !== undefined && !isSaved(unsavedDrawingOf(disk.scene, drawn)),
       unsavedEdits: ({ hasFailed }) => ({

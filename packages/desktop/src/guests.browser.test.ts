@@ -353,6 +353,7 @@ test.each(['window', 'page'])(
   async (place) => {
     const { window, guest } = await openGuest(`${site.address}/field`, 'one')
     const { guest: page } = await openGuest(`http://other.localhost:${site.port}/field`, 'two', window)
+    await window.focus()
     const run = (script: string) => (place === 'page' ? valueOf(page, script) : window.run(script))
     const field = place === 'page' ? 'field' : 'own'
     if (place === 'page') await window.run(`document.querySelector('[data-guest="two"]').focus()`)

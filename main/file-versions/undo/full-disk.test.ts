@@ -53,16 +53,22 @@ test('copies leave enough room on a small disk to undo the reply', { tags: 'as-r
   expect(programs.all()).toEqual(was)
 })
 
-test('what an agent removes from a full disk is in the trash when its turn has ended, and can be undone', { tags: 'as-root' }, async () => {
-  const programs = await openPrograms()
+/** Mounts a small second disk in the person's home, which the chat may change. */
+async function mountDisk(programs: Awaited<ReturnType<typeof openPrograms>>, size: string): Promise<string> {
   const disk = programs.at('Disk')
   mkdirSync(disk)
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=60m', 'none', disk])
+  execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'none', disk])
   onTestFinished(async () => {
     await programs.close()
     spawnSync('umount', ['-l', disk])
   })
   await addGrant(programs.turns.chatId, { path: disk, source: 'card' })
+  return disk
+}
+
+test('what an agent removes from a full disk is in the trash when its turn has ended, and can be undone', { tags: 'as-root' }, async () => {
+  const programs = await openPrograms()
+  const disk = await mountDisk(programs, '60m')
   const names = Array.from({ length: 30 }, (_, number) => `${number}.jpg`)
   for (const name of names) writeFileSync(path.join(disk, name), name.padEnd(20_000))
   spawnSync('dd', ['if=/dev/zero', `of=${path.join(disk, 'film')}`, 'bs=4k'])
@@ -83,14 +89,7 @@ test.each([
   ['by new ones', 'for f in *.bmp; do convert $f -resize 50% small.bmp && mv small.bmp $f || exit 1; done'],
 ])('pictures on a nearly full disk are made smaller %s, and that can be undone', { tags: 'as-root' }, async (_, command) => {
   const programs = await openPrograms()
-  const disk = programs.at('Disk')
-  mkdirSync(disk)
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=40m', 'none', disk])
-  onTestFinished(async () => {
-    await programs.close()
-    spawnSync('umount', ['-l', disk])
-  })
-  await addGrant(programs.turns.chatId, { path: disk, source: 'card' })
+  const disk = await mountDisk(programs, '40m')
   for (let number = 0; number < 10; number++)
     execFileSync('convert', ['-size', '1000x1000', `xc:rgb(${number},0,0)`, '-type', 'TrueColor', path.join(disk, `${number}.bmp`)])
   const state = () => execFileSync('sh', ['-c', 'md5sum *.*'], { cwd: disk, encoding: 'utf8' })

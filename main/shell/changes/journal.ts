@@ -134,18 +134,18 @@ export async function changesIn(journal: string, from = 0): Promise<{ changes: C
   for (const [index, line] of lines.entries()) {
     // A command can change tens of thousands of files, and the app must answer in between.
     if (index % PARSED_AT_ONCE === PARSED_AT_ONCE - 1) await nextTurn()
-    const change = parsed(line)
+    const change = parseChange(line)
     if (change) changes.push(change)
   }
   return { end, changes }
 }
 const PARSED_AT_ONCE = 500
 
-function parsed(line: string): Change | undefined {
+/** Undefined if a full disk or a power cut left the line incomplete. */
+export function parseChange(line: string): Change | undefined {
   try {
     return ChangeSchema.parse(JSON.parse(line))
   } catch {
-    // A full disk or a power cut left the line incomplete.
     return undefined
   }
 }

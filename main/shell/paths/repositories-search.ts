@@ -18,6 +18,8 @@ const MOST_KNOWN = 50_000
 
 /** All folders in which a search has found what could be a repository, and since when they are known. */
 const found = new Map<string, number>()
+/** For what others tell of, too, so that it is looked at again without waiting for the next search. */
+export const noteRepository = (top: string): void => void (found.has(top) || found.set(top, Date.now()))
 /** When the last search through a folder and all below it came to its end: without places that are aside, and with them. */
 const searched = { ordinary: new Map<string, number>(), whole: new Map<string, number>() }
 
@@ -33,7 +35,7 @@ function* search(folders: readonly string[], isLeftOut: (folder: string) => bool
   // The set grows during the loop.
   for (const at of seen) {
     const folder = lookInto(at)
-    if (folder && !folder.isPlain && !found.has(at)) found.set(at, Date.now())
+    if (folder && !folder.isPlain) noteRepository(at)
     yield folder && !folder.isPlain ? at : undefined
     for (const name of folder?.names ?? []) {
       const inside = path.join(at, name)

@@ -1,6 +1,7 @@
+import { appendFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { journalLength, noteChange, type What } from '../../changes/journal.ts'
+import { fileOf, forgetJournal, journalLength, noteChange, type What } from '../../changes/journal.ts'
 import { createChatDisk } from '../../file-system/chat-disk.fixture.ts'
 import { repositoriesToldIn } from './places-in-journal.ts'
 
@@ -24,4 +25,15 @@ test('a journal tells at once in which repositories programs have written, where
   note({ missed: 'something' })
   expect(await repositoriesToldIn('a-journal', journalLength('a-journal') - 1)).toMatchObject({ isMissed: false })
   expect(await repositoriesToldIn('a-journal', told.end)).toMatchObject({ isMissed: true })
+})
+
+test('a line that was cut off counts as missed, and a journal that begins anew is read from its start', async () => {
+  createChatDisk()
+  noteChange('a-journal', 'a-call', { made: '/code/a/.git' })
+  appendFileSync(fileOf('a-journal'), '{"made":"/code/b/.git"\n')
+  const told = await repositoriesToldIn('a-journal', 0)
+  expect(told).toMatchObject({ tops: ['/code/a'], isMissed: true })
+  await forgetJournal('a-journal')
+  noteChange('a-journal', 'a-call', { made: '/code/c/.git' })
+  expect(await repositoriesToldIn('a-journal', told.end)).toMatchObject({ tops: ['/code/c'], isMissed: false })
 })

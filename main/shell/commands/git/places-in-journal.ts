@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
-import { fileOf, placesOf, type Change } from '../../changes/journal.ts'
+import { fileOf, journalLength, parseChange, placesOf } from '../../changes/journal.ts'
 
 /** Most lines are about other files, and a command can write tens of thousands. */
 const OF_GIT = /[\\/](?:\.git|HEAD|commondir)["\\/]|"missed":|"isFolder":true/
@@ -17,14 +17,17 @@ type Told = {
 
 /** What a journal tells of repositories since byte `from`. This is only to find them sooner: a program can hide a change. */
 export async function repositoriesToldIn(journal: string, from: number): Promise<Told> {
-  const { end, lines } = await readLinesFrom(fileOf(journal), from).catch(() => ({ end: from, lines: [] }))
-  const changes = lines.flatMap((line) => (OF_GIT.test(line) ? (JSON.parse(line) as Change) : []))
+  // What was noted goes when its turn has been saved. Programs that still run then begin anew.
+  const start = journalLength(journal) < from ? 0 : from
+  const { end, lines } = await readLinesFrom(fileOf(journal), start).catch(() => ({ end: start, lines: [] }))
+  const read = lines.filter((line) => OF_GIT.test(line)).map(parseChange)
+  const changes = read.filter((change) => change !== undefined)
   const isTop = (place: string) => path.basename(place) === '.git'
   return {
     end,
     tops: [...new Set(changes.flatMap(placesOf).flatMap(topOf))],
     made: changes.flatMap((change) => ('made' in change && isTop(change.made) ? path.dirname(change.made) : [])),
-    isMissed: changes.some((change) => 'missed' in change || ('moved' in change && change.isFolder)),
+    isMissed: changes.length < read.length || changes.some((change) => 'missed' in change || ('moved' in change && change.isFolder)),
   }
 }
 

@@ -99,13 +99,14 @@ test.each([
   expect(isStartedIn(folder)).toBe(false)
 })
 
-test('a repository that a program makes after its command has ended', async () => {
+test.each(['late', '.hidden/late'])('a repository that a program makes in %s after its command has ended', async (folder) => {
   const { code, disk, isStartedIn, runProgram } = await open()
-  await runProgram('sleep 1; git init -q late; plant late/.git/config; touch done; sleep 10', { isLeft: true })
+  const make = `mkdir -p ${folder}; git init -q ${folder}; sleep 1.5; plant ${folder}/.git/config; touch done`
+  await runProgram(`sleep 1; ${make}; sleep 10`, { isLeft: true })
   await vi.waitFor(() => expect(existsSync(path.join(code, 'done'))).toBe(true), 5000)
   // Within a second, if the computer isn't busy.
-  await vi.waitFor(() => expect(disk.read(path.join(code, 'late/.git/config'))).not.toContain('started'), 10_000)
-  expect(isStartedIn('late')).toBe(false)
+  await vi.waitFor(() => expect(disk.read(path.join(code, folder, '.git/config'))).not.toContain('started'), 10_000)
+  expect(isStartedIn(folder)).toBe(false)
 })
 
 test.each([

@@ -32,10 +32,6 @@ export const filesOnDisk = {
     const moved = await call(procedures.moved, { path: at, open }, { context })
     return moved ? moved.to + at.slice(moved.from.length) : undefined
   },
-  async writeBeside(at: string, text: string) {
-    const added = { content: Buffer.from(text).toString('base64'), folder: path.dirname(at), name: path.basename(at) }
-    return (await call(procedures.addFile, added, { context })).path
-  },
   isMissing: async (at: string) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
   isBeingWritten: (at: string) => call(procedures.isBeingWritten, { path: at }, { context }),
   isCheckedOut: (at: string) => call(procedures.isCheckedOut, { path: at }, { context }),

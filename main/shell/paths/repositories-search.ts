@@ -19,7 +19,9 @@ const MOST_KNOWN = 50_000
 /** All folders in which a search has found what could be a repository, and since when they are known. */
 const found = new Map<string, number>()
 /** For what others tell of, too, so that it is looked at again without waiting for the next search. */
-export const noteRepository = (top: string): void => void (found.has(top) || found.set(top, Date.now()))
+export function noteRepository(top: string): void {
+  if (!found.has(top)) found.set(top, Date.now())
+}
 /** When the last search through a folder and all below it came to its end: without places that are aside, and with them. */
 const searched = { ordinary: new Map<string, number>(), whole: new Map<string, number>() }
 

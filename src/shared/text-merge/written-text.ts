@@ -68,14 +68,6 @@ export function keepsHalf(changes: ChangeSet): boolean {
   return gone * 2 <= changes.length
 }
 
-/** Whether a text still has a third of an earlier one, letter by letter, so that it can be its next version. */
-export function isMadeFrom(earlier: string, text: string): boolean {
-  const changes = changesBetween(inLineBreak(earlier, '\n'), inLineBreak(text, '\n'), '\n')
-  let kept = changes.length
-  changes.iterChangedRanges((from, to) => (kept -= to - from), true)
-  return kept * 3 >= changes.length
-}
-
 /** Changes that only remove white space are intended: the program has tidied up the text. */
 function takesAwayWords(changes: ChangeSet, { body, lineBreak }: FormedText): boolean {
   const text = lineBreak === '\n' ? body : body.replaceAll(lineBreak, '\n')

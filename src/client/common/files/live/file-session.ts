@@ -24,7 +24,6 @@ type OpenDocument<Save> = {
   version: () => string
   /** Returns the whole text on screen. */
   whole: () => string
-  hasNumberedParts?: boolean
   /** Whether a text that was read from the file seems incomplete. */
   isCut: (content: string) => Cut
   isUnsaved: () => boolean
@@ -176,9 +175,6 @@ export function createFileSession<Save extends object>(document: OpenDocument<Sa
     const took = performance.now() - begun
     const isLong = newer !== null && newer.content.length > READ_AT_ONCE_CHARS
     restsUntil = isLong ? begun + took + Math.min(RESTS * took, LONGEST_REST_MS) : 0
-    // What the person still types would get into another text. Once they have finished, that is shown.
-    const isTyping = document.isUnsaved() || Date.now() - editedAt < TYPING_MS
-    if (newer && isTyping && (await writer.isAnother(newer))) return lookAgainIn(FAILED_RETRY_MS)
     const read = newer && (await readWhole(newer))
     if (isEnded || read === null) return
     if (!read) return lookAgainIn(LOOK_AGAIN_MS)

@@ -7,22 +7,18 @@ import type { MayBeOther, OpenSince, TextFiles } from './text-files.ts'
 const UNREAD_MS = 5000
 const UNREAD_SAVES = 6
 
-const TAKEN = 'Another program has put another text in this file’s place. Trying again saves yours beside it.'
-
 type Writing = {
   baseVersion: string
   content: string | TextEdit[]
 }
 
 type FileWriter = {
-  files: Pick<TextFiles, 'isBeingWritten' | 'isMissing' | 'movedTo' | 'readNewer' | 'write' | 'writeBeside'>
+  files: Pick<TextFiles, 'isMissing' | 'movedTo' | 'readNewer' | 'write'>
   hostPath: string
   /** The version of the file that the editor last knew. */
   version: () => string
   /** Returns the whole text on screen, for a file that must be created. */
   whole: () => string
-  /** The parts of the document are known by their numbers, and any two versions can be merged. Their letters tell little: each program has its own form. */
-  hasNumberedParts?: boolean | undefined
 }
 
 type Met = (MayBeOther & { version: string }) | null
@@ -44,7 +40,7 @@ export const openSinceOf = (hostPath: string): OpenSince | undefined => openText
  * Writes the file that an editor has open, wherever it is moved meanwhile. Remembers the last saves, each with what the editor must know
  * about it.
  */
-export function createFileWriter<Save extends object>({ files, hasNumberedParts, hostPath, version, whole }: FileWriter) {
+export function createFileWriter<Save extends object>({ files, hostPath, version, whole }: FileWriter) {
   let path = hostPath
   let since = Date.now()
   /** Where the editor last read or wrote the file. */
@@ -106,37 +102,25 @@ export function createFileWriter<Save extends object>({ files, hasNumberedParts,
     metAt = movedTo
     return answer
   }
-  /** Whether what was found in the file's place is another text, and not its next version. */
-  async function isAnother({ content, isOther }: MayBeOther & { content: string }): Promise<boolean> {
-    if (!isOther || hasNumberedParts) return false
-    const { isMadeFrom } = await import('../../../../shared/text-merge/written-text.ts')
-    // What another program is still writing may only begin like another text.
-    return !isMadeFrom(whole(), content) && !(await files.isBeingWritten?.(path))
-  }
   let saves: (Save & { at: number })[] = []
   let bringsBack = false
 
   return {
-    isAnother,
     /** Where the file is now. */
     path: () => path,
     async write(save: Writing) {
       const mayMake = bringsBack
       bringsBack = false
       try {
-        const answer = await meet((at, knownAt) => files.write({ ...save, path: at, knownAt }))
-        if (answer.ok || !(await isAnother(answer))) return answer
-        if (!mayMake || !files.writeBeside) throw new Error(TAKEN)
-        const beside = await files.writeBeside(path, whole())
-        tellMoved({ from: path, to: beside })
+        return await meet((at, knownAt) => files.write({ ...save, path: at, knownAt }))
       } catch (error) {
         if (!mayMake || !(await files.isMissing(path))) throw error
+        return files.write({ content: whole(), path })
       }
-      return files.write({ content: whole(), path })
     },
     /** Returns null if the file still has the version that the editor last knew. */
     readNewer,
-    /** The person wants to keep the file even if it was deleted or another text has taken its place, so the next write may create it. */
+    /** The person wants to keep the file even if it was deleted, so the next write may create it. */
     bringBack() {
       bringsBack = true
     },

@@ -1,6 +1,5 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { rpcClient } from '../../base/rpc/client.ts'
-import { folderOf, nameOf } from '../../../../shared/host-path.ts'
 import { pathAfter } from './moved-files.ts'
 
 export type ReadText = {
@@ -25,8 +24,6 @@ export type TextFiles = {
    * returned. Without a `baseVersion`, creates the file.
    */
   write: (save: { path: string; content: string | TextEdit[]; baseVersion?: string; knownAt?: string }) => Promise<WrittenText>
-  /** Creates a file with a free name like that of the path, in the same folder. Returns its path. */
-  writeBeside?: (hostPath: string, text: string) => Promise<string>
   isMissing: (hostPath: string) => Promise<boolean>
   /** Returns where an open file is that is no longer at its path, if this is known, or that has just come there. */
   movedTo?: (hostPath: string, open: OpenSince) => Promise<string | undefined>
@@ -43,10 +40,6 @@ export const textFiles: TextFiles = {
   read: (path) => rpcClient.files.read.call({ path }),
   readNewer: (path, version, knownAt) => rpcClient.files.readNewer.call({ path, version, ...(knownAt !== undefined && { knownAt }) }),
   write: (save) => rpcClient.files.write.call(save),
-  async writeBeside(path, text) {
-    const content = new TextEncoder().encode(text).toBase64()
-    return (await rpcClient.files.addFile.call({ content, folder: folderOf(path), name: nameOf(path) })).path
-  },
   isMissing: async (path) => (await rpcClient.files.missing.call({ paths: [path] })).missing.length > 0,
   async movedTo(path, open) {
     const moved = await rpcClient.files.moved.call({ path, open })

@@ -213,8 +213,6 @@ export function createEditSession(services: EditSessionServices) {
     queue.pull(async () => {
       const isOpen = () => generation !== undefined && !starting
       const found = isOpen() ? await writer.readNewer() : null
-      // Nothing that is still unsaved may get into another text. The next save says so.
-      if (found && unwritten.has(writer.path()) && (await writer.isAnother(found))) return
       const newer = found && (await readWhole(found))
       // If the page is being loaded again by now, its next editor gets the text once it is ready.
       if (newer === null || !isOpen()) return

@@ -84,7 +84,6 @@ export function createExcalidrawSession({
     {
       version: () => disk.version,
       whole,
-      hasNumberedParts: true,
       isCut: (content) => !isRecord(jsonOf(content)),
       isUnsaved: () => drawn !== undefined && !isSaved(unsavedDrawingOf(disk.scene, drawn)),
       unsavedEdits: ({ hasFailed }) => ({

@@ -27,8 +27,7 @@ type MovingBack = {
 /** Moves things back to where the turn found them. A thing may have to wait until another has left its place. */
 export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, refuse, settle }: MovingBack): Promise<Moved[]> {
   const done = new Map<string, Moved>()
-  // Outer folders come first.
-  let waiting = moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
+  let waiting = outermostFirst(moves)
   for (let isStuck = false; waiting.length;) {
     await clear(done)
     const swapped = isStuck ? waiting.find((each) => isSwapped(each, waiting, done)) : undefined
@@ -66,10 +65,13 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
       }
     }
     isStuck = left.length === waiting.length
-    waiting = left
+    // Where each waits for the next one, as after renumbering, the last one had to go first.
+    waiting = outermostFirst(left.toReversed())
   }
   return Array.from(done.values())
 }
+
+const outermostFirst = (moves: readonly Back[]) => moves.toSorted((one, other) => (one.to ?? '').length - (other.to ?? '').length)
 
 /** Whether a thing waits for others that in turn wait for it, because they swapped names. One of them has to step aside. */
 function isSwapped(thing: Back, waiting: readonly Back[], done: Moves): boolean {

@@ -6,6 +6,7 @@ import { formatAcceleratorText } from '../../../kit/tools/format-accelerator.ts'
 import { tesselwickMark } from '../../../kit/ui/tesselwick-mark.ts'
 
 const EDGE_PX = 8
+const TRIPLE_CLICK_MS = 500
 
 /** Shows a button above the selection, to ask about it. */
 export function askTooltip(onAsk: (state: EditorState) => void): Extension {
@@ -19,6 +20,9 @@ export function askTooltip(onAsk: (state: EditorState) => void): Extension {
     // Otherwise the press would clear the selection.
     button.addEventListener('mousedown', (event) => event.preventDefault())
     button.addEventListener('click', () => onAsk(view.state))
+    // It can appear under the pointer of somebody who is still on the way to a triple click.
+    button.style.pointerEvents = 'none'
+    setTimeout(() => (button.style.pointerEvents = ''), TRIPLE_CLICK_MS)
     return { dom: button }
   }
   const tooltipOf = ({ selection: { main, ranges } }: EditorState): Tooltip | null =>

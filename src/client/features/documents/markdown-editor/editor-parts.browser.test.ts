@@ -324,7 +324,7 @@ test('typed Markdown is converted', { timeout: 60_000 }, async () => {
   await page.getByText('The end.').click()
   await page.keyboard.press('End')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('See [the **old** plan](old.md), `[a](b)`.')
+  await page.keyboard.type('See [the **old** plan](old.md), `[a](b)`, *not* 5 * 3 * 2.')
   await page.keyboard.press('Enter')
   await page.keyboard.type('---below')
   await page.keyboard.press('Enter')
@@ -338,6 +338,6 @@ test('typed Markdown is converted', { timeout: 60_000 }, async () => {
   await page.keyboard.type('int a;')
   expect(await page.locator('.ProseMirror a[href="old.md"]').count()).toBeGreaterThan(0)
   expect(await fileOf(page)).toContain(
-    'The end.\n\nSee [the **old** plan](old.md), `[a](b)`.\n\n---\n\nbelow\n\n- one\n  - deep\n\n```c++\nint a;\n```',
+    'The end.\n\nSee [the **old** plan](old.md), `[a](b)`, *not* 5 * 3 * 2.\n\n---\n\nbelow\n\n- one\n  - deep\n\n```c++\nint a;\n```',
   )
 })

@@ -12,7 +12,7 @@ import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
 import { cleanPastedHtml } from './pasted-html.ts'
 import { Properties } from './properties.tsx'
-import { typedLinks } from './typed-links.ts'
+import { typedEmphasis, typedLinks } from './typed-links.ts'
 import './insertions.css'
 
 /** Pictures, files placed beside the document, links with icons, and the front matter as rows. */
@@ -32,6 +32,7 @@ export const insertions: EditorPart = {
           linkToAnything,
           continueLinkWhileTyping,
           linkMarks,
+          typedEmphasis,
           typedLinks,
           followedAddresses,
         ].flat(),

@@ -1,4 +1,5 @@
-import { imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
+import { emphasisSchema, imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
+import { markRule } from '@milkdown/kit/prose'
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { $inputRule } from '@milkdown/kit/utils'
 
@@ -22,4 +23,9 @@ export const typedLinks = $inputRule(
       tr.delete(end, to).delete(from, from + 1)
       return tr.addMark(from, end - 1, link.create({ href: address, title: title || null })).removeStoredMark(link)
     }),
+)
+
+/** The stars touch their words. Those of “5 * 3 * 2” stay. */
+export const typedEmphasis = $inputRule((ctx) =>
+  markRule(/(?<!\*)\*([^\s*](?:[^*]*[^\s*])?)\*$/, emphasisSchema.type(ctx), { getAttr: () => ({ marker: '*' }) }),
 )

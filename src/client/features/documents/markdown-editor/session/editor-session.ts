@@ -3,7 +3,7 @@ import { editorStateOptionsCtx, editorViewCtx, schemaCtx } from '@milkdown/kit/c
 import { historyProviderPlugin } from '@milkdown/kit/plugin/history'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
-import { insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
+import { emphasisStarInputRule, insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
@@ -74,9 +74,9 @@ const changedDocuments = createLeftBehind<{ doc: string; history: LeftProseHisto
 export async function createEditorSession(options: EditorSessionOptions): Promise<{ host: EditorHost; session: EditorSession }> {
   const { hostPath, initial, onAsk, onExternalChange, onOpenLink, renderFence, resolveSrc, root } = options
   const crepe = new CrepeBuilder({ root })
-  // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last one would let text typed
-  // after a horizontal line replace that line.
-  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule].flat())
+  // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last two would let text typed
+  // after a horizontal line replace that line, and take the stars away from a multiplication.
+  await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule, emphasisStarInputRule].flat())
   await crepe.editor.remove(historyProviderPlugin)
   let live: LiveMarkdown | undefined
   const host: EditorHost = {

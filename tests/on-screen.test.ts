@@ -5,7 +5,8 @@ import { promisify } from 'node:util'
 import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import type { App } from './app/run-app.ts'
-import { newDesk, sharedApp } from './app/shared-app.ts'
+import { say } from './app/chat-app.ts'
+import { newDesk, sharedApp, sharedChatApp } from './app/shared-app.ts'
 import { placeWindow, startDisplay } from './app/start-display.ts'
 
 /** All of these tests need a real screen with a window manager, pointer and clipboard. */
@@ -268,3 +269,35 @@ test('files copied in the system’s file manager can be pasted by keyboard and 
   await expect.poll(() => field.inputValue()).toBe('a.txt')
   await field.evaluate((element) => element.remove())
 })
+
+test.each(['click', 'Control+Tab'])(
+  'whoever leaves a list that is open in a chat for the tab of their text by %s writes on there',
+  async (how) => {
+    const { app, provider, window } = await sharedChatApp({ display })
+    const desk = newDesk(app)
+    const file = path.join(desk.folder, 'tour.txt')
+    writeFileSync(file, 'On Monday')
+    provider.answer('A fine tour.')
+    await say(window, 'Plan the tour')
+    await window.getByRole('region', { name: 'Messages' }).getByText('A fine tour.').waitFor()
+    await window.keyboard.press('Control+t')
+    await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+    for (const item of ['', 'tour.txt']) await window.locator(`[data-file-system-item="${desk.name}/${item}"]`).dblclick()
+    await window.getByText('On Monday').click()
+    await window.keyboard.press('Control+End')
+    await window.keyboard.type(' we leave')
+    await expect.poll(() => readFileSync(file, 'utf8')).toBe('On Monday we leave')
+    await window.keyboard.press('Control+Shift+Tab')
+    await window
+      .getByRole('button', { name: /Model Large/ })
+      .last()
+      .click()
+    await window.getByPlaceholder('Search models').waitFor()
+    await window.waitForTimeout(500) // The list has faded in.
+    await (how === 'click' ? tabs(window).last().click() : window.keyboard.press(how))
+    await window.waitForTimeout(500) // They look where they are.
+    await window.keyboard.type(' and sing')
+    await expect.poll(() => readFileSync(file, 'utf8')).toBe('On Monday we leave and sing')
+    expect(await window.getByPlaceholder('Search models').count()).toBe(0)
+  },
+)

@@ -116,7 +116,7 @@ export function focusScreenHome({ around = [], leaving, onSettled }: Leaving): v
     if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return true
     if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return true
     const screens = isOfOldScreen ? [] : Array.from(document.querySelectorAll(SCREEN))
-    if (leaving && screens.some((screen) => focusLeftField(leftIn.get(screen)))) return true
+    if (screens.some((screen) => focusLeftField(leftIn.get(screen)))) return true
     const near = around.filter(isInScreen).map((element) => (element.matches(HOME) ? element : homeIn(element)))
     return focusHome([...near, ...screens.map(homeIn)].find(Boolean))
   }

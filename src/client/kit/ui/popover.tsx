@@ -1,5 +1,18 @@
 import { Popover as Primitive } from '@base-ui/react/popover'
-import { createContext, useContext, useId, useMemo, useState, type ComponentProps, type KeyboardEvent, type Ref } from 'react'
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+  type ComponentProps,
+  type KeyboardEvent,
+  type Ref,
+  type RefObject,
+} from 'react'
+import { useIsActiveTab } from '../hooks/active-tab.ts'
 import { useAppZoomStyle } from '../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../hooks/use-portal-container.ts'
@@ -15,16 +28,22 @@ import {
   type PartProps,
 } from './primitive.tsx'
 
-type Anchor = { element: Element | null; attach: (element: Element | null) => void; triggerId?: string }
+type Anchor = {
+  actions?: RefObject<Primitive.Root.Actions | null>
+  element: Element | null
+  attach: (element: Element | null) => void
+  triggerId?: string
+}
 const AnchorContext = createContext<Anchor>({ element: null, attach() {} })
 
 /** The panel is named after its trigger, unless it has a name of its own. */
 export function Popover(props: ComponentProps<typeof Primitive.Root>) {
   const triggerId = useId()
   const [element, attach] = useState<Element | null>(null)
+  const actions = useRef<Primitive.Root.Actions>(null)
   return (
-    <AnchorContext value={useMemo(() => ({ element, attach, triggerId }), [element, triggerId])}>
-      <Primitive.Root {...props} />
+    <AnchorContext value={useMemo(() => ({ actions, element, attach, triggerId }), [element, triggerId])}>
+      <Primitive.Root actionsRef={actions} {...props} />
     </AnchorContext>
   )
 }
@@ -64,9 +83,20 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
           className={floatingPanel('w-72 overflow-hidden rounded-xl p-4 text-sm', className)}
           style={useAppZoomStyle({ ...style, maxHeight: bound })}
         />
+        <ClosedWithTab />
       </Primitive.Positioner>
     </Primitive.Portal>
   )
+}
+
+/** Whoever goes to another tab by a key leaves the panel, too. Only drawn while it is open. */
+function ClosedWithTab() {
+  const { actions } = useContext(AnchorContext)
+  const isActive = useIsActiveTab()
+  useEffect(() => {
+    if (!isActive) actions?.current?.close()
+  }, [actions, isActive])
+  return null
 }
 
 /** A closing popover keeps the focus until it has faded out. Pressing Enter again must not repeat the action. */

@@ -9,6 +9,8 @@ type NamedEntry = {
   /** The entry's own path, even if it is a link. */
   path: string
   hidden?: true
+  /** The number on its disk. Missing for links, which stand for other things. */
+  ino?: number
 }
 
 export type FolderEntry = NamedEntry & { kind: 'folder'; createdAt: number; modifiedAt: number }
@@ -80,6 +82,13 @@ export type FolderPatch =
 /** Sent before a very large folder: its first entries by name, to show until the whole folder has arrived. */
 export type FolderTopEvent = { kind: 'top'; folder: ListedFolder }
 
+/**
+ * Identifies a thing on disk whatever its name. The number alone doesn't, since a disk gives that of a deleted file to the next new one.
+ * Undefined for what is only known by its name.
+ */
+export const thingKeyOf = ({ createdAt, ino }: { createdAt?: number; ino?: number }): string | undefined =>
+  ino === undefined ? undefined : `${ino}:${createdAt}`
+
 /** Sorts only by name, so that an entry stays in place when only its file changes. */
 export const compareEntries = (one: ComputerEntry, other: ComputerEntry): number => compareNames(one.name, other.name)
 
@@ -93,7 +102,7 @@ export function diffFolder(previous: FolderListing, next: FolderListing): Folder
     return deepEqual(previous, next) ? undefined : { kind: 'snapshot', folder: next }
   // The path now leads to another folder.
   if (previous.path !== next.path) return { kind: 'snapshot', folder: next }
-  const [start, end] = sameAtEnds(previous.entries, next.entries)
+  const [start, end] = sameAtEnds(previous.entries as FileEntry[], next.entries as FileEntry[], isSameEntry)
   const before = new Map(previous.entries.slice(start, previous.entries.length - end).map((entry) => [entry.path, entry]))
   const upserts = next.entries.slice(start, next.entries.length - end).filter((entry) => {
     const known = before.get(entry.path)
@@ -111,6 +120,7 @@ const ENTRY_FIELDS = Object.keys({
   changedAt: true,
   size: true,
   name: true,
+  ino: true,
   kind: true,
   hidden: true,
   createdAt: true,
@@ -123,12 +133,16 @@ const ENTRY_FIELDS = Object.keys({
 const isSameEntry = (one: FileEntry, other: FileEntry) => one === other || ENTRY_FIELDS.every((field) => one[field] === other[field])
 
 /** Returns how many entries are the same at the start and at the end of two readings. In a large folder, these are nearly all. */
-function sameAtEnds(previous: readonly ComputerEntry[], next: readonly ComputerEntry[]): [start: number, end: number] {
+export function sameAtEnds<Entry>(
+  previous: readonly Entry[],
+  next: readonly Entry[],
+  isSame: (one: Entry, other: Entry) => boolean = Object.is,
+): [start: number, end: number] {
   const most = Math.min(previous.length, next.length)
   let start = 0
-  while (start < most && isSameEntry(previous[start] as FileEntry, next[start] as FileEntry)) start++
+  while (start < most && isSame(previous[start], next[start])) start++
   let end = 0
-  while (end < most - start && isSameEntry(previous.at(-1 - end) as FileEntry, next.at(-1 - end) as FileEntry)) end++
+  while (end < most - start && isSame(previous[previous.length - 1 - end], next[next.length - 1 - end])) end++
   return [start, end]
 }
 

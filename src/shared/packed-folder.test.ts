@@ -2,11 +2,12 @@ import { expect, test } from 'vitest'
 import type { ComputerEntry, FolderPatch } from './computer-folder-patch.ts'
 import { packFolder, unpackFolder } from './packed-folder.ts'
 
-const times = { createdAt: 1_798_354_712_345.123, modifiedAt: 0.5 }
+const times = { ino: 7, createdAt: 1_798_354_712_345.123, modifiedAt: 0.5 }
 const odd = (path: (name: string) => string): ComputerEntry[] => [
   { kind: 'folder', name: 'Letters', path: path('Letters'), ...times },
   { kind: 'folder', name: '.git', path: path('.git'), hidden: true, ...times },
   { kind: 'file', name: 'gone', path: path('gone') },
+  { kind: 'folder', name: 'link', path: path('link'), createdAt: 1, modifiedAt: 2 },
   { kind: 'file', name: 'Notes.app', path: path('Notes.app'), package: true, typeName: 'Application', ...times },
   { kind: 'file', name: 'a "b", \\ü\n.txt', path: path('a "b", \\ü\n.txt'), changedAt: 1.5, size: 0, mimeType: 'text/plain', ...times },
   { kind: 'file', name: 'plan.md', path: path('plan.md'), displayName: 'plan', size: 7, mimeType: 'text/markdown', ...times },

@@ -20,6 +20,7 @@ const FOLDER = -1
 const OTHER = -2
 type Columns = {
   names: string
+  inos: number[]
   created: number[]
   modified: number[]
   changed: number[]
@@ -52,12 +53,13 @@ export function unpackFolder(event: SentFolderPatch): FolderPatch | FolderTopEve
 }
 
 function columnsOf(entries: readonly ComputerEntry[]): Columns {
-  const columns: Columns = { names: '', created: [], modified: [], changed: [], sizes: [], types: [], typeNames: [], others: {} }
+  const columns: Columns = { names: '', inos: [], created: [], modified: [], changed: [], sizes: [], types: [], typeNames: [], others: {} }
   const types = new Map<string, number>()
   for (const [at, entry] of entries.entries()) {
-    const { changedAt = 0, createdAt = 0, mimeType = '', modifiedAt = 0, size = FOLDER } = entry as FileEntry
+    const { changedAt = 0, createdAt = 0, ino = 0, mimeType = '', modifiedAt = 0, size = FOLDER } = entry as FileEntry
     const isOther = !isPlain(entry)
     if (!types.has(mimeType)) types.set(mimeType, types.size)
+    columns.inos.push(ino)
     columns.created.push(createdAt)
     columns.modified.push(modifiedAt)
     columns.changed.push(changedAt)
@@ -75,24 +77,25 @@ function columnsOf(entries: readonly ComputerEntry[]): Columns {
 
 /** Whether an entry is a folder or a file without special properties. */
 function isPlain(entry: ComputerEntry): boolean {
-  if (entry.hidden || entry.createdAt === undefined || entry.modifiedAt === undefined) return false
+  if (entry.hidden || entry.ino === undefined || entry.createdAt === undefined || entry.modifiedAt === undefined) return false
   if (entry.kind === 'folder') return true
   if (entry.changedAt === undefined || entry.size === undefined || entry.mimeType === undefined) return false
   return entry.displayName === undefined && !entry.package && !entry.typeName
 }
 
 function addEntries(entries: ComputerEntry[], start: string, columns: Columns): void {
-  const { changed, created, modified, others, sizes, typeNames, types } = columns
+  const { changed, created, inos, modified, others, sizes, typeNames, types } = columns
   const names = columns.names.split(BETWEEN_NAMES)
   for (let at = 0; at < names.length; at++) {
     const name = names[at]
     const path = start + name
+    const ino = inos[at]
     const createdAt = created[at]
     const modifiedAt = modified[at]
     const size = sizes[at]
     if (size >= 0)
-      entries.push({ kind: 'file', name, path, createdAt, modifiedAt, changedAt: changed[at], size, mimeType: typeNames[types[at]] })
-    else if (size === FOLDER) entries.push({ kind: 'folder', name, path, createdAt, modifiedAt })
+      entries.push({ kind: 'file', name, path, ino, createdAt, modifiedAt, changedAt: changed[at], size, mimeType: typeNames[types[at]] })
+    else if (size === FOLDER) entries.push({ kind: 'folder', name, path, ino, createdAt, modifiedAt })
     else entries.push({ ...others[at], path } as ComputerEntry)
   }
 }

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { mkdir } from '@tesselwick/workspace/lib/files/held-calls.ts'
@@ -18,12 +19,13 @@ import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
 import { FileActionError, type FileActionServices } from './services.ts'
+import { placeOfListed, type ListedThing } from './listed-thing.ts'
 import { settleName } from './settle-name.ts'
 import { deleteReplaced, trashReplaced, trashThing } from './trash/trash-thing.ts'
 import { isOfTheDisk, whyFailed, whyShut } from './why-failed.ts'
 
 /** `act` is the same for everything done by one press. */
-type OneOfSeveral = { path: string; act?: string | undefined }
+type OneOfSeveral = ListedThing & { act?: string | undefined }
 
 export function createFileActions(services: FileActionServices) {
   const { disk, journal, leftovers, platform } = services
@@ -38,6 +40,13 @@ export function createFileActions(services: FileActionServices) {
     }
   }
 
+  /** Returns where the thing is that the person acts on. */
+  const placeOf = async ({ key, path: given }: ListedThing) => {
+    const listed = absolute(given)
+    await answering(listed)
+    return placeOfListed({ key, path: listed })
+  }
+
   /** For the person's own action on a thing. */
   const named = async (at: string) => {
     try {
@@ -48,12 +57,17 @@ export function createFileActions(services: FileActionServices) {
   }
 
   return {
-    async rename({ name, path: given }: { name: string; path: string }): Promise<{ path: string }> {
-      const from = absolute(given)
+    /** Where things are now that a window has listed. */
+    async placesNow(things: readonly ListedThing[]): Promise<string[]> {
+      await answering(...things.map(({ path }) => path))
+      return fewAtOnce(things, 8, placeOfListed)
+    },
+
+    async rename({ name, ...thing }: ListedThing & { name: string }): Promise<{ path: string }> {
       refuseNoName(name, platform)
+      const from = await placeOf(thing)
       const to = path.join(path.dirname(from), name)
       if (to === from) return { path: to }
-      await answering(from)
       refuseKeptInPlace([from], services)
       await named(from)
       refuseOwnData(judgePlaces(services).isOwnData(to))
@@ -69,9 +83,8 @@ export function createFileActions(services: FileActionServices) {
     },
 
     /** `stayed` names what was left out of the copy. */
-    async duplicate({ act, path: given }: OneOfSeveral): Promise<{ path: string; stayed: string | null }> {
-      const from = absolute(given)
-      await answering(from)
+    async duplicate({ act, ...thing }: OneOfSeveral): Promise<{ path: string; stayed: string | null }> {
+      const from = await placeOf(thing)
       refuseKeptInPlace([from], services)
       await named(from)
       await refuseShut(path.dirname(from))
@@ -96,9 +109,8 @@ export function createFileActions(services: FileActionServices) {
       return { path: made }
     },
 
-    async trash({ act, path: given }: OneOfSeveral): Promise<{ journalId: string | null }> {
-      const from = absolute(given)
-      await answering(from)
+    async trash({ act, ...thing }: OneOfSeveral): Promise<{ journalId: string | null }> {
+      const from = await placeOf(thing)
       refuseKeptInPlace([from], services)
       await named(from)
       await refuseBusy([from], services)

@@ -31,7 +31,8 @@ type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors'
 /** How many things are deleted at the same time. Each of them mostly waits for a disk. */
 const TRASHED_AT_ONCE = 8
 
-const ofOneOfSeveral = z.object({ path: z.string(), act: z.string().optional() })
+const ofListed = z.object({ path: z.string(), key: z.string().optional() })
+const ofOneOfSeveral = ofListed.extend({ act: z.string().optional() })
 const identity = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
 
 const PlaceInputSchema = z.object({
@@ -85,7 +86,7 @@ export function createFileActionProcedures(services: FileActionServices) {
 
   return {
     rename: acting
-      .input(z.object({ name: z.string(), path: z.string() }))
+      .input(ofListed.extend({ name: z.string() }))
       .handler(({ errors, input }) => into(path.dirname(input.path), errors, () => actions.rename(input))),
     duplicate: acting
       .input(ofOneOfSeveral)
@@ -106,6 +107,7 @@ export function createFileActionProcedures(services: FileActionServices) {
         [input.path],
       ),
     ),
+    placesNow: procedure.input(z.object({ things: z.array(ofListed) })).handler(({ input }) => actions.placesNow(input.things)),
     /** Called before a copy or a move, so that the person can decide on each thing before anything is touched. */
     clashes: acting
       .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))

@@ -30,11 +30,11 @@ test('a folder is listed by name, with the targets of its links, and shortened t
   const all = await rowsOf(100)
   const fields = all.rows.map((row) => [row[0], row.length])
   expect(fields).toEqual([
-    ['a9', 5],
-    ['a10', 5],
-    ['b', 5],
-    ['in', 3],
-    ['link', 3],
+    ['a9', 6],
+    ['a10', 6],
+    ['b', 6],
+    ['in', 4],
+    ['link', 4],
     ['nowhere', 1],
   ])
   utimesSync(path.join(folder, 'a9'), 2e9, 2e9)

@@ -27,9 +27,10 @@ import { readRefusalOf } from './refusals.ts'
 // Everything that the app looks at on the person's disks. It runs in a process of its own (`disk.ts`), which may block for ever.
 
 /**
- * An entry of a folder, kept small for sending between processes. Folders have no size. An entry that can't be looked at has only its name.
+ * An entry of a folder, kept small for sending between processes. Folders have no size, and links have 0 as their number. An entry that
+ * can't be looked at has only its name.
  */
-export type Row = [name: string, createdAt?: number, modifiedAt?: number, size?: number, changedAt?: number]
+export type Row = [name: string, ino?: number, createdAt?: number, modifiedAt?: number, size?: number, changedAt?: number]
 
 export type Found = {
   kind: 'folder' | 'file'
@@ -80,13 +81,13 @@ async function list(
   if (all.length >= TOP_FROM) {
     const isFolder = (entry: Dirent) => entry.isDirectory() || links.get(path.join(realPath, entry.name))?.isDirectory() === true
     const shown = foldersFirst ? [...kept.filter(isFolder), ...kept.filter((entry) => !isFolder(entry))] : kept
-    const top = topOf(shown).map((entry) => rowOf(entry.name, statsOf(path.join(realPath, entry.name), links)))
+    const top = topOf(shown).map(({ name }) => rowAt(path.join(realPath, name), links))
     tell({ top, realPath, total: all.length })
     await nextTurn()
   }
   for (let at = 0; at < kept.length; at += STAT_BATCH) {
     const batch = kept.slice(at, at + STAT_BATCH)
-    tell(batch.map((entry) => rowOf(entry.name, statsOf(path.join(realPath, entry.name), links))))
+    tell(batch.map(({ name }) => rowAt(path.join(realPath, name), links)))
     await nextTurn()
   }
   return { found, realPath, total: all.length }
@@ -111,9 +112,10 @@ function newestOf(folder: string, entries: Dirent[], count: number): Dirent[] {
 /** The named entries of a folder as they are now; null for those that are gone. */
 async function describe({ folder, names }: { folder: string; names: string[] }): Promise<{ found: Found; rows: (Row | null)[] }> {
   const found = foundOf(statSync(folder))
-  const own = names.map((name) => ownStats(path.join(folder, name)))
-  const links = await lookThrough(names.flatMap((name, at) => (own[at]?.isSymbolicLink() ? [path.join(folder, name)] : [])))
-  return { found, rows: names.map((name, at) => (own[at] ? rowOf(name, links.get(path.join(folder, name)) ?? plain(own[at])) : null)) }
+  const places = names.map((name) => path.join(folder, name))
+  const own = places.map(ownStats)
+  const links = await lookThrough(places.filter((_, index) => own[index]?.isSymbolicLink()))
+  return { found, rows: places.map((at, index) => (own[index] ? rowAt(at, links, own[index]) : null)) }
 }
 
 /** What is at a path, with links followed. */
@@ -246,10 +248,15 @@ function foundOf(stats: Stats): Found {
   return { kind: stats.isDirectory() ? 'folder' : 'file', ino, createdAt: birthtimeMs, modifiedAt: mtimeMs, changedAt: ctimeMs, size }
 }
 
-function rowOf(name: string, stats: Stats | undefined): Row {
+/** Links were followed before and are in `links`. */
+function rowAt(at: string, links: Map<string, Stats>, own = links.has(at) ? undefined : ownStats(at)): Row {
+  const name = path.basename(at)
+  const target = links.get(at)
+  const stats = target ?? (own?.isSymbolicLink() ? undefined : own)
   if (!stats) return [name]
   const { birthtimeMs, ctimeMs, mtimeMs, size } = stats
-  return stats.isDirectory() ? [name, birthtimeMs, mtimeMs] : [name, birthtimeMs, mtimeMs, size, ctimeMs]
+  const ino = target ? 0 : stats.ino
+  return stats.isDirectory() ? [name, ino, birthtimeMs, mtimeMs] : [name, ino, birthtimeMs, mtimeMs, size, ctimeMs]
 }
 
 function ownStats(at: string): Stats | undefined {
@@ -260,10 +267,6 @@ function ownStats(at: string): Stats | undefined {
     return undefined
   }
 }
-
-/** The stats of an entry. Links were followed before and are in `links`. */
-const statsOf = (at: string, links: Map<string, Stats>) => links.get(at) ?? plain(ownStats(at))
-const plain = (stats: Stats | undefined) => (stats?.isSymbolicLink() ? undefined : stats)
 
 /** Follows links. Each may lead to a disk that never answers, so all are followed at the same time and given up together. */
 function lookThrough(links: string[]): Promise<Map<string, Stats>> {

@@ -19,11 +19,11 @@ export type AliasTarget = { name: string; row: Row }
 export function describeEntry(folder: string, own: Row, { finder, hiddenNames }: FolderNotes, target?: AliasTarget): ComputerEntry {
   const [name] = own
   const facts = finder.size ? finder.get(name.normalize('NFC')) : undefined
-  const [, createdAt, modifiedAt, size, changedAt] = target?.row ?? own
+  const [, ino, createdAt, modifiedAt, size, changedAt] = target?.row ?? own
   const isHidden = hiddenNames.has(name) || (facts?.hidden && !name.startsWith('.'))
   const entry = { name, path: joinHostPath(folder, name), ...(isHidden && { hidden: true as const }) }
   if (createdAt === undefined || modifiedAt === undefined) return { kind: 'file', ...entry }
-  const times = { createdAt, modifiedAt }
+  const times = { createdAt, modifiedAt, ...(ino && { ino }) }
   const dot = name.lastIndexOf('.')
   const shown = facts?.hidesExtension && dot > 0 ? { displayName: name.slice(0, dot) } : {}
   if (size !== undefined)

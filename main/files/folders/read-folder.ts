@@ -160,7 +160,7 @@ async function aliasTargets(folder: string, finder: FolderNotes['finder'], servi
 }
 
 const rowOf = (name: string, { changedAt, createdAt, kind, modifiedAt, size }: Found): Row =>
-  kind === 'folder' ? [name, createdAt, modifiedAt] : [name, createdAt, modifiedAt, size, changedAt]
+  kind === 'folder' ? [name, 0, createdAt, modifiedAt] : [name, 0, createdAt, modifiedAt, size, changedAt]
 
 async function refusalFor(
   place: Pick<RefusedFolder, 'path' | 'display'>,

@@ -1,9 +1,12 @@
 import { atom, getDefaultStore } from 'jotai'
 
-/** The paths that were last cut in any window. Empty once something else was copied. */
-export const filesCutAtom = atom<readonly string[]>([])
+/** `key` identifies the thing itself, as in a listing. */
+type CutThing = { path: string; key?: string | undefined }
 
-type Message = { asks: true } | { cut: readonly string[] }
+/** What was last cut in any window. Empty once something else was copied. */
+export const filesCutAtom = atom<readonly CutThing[]>([])
+
+type Message = { asks: true } | { cut: readonly CutThing[] }
 
 /** Shares the cut files with all windows, including those that open later. Call this once in each window. */
 let channel: BroadcastChannel | undefined
@@ -17,7 +20,7 @@ export function shareFilesCut(store = getDefaultStore()): void {
   channel.postMessage({ asks: true } satisfies Message)
 }
 
-export function setFilesCut(cut: readonly string[], store = getDefaultStore()): void {
+export function setFilesCut(cut: readonly CutThing[], store = getDefaultStore()): void {
   shareFilesCut(store)
   store.set(filesCutAtom, cut)
   channel?.postMessage({ cut } satisfies Message)

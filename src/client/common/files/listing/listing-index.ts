@@ -7,7 +7,7 @@ export type FileSystemItem = {
   path: string
   name?: string
   parentPath?: string
-  /** Identifies a file, so that its row is kept when other things about it change. */
+  /** Identifies the thing itself, whatever its name. */
   key?: string
   createdAt?: string
   updatedAt?: string
@@ -57,17 +57,13 @@ export function entryOf<Item extends FileSystemItem>(item: Item): FileSystemEntr
 }
 /** Whether an item is already a complete entry. With very many items, a second object for each is noticeable. */
 const isEntry = <Item extends FileSystemItem>(item: Item): item is FileSystemEntry<Item> =>
-  item.name !== undefined &&
-  item.parentPath !== undefined &&
-  isInOrder(item.parentPath) &&
-  (item.kind === 'file' ? item.key !== undefined : isInOrder(item.path))
+  item.name !== undefined && item.parentPath !== undefined && isInOrder(item.parentPath) && (item.kind === 'file' || isInOrder(item.path))
 const isInOrder = (folder: string) => folder === '' || (folder.endsWith('/') && !folder.startsWith('/') && !folder.endsWith('//'))
 
 function makeEntry<Item extends FileSystemItem>(item: Item): FileSystemEntry<Item> {
   const path = item.kind === 'folder' ? normalizeFolderPath(item.path) : item.path
   const parentPath = item.parentPath === undefined ? pathParent(path) : normalizeFolderPath(item.parentPath)
-  const entry = { ...item, name: item.name ?? pathName(path), parentPath, path }
-  return item.kind === 'file' ? { ...entry, key: item.key ?? path } : entry
+  return { ...item, name: item.name ?? pathName(path), parentPath, path }
 }
 
 /** Indexes the items of a listing by path and by folder. Folders that aren't among the items are created for what they contain. */

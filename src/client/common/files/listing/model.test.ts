@@ -5,6 +5,7 @@ import { listingCommandOf, listingKeys, type ListingPress } from './listing-comm
 import { createListed } from './listed.ts'
 import { buildFileSystemIndex, type FileSystemItem } from './listing-index.ts'
 import { admitPreview, NO_PREVIEWS } from './preview-pool.ts'
+import { renamedThings } from './renamed-things.ts'
 import { RENAME_IDLE, renameStep, type RenameEvent } from './rename.ts'
 import {
   extendSelected,
@@ -13,6 +14,7 @@ import {
   outermost,
   rowAfterRemoving,
   selectedPathsOf,
+  selectionAfter,
   selectOnly,
   toggleSelected,
 } from './selection.ts'
@@ -151,6 +153,27 @@ test.each([
   expect(rowAfterRemoving(['a/', 'a/x', 'b', 'c'], removed)).toBe(next)
 })
 
+/** `3.jpg=c` is the thing "c" with that name. */
+test.each([
+  ['numbered through', '1.jpg=a 3.jpg=c 4.jpg=d 5.jpg=e', '1.jpg=a 2.jpg=c 3.jpg=d 4.jpg=e', ['2.jpg', '3.jpg', '4.jpg']],
+  ['swapped', '3.jpg=c 4.jpg=d', '3.jpg=d 4.jpg=c', ['4.jpg', '3.jpg', '5.jpg']],
+  ['deleted, and its name given to the next', '3.jpg=c 4.jpg=d 5.jpg=e', '3.jpg=d 4.jpg=e', ['3.jpg', '4.jpg']],
+  ['deleted earlier, and its name given to the next', '4.jpg=d 5.jpg=e', '3.jpg=d 4.jpg=e', ['3.jpg', '4.jpg']],
+  ['saved as a new file', '3.jpg=c 4.jpg=d', '3.jpg=x 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
+  ['saved through another file', '3.jpg=c 3.tmp=x 4.jpg=d', '3.jpg=x 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
+  ['saved, with the old version beside it', '3.jpg=c 4.jpg=d', '3.jpg=x 3.jpg~=c 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
+  ['linked twice, and one link deleted', '3.jpg=c 4.jpg=c', '4.jpg=c', ['3.jpg', '4.jpg', '5.jpg']],
+])('a selection of pictures stays with them when they are %s', (_, before, after, selected) => {
+  const index = (things: string) =>
+    buildFileSystemIndex<FileSystemItem>(
+      things.split(' ').map((thing) => ({ kind: 'file', path: thing.split('=')[0], key: thing.split('=')[1] })),
+    )
+  const renamed = renamedThings(index(before), index(after))
+  const selection = ['4.jpg', '5.jpg'].reduce(toggleSelected, selectOnly('3.jpg'))
+  const next = selectionAfter(selection, (path) => (renamed.has(path) ? renamed.get(path)! : path))
+  expect([selectedPathsOf(next), next.lead]).toEqual([selected, selected.at(-1)])
+})
+
 test('the preview shown longest ago is removed', () => {
   const shown = ['a', 'b', 'a', 'c'].reduce((pool, path) => admitPreview(pool, path, 2), NO_PREVIEWS)
   expect([shown.paths, shown.clock]).toEqual([['a', 'c'], 4])
@@ -191,7 +214,7 @@ test('folders are created for a file’s path, and are as old as the newest file
     ['a', 'a/', dated.updatedAt],
     ['z', 'z/', undefined],
   ])
-  expect(files.get('a/b/c.txt')).toMatchObject({ key: 'a/b/c.txt', name: 'c.txt', parentPath: 'a/b/' })
+  expect(files.get('a/b/c.txt')).toMatchObject({ name: 'c.txt', parentPath: 'a/b/' })
   expect(children.get('')?.map(({ name }) => name)).toEqual(['a', 'z'])
 })
 

@@ -36,6 +36,15 @@ export function sameSelection(left: ListingSelection, right: ListingSelection): 
 const sameList = (left: readonly string[], right: readonly string[]) =>
   left.length === right.length && left.every((path, index) => path === right[index])
 
+/** The same selection after some rows got other paths. Those without one are no longer selected. */
+export function selectionAfter({ lead, several }: ListingSelection, pathAfter: (path: string) => string | null): ListingSelection {
+  const after = (paths: readonly string[]) => paths.flatMap((path) => pathAfter(path) ?? [])
+  const next = lead === null ? null : pathAfter(lead)
+  if (!several) return selectOnly(next)
+  const [paths, range] = [after(several.paths), after(several.range)]
+  return normalizeSelection({ lead: next, several: { anchor: pathAfter(several.anchor) ?? range[0] ?? paths[0], paths, range } })
+}
+
 /** Selects exactly these rows. The leading row stays the same if it is among them. */
 export function selectExactly(current: ListingSelection, paths: readonly string[], leadOn?: string): ListingSelection {
   if (!paths.length) return NOTHING_SELECTED

@@ -22,8 +22,22 @@ type Entries = readonly ListingEntry[]
 
 /** The actions on the selected rows of a page. Each reports its own result to the person. */
 export function createFileChanges(page: () => PageNow) {
-  /** Entries inside a selected folder are left out, because the folder includes them. */
-  const pathsOf = (entries: Entries) => outermost(entries).flatMap((entry) => page().hostPathOf(entry) ?? [])
+  /**
+   * The paths of entries, and the keys of what was listed there. Entries inside a selected folder are left out, because the folder includes
+   * them.
+   */
+  const thingsOf = (entries: Entries) =>
+    outermost(entries).flatMap((entry) => {
+      const path = page().hostPathOf(entry)
+      return path === undefined ? [] : { key: entry.key, path }
+    })
+
+  /** Puts files on the clipboard, and returns what is there. */
+  async function copyThings(things: ReturnType<typeof thingsOf>) {
+    const paths = await rpcClient.files.placesNow.call({ things })
+    await rpcClient.files.copyToClipboard.call({ paths })
+    return things.map(({ key }, index) => ({ key, path: paths[index] }))
+  }
 
   /** Returns a function that tells whether the person is still in the current folder. */
   function watchFolder(): () => boolean {
@@ -68,7 +82,7 @@ export function createFileChanges(page: () => PageNow) {
       if (from === undefined) throw new Error('Nothing on this computer to rename')
       try {
         await flushOpenFile(from)
-        const { path: to } = await rpcClient.files.rename.call({ name, path: from })
+        const { path: to } = await rpcClient.files.rename.call({ key: entry.key, name, path: from })
         const row = siblingPath(entry, to)
         followMoved({ from, to })
         page().go({ type: 'rename', from: entry.path, to: row })
@@ -90,7 +104,7 @@ export function createFileChanges(page: () => PageNow) {
         const path = page().hostPathOf(entry)
         if (path === undefined) return
         await flushOpenFile(path)
-        const copy = await rpcClient.files.duplicate.call({ act, path })
+        const copy = await rpcClient.files.duplicate.call({ act, key: entry.key, path })
         tellStayed(copy.stayed)
         if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
       })
@@ -104,10 +118,10 @@ export function createFileChanges(page: () => PageNow) {
     },
 
     async copyFiles(entries: Entries): Promise<void> {
-      const paths = pathsOf(entries)
-      if (!paths.length) return
+      const things = thingsOf(entries)
+      if (!things.length) return
       try {
-        await rpcClient.files.copyToClipboard.call({ paths })
+        await copyThings(things)
         setFilesCut([])
         page().focusBrowser()
       } catch (error) {
@@ -117,11 +131,10 @@ export function createFileChanges(page: () => PageNow) {
 
     /** Only remembers the files. The next paste moves them. */
     async cutFiles(entries: Entries): Promise<void> {
-      const paths = pathsOf(entries)
-      if (!paths.length || isKept(entries, 'Couldn’t move that')) return
+      const things = thingsOf(entries)
+      if (!things.length || isKept(entries, 'Couldn’t move that')) return
       try {
-        await rpcClient.files.copyToClipboard.call({ paths })
-        setFilesCut(paths)
+        setFilesCut(await copyThings(things))
         page().focusBrowser()
       } catch (error) {
         fileActionFailed('Couldn’t cut that', error)
@@ -132,17 +145,17 @@ export function createFileChanges(page: () => PageNow) {
       const { trash } = osConventions()
       const failed = `Couldn’t move that to the ${trash}`
       const picked = outermost(entries)
-      const paths = pathsOf(picked)
-      if (!paths.length || isKept(picked, failed)) return
+      const things = thingsOf(picked)
+      if (!things.length || isKept(picked, failed)) return
       const next = page().listing?.rowAfter(picked.map(({ path }) => path)) ?? null
       const isHere = watchFolder()
       const moved: string[] = []
       const journalIds: string[] = []
       const refused: { path: string; error: Error }[] = []
-      const failures = await eachInOneAct(paths, async (path, act) => {
+      const failures = await eachInOneAct(things, async ({ key, path }, act) => {
         await flushOpenFile(path)
         try {
-          const { journalId } = await rpcClient.files.trash.call({ act, path })
+          const { journalId } = await rpcClient.files.trash.call({ act, key, path })
           moved.push(path)
           if (journalId !== null) journalIds.push(journalId)
         } catch (error) {
@@ -154,7 +167,7 @@ export function createFileChanges(page: () => PageNow) {
       if (failures.length)
         someFailed(
           failed,
-          failures.map(({ each, error }) => ({ error, name: nameOf(each) })),
+          failures.map(({ each, error }) => ({ error, name: nameOf(each.path) })),
         )
       else if (refused.length) page().focusBrowser()
       else {

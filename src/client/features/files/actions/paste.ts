@@ -46,8 +46,13 @@ export function createPasting(page: () => PageNow) {
       const paths = await pathsOfFiles(files)
       if (!paths.length) return void toast('There are no copied files to paste')
       const cut = getDefaultStore().get(filesCutAtom)
-      const isCut = isSameSet(cut, paths)
-      const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, paths }, page)
+      const isCut = isSameSet(
+        cut.map(({ path }) => path),
+        paths,
+      )
+      // If the disk doesn't answer, the move says so.
+      const from = isCut ? await rpcClient.files.placesNow.call({ things: Array.from(cut) }).catch(() => paths) : paths
+      const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, paths: from }, page)
       if (isPlaced && isCut) setFilesCut([])
     },
   }

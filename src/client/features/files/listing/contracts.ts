@@ -81,9 +81,12 @@ export type FileSystemProps = {
   /** An entry's path on this computer. Rows without one can't be dragged. */
   hostPathOfItem?: (entry: ListingEntry) => string | undefined
 
-  onSelectionChange?: (lead: ListingEntry | undefined, selected: readonly ListingEntry[]) => void
+  /** With `isFollowed`, the same things are selected as before, but another program has renamed them. */
+  onSelectionChange?: (lead: ListingEntry | undefined, selected: readonly ListingEntry[], isFollowed: boolean) => void
   onWalk?: (path: string, select: string | null) => void
   onPathChange?: (path: string) => void
+  /** Called when another program has renamed the current folder, or one around it, and has given its name to another folder. */
+  onFolderRenamed?: (from: string, to: string) => void
   onLeaveRoot?: () => void
   onViewChange?: (view: ListingView) => void
   onSortChange?: (sort: FileSystemSort) => void

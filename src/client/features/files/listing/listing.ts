@@ -7,6 +7,7 @@ import type { SelectionMode } from './input/row-gestures.ts'
 import type { ListingSearch } from '../../../common/files/listing/listed.ts'
 import { normalizeFolderPath, pathParent } from '../../../common/files/listing/listing-index.ts'
 import { admitPreview, NO_PREVIEWS, type PreviewPool } from '../../../common/files/listing/preview-pool.ts'
+import { renamedThings } from '../../../common/files/listing/renamed-things.ts'
 import { RENAME_IDLE, type RenameState } from '../../../common/files/listing/rename.ts'
 import {
   extendSelected,
@@ -15,6 +16,7 @@ import {
   outermost,
   sameSelection,
   selectedPathsOf,
+  selectionAfter,
   selectExactly,
   selectOnly,
   toggleSelected,
@@ -76,6 +78,8 @@ const DEFAULT_LOOK: ListingLook = {
   columnWidth: 220,
 }
 const STAGE_POOL_SIZE = 6
+
+const entryIn = ({ files, folders }: ListingIndex, path: string) => (path.endsWith('/') ? folders.get(path) : files.get(path))
 
 /** The state of a listing and the actions on it. Event handlers read the current state here, whether or not it has been rendered yet. */
 export class Listing {
@@ -140,13 +144,55 @@ export class Listing {
       const select = drawn.props.select ?? null
       this.#awaited = select
       this.update({ columnsFrom: this.#columnsAt(drawn, select), selection: selectOnly(select) })
-    } else if (before && before.view !== drawn.view) this.#awaited = this.#state.selection.lead
+    } else if (before) {
+      if (before.view !== drawn.view) this.#awaited = this.#state.selection.lead
+      if (before.index !== drawn.index) this.#followThings(before)
+    }
     // Selecting a folder in the columns view makes it the current folder, but the columns before it stay. The first column therefore
     // identifies the place.
     const place = drawn.view === 'columns' ? drawn.columnsFrom : drawn.folder
     this.nav.standIn(`${drawn.view}:${place}`, drawn.props.scrollOffsets, { isWhole: !drawn.props.isLoading })
     this.#revealAwaited()
     this.keepKeyboard()
+  }
+
+  /** What the person has selected, is renaming or looks at stays the same thing when another program gives it another name. */
+  #followThings(before: ListingDrawn): void {
+    const { folder, focusRow, index, props } = this.drawn
+    const { rename, selection } = this.#state
+    const renamed = renamedThings(before.index, index)
+    // What the person has renamed here is followed once that is done.
+    if (rename.phase === 'saving') renamed.delete(rename.path)
+    for (const [from, to] of renamed) {
+      if (!folder.startsWith(from)) continue
+      // If no other folder has taken its name, the host finds out that it's gone, and looks for it.
+      if (to !== null && entryIn(index, from)?.key !== undefined) return props.onFolderRenamed?.(from, to)
+      renamed.delete(from)
+    }
+    const pathAfter = (path: string): string | null => {
+      for (let at = path; at; at = pathParent(at)) {
+        const to = renamed.get(at)
+        if (to !== undefined) return to && to + path.slice(at.length)
+      }
+      return path
+    }
+    const { lead } = selection
+    if (lead === null) return
+    const hadKeyboard = document.activeElement === this.rowElements.get(lead)
+    const was = entryIn(before.index, lead)
+    if (renamed.size) {
+      if (rename.phase === 'editing') {
+        // Without a row, the name field closes.
+        const path = pathAfter(rename.path) ?? ''
+        if (path !== rename.path) this.update({ rename: { ...rename, path }, edited: this.entryAt(path) })
+      }
+      if (this.selectMeanwhile(selectionAfter(selection, pathAfter))) this.tellSelection(true)
+    }
+    const { lead: now } = this.#state.selection
+    if (hadKeyboard && now !== null && now !== lead) focusRow(now)
+    if (!props.quickLookOpen || !was) return
+    if (now === null) props.onQuickLook?.(was, this.elementOf(lead))
+    else if (now === lead && this.lead && this.lead !== was) props.onQuickLookFollow?.(this.lead, this.elementOf(lead))
   }
 
   /** The first column after navigating. Columns that lead to the selected row stay. */
@@ -164,9 +210,7 @@ export class Listing {
   }
 
   entryAt(path: string | null): ListingEntry | undefined {
-    if (path === null) return undefined
-    const { files, folders } = this.drawn.index
-    return path.endsWith('/') ? folders.get(path) : files.get(path)
+    return path === null ? undefined : entryIn(this.drawn.index, path)
   }
   get lead(): ListingEntry | undefined {
     return this.entryAt(this.#state.selection.lead)
@@ -224,10 +268,10 @@ export class Listing {
     return true
   }
   /** The host's work grows with the number of selected rows. */
-  tellSelection(): void {
+  tellSelection(isFollowed = false): void {
     const { onQuickLookFollow, onSelectionChange, quickLookOpen } = this.drawn.props
     const { lead } = this
-    onSelectionChange?.(lead, this.selected)
+    onSelectionChange?.(lead, this.selected, isFollowed)
     if (quickLookOpen && lead) onQuickLookFollow?.(lead, this.elementOf(lead.path))
   }
 

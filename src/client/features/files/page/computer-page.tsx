@@ -139,6 +139,7 @@ export function ComputerPage(props: ComputerPageProps) {
         onCut={actions.cutFiles}
         onDuplicate={actions.duplicate}
         onFileOpen={page.open}
+        onFolderRenamed={(from, to) => page.bringTo({ type: 'rename', from, to })}
         onGroupChange={(group) => look.keepLook({ sort: look.sort, group })}
         onItemContextMenu={(entry) => setMenuAt({ entry, isOpen: true })}
         onLeaveRoot={page.leaveRoot}
@@ -186,7 +187,7 @@ export function ComputerPage(props: ComputerPageProps) {
               {...drops.handlers}
             >
               {folder?.kind === 'listing' && folder.appFoldersLocked && <ICloudAccessBanner />}
-              <CutRows listing={listing} root={root} />
+              <CutRows items={folders.items} listing={listing} root={root} />
               {body}
             </div>
           </ContextMenuTrigger>

@@ -185,6 +185,22 @@ test('copied and cut files arrive where they are pasted, and undo restores every
   await expect.poll(() => toasts(page)).toContain('There is nothing to undo')
 })
 
+test('cut files are moved, though their names were given to others meanwhile', async () => {
+  const { at, clipboard, ls, page } = await openPage({ Tour: {}, '1.txt': 'a', '3.txt': 'c', '4.txt': 'd' })
+  await row(page, '3.txt').click()
+  await page.keyboard.press('Control+x')
+  await expect.poll(() => clipboard.length).toBe(1)
+  for (const number of [3, 4]) renameSync(at(`${number}.txt`), at(`${number - 1}.txt`))
+  await expect.poll(() => selected(page)).toEqual(['2.txt'])
+  const isFaint = (name: string) => row(page, name).evaluate((element) => getComputedStyle(element).opacity === '0.5')
+  expect([await isFaint('2.txt'), await isFaint('3.txt')]).toEqual([true, false])
+  await row(page, 'Tour/').dblclick()
+  await page.getByText('This folder is empty').waitFor()
+  await paste(page, clipboard[0])
+  await expect.poll(() => ls('Tour')).toEqual(['2.txt'])
+  expect([readFileSync(at('Tour/2.txt'), 'utf8'), ls()]).toEqual(['c', ['1.txt', '3.txt', 'Tour']])
+})
+
 test('a key that is held down moves on, but deletes and restores only one thing', async () => {
   const { ls, page } = await openPage({ 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c', 'd.txt': 'd' })
   // Pressing a key again without releasing it repeats it.
@@ -407,6 +423,18 @@ test('a folder that has disappeared can be opened as soon as it is back', async 
   read()
   await row(page, 'Tour/a.txt').waitFor()
   expect(await selected(page)).toEqual(['Tour/'])
+})
+
+test.each(['columns', 'table'])('in %s, the open folder stays open when folders are numbered through', async (view) => {
+  const days = { 'Day 1': {}, 'Day 3': { 'a.bin': 'c' }, 'Day 4': { 'a.bin': 'd' } }
+  const { at, page } = await openPage(days, `/files?root=~&view=${view}`)
+  await row(page, 'Day 3/').dblclick()
+  await row(page, 'Day 3/a.bin').click()
+  for (const day of [3, 4]) renameSync(at(`Day ${day}`), at(`Day ${day - 1}`))
+  await expect.poll(() => selected(page)).toEqual(['Day 2/a.bin'])
+  await page.keyboard.press('Delete')
+  await expect.poll(() => existsSync(at('Day 2/a.bin'))).toBe(false)
+  expect(readFileSync(at('Day 3/a.bin'), 'utf8')).toBe('d')
 })
 
 test('in columns, a folder opens during a drag, and can be deleted and restored with undo', async () => {

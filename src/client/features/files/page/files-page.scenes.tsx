@@ -35,7 +35,19 @@ const follows = (name: string) =>
       yield event.value
     }
   })
-const FILES = ['clashes', 'copyInto', 'copyToClipboard', 'duplicate', 'moveInto', 'newFolder', 'rename', 'trash', 'undo', 'undoProgress']
+const FILES = [
+  'clashes',
+  'copyInto',
+  'copyToClipboard',
+  'duplicate',
+  'moveInto',
+  'newFolder',
+  'placesNow',
+  'rename',
+  'trash',
+  'undo',
+  'undoProgress',
+]
 window.filesPage = { back() {}, begin() {}, told: [] }
 serveInPage({
   files: Object.fromEntries(FILES.map((name) => [name, asks(`files.${name}`)])),

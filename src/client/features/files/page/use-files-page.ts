@@ -14,6 +14,7 @@ import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 import type { FileSystemHandle, ListingEntry, ListingItem } from '../listing/contracts.ts'
 import { entryOf, pathParent } from '../../../common/files/listing/listing-index.ts'
+import { isSaving } from '../../../common/files/listing/renamed-things.ts'
 import { sortChosen, type FileSystemSort } from '../../../common/files/listing/sorting.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
@@ -37,6 +38,7 @@ import { letterOf } from '../../../../shared/accelerators.ts'
 /** Rows that an action has added are selected once they are listed, if that happens within this time. */
 const LISTED_WITHIN_MS = 3000
 
+type PickedRow = Pick<ListingEntry, 'key' | 'path'>
 type Awaited = { hostPaths: readonly string[]; until: number }
 
 /** The state of a Files page, and everything that can be done there. */
@@ -62,15 +64,16 @@ export function useFilesPage(props: ComputerPageProps) {
   const arrivals = way.arrivals + brought
 
   // The selection is valid until the person navigates.
-  const [picked, setPicked] = useState<{ at: number; paths: readonly string[] }>({ at: -1, paths: [] })
-  const selected = useMemo(
-    () => (picked.at === arrivals ? picked.paths : step.select === undefined ? [] : [step.select]),
+  const [picked, setPicked] = useState<{ at: number; rows: readonly PickedRow[] }>({ at: -1, rows: [] })
+  const selectedRows = useMemo(
+    () => (picked.at === arrivals ? picked.rows : step.select === undefined ? [] : [{ path: step.select }]),
     // The address only repeats the selection that was made here, so it isn't a dependency.
     // oxlint-disable-next-line react/exhaustive-deps
     [arrivals, picked],
   )
   const entryAt = useEntryAt(folders.items)
-  const selectedItems = useMemo(() => selected.flatMap((path) => entryAt(path) ?? []), [entryAt, selected])
+  const selectedItems = useMemo(() => selectedRows.flatMap((row) => entryAt(row.path, row) ?? []), [entryAt, selectedRows])
+  const selected = selectedRows.map(({ path }) => path)
 
   const hostPathOf = useCallback((entry: ListingEntry) => hostPathIn(root, entry.path), [root])
   const keptReasonOf = (entries: readonly ListingEntry[]) => {
@@ -104,7 +107,7 @@ export function useFilesPage(props: ComputerPageProps) {
     held.listing()?.select(paths)
     isSelecting.current = false
     awaited.current = null
-    setPicked({ at: arrivals, paths })
+    setPicked({ at: arrivals, rows: paths.map((path) => entryAt(path) ?? { path }) })
   }
   function select(paths: readonly string[]) {
     showPicked(paths)
@@ -338,14 +341,14 @@ export function useFilesPage(props: ComputerPageProps) {
     rootHostPath,
     setFrame,
     takeListing: held.takeListing,
-    onSelectionChange: (lead: ListingEntry | undefined, entries: readonly ListingEntry[]) => {
+    onSelectionChange: (lead: ListingEntry | undefined, entries: readonly ListingEntry[], isFollowed: boolean) => {
       if (isSelecting.current) return
-      awaited.current = null
-      setPicked({ at: arrivals, paths: entries.map(({ path }) => path) })
+      if (!isFollowed) awaited.current = null
+      setPicked({ at: arrivals, rows: entries })
       go({ type: 'select', path: lead?.path ?? null, several: entries.length > 1 })
     },
     onWalk: (path: string, selectThere: string | null) => {
-      setPicked({ at: arrivals, paths: selectThere === null ? [] : [selectThere] })
+      setPicked({ at: arrivals, rows: selectThere === null ? [] : [{ path: selectThere }] })
       go({ type: 'walk', path, ...(selectThere !== null && { select: selectThere }) })
     },
   }
@@ -418,15 +421,21 @@ function useSelectionLeft(root: string, select: string | undefined): () => Await
 /** Up to this many rows are looked up one by one. Indexing a large folder that changes all the time isn't worth it for a few. */
 const FEW = 8
 
-/** Returns a function that finds a row by its listing path. */
+/** Returns a function that finds a row by its listing path. Given the row that was there, it finds the same thing under another name, too. */
 function useEntryAt(items: readonly ListingItem[]) {
   return useMemo(() => {
     let asked = 0
     let byPath: Map<string, ListingItem> | undefined
-    return (path: string): ListingEntry | undefined => {
+    let byKey: Map<string | undefined, ListingItem> | undefined
+    return (path: string, was?: PickedRow): ListingEntry | undefined => {
       if (++asked > FEW) byPath ??= new Map(items.map((item) => [item.path, item]))
-      const item = byPath ? byPath.get(path) : items.find((one) => one.path === path)
-      return item && entryOf(item)
+      const there = byPath ? byPath.get(path) : items.find((one) => one.path === path)
+      if (was && was !== there && was.key !== undefined && was.key !== there?.key) {
+        byKey ??= new Map(items.map((item) => [item.key, item]))
+        const moved = byKey.get(was.key)
+        if (moved && !(there && isSaving(path, moved.path))) return entryOf(moved)
+      }
+      return there && entryOf(there)
     }
   }, [items])
 }

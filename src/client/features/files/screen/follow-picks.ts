@@ -14,11 +14,17 @@ type Place = {
 /** Shows a selected file in place of the open one. */
 type Show = (hostPath: string, select: string) => void
 
-const pathsOf = (picked: Picked) => picked.map(({ entry }) => entry.path).join('\n')
+/** Whether the same things are picked, even if another program has renamed or saved them. */
+const isSamePick = (one: Picked, other: Picked | undefined) =>
+  one.length === other?.length &&
+  one.every(({ entry: { key, path } }, index) => {
+    const before = other[index].entry
+    return path === before.path || (key !== undefined && key === before.key)
+  })
 
 /** Makes the open file follow the selection in the folder next to it. */
 export function createPickFollower(show: Show) {
-  let last: string | undefined
+  let last: Picked | undefined
   let place: Place = { arrivals: 0, openFile: undefined }
   let pickedAt: number | undefined
   let isArrowHeld = false
@@ -30,9 +36,9 @@ export function createPickFollower(show: Show) {
     arrowPressed: (isRepeated: boolean) => void (isArrowHeld = isRepeated),
     picked(picked: Picked) {
       const [before, isArrival] = [last, pickedAt !== place.arrivals]
-      last = pathsOf(picked)
+      last = picked
       pickedAt = place.arrivals
-      if (place.openFile === undefined || isArrival || before === last) return
+      if (place.openFile === undefined || isArrival || isSamePick(picked, before)) return
       clearTimeout(held)
       const [only] = picked
       if (picked.length !== 1 || only.entry.kind !== 'file' || only.hostPath === undefined || only.hostPath === place.openFile) return

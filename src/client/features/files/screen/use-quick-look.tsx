@@ -32,11 +32,16 @@ export function useQuickLook({ openFile }: { openFile: (target: LookTarget) => v
 
   const endLook = useLookEnd()
   const close = () => endLook(() => setTarget(undefined))
-  const show: ShowInQuickLook = (entry, hostPath, from) =>
-    endLook(() => {
+  const show: ShowInQuickLook = (entry, hostPath, from) => {
+    const next = lookTargetOf(entry, hostPath)
+    const showNow = () => {
       element.current = from
-      setTarget(lookTargetOf(entry, hostPath))
-    })
+      setTarget(next)
+    }
+    // A page that is looked at follows its file by itself.
+    if (target && next && lookPathOf(next) === lookPathOf(target)) showNow()
+    else endLook(showNow)
+  }
   return {
     dialog: (
       <LookPanel

@@ -1,4 +1,10 @@
-import { compareEntries, type ComputerEntry, type FileEntry, type FolderListing } from '../../../../../shared/computer-folder-patch.ts'
+import {
+  compareEntries,
+  thingKeyOf,
+  type ComputerEntry,
+  type FileEntry,
+  type FolderListing,
+} from '../../../../../shared/computer-folder-patch.ts'
 import { isWindows } from '../../../../../shared/os-conventions.ts'
 import type { ListingItem } from '../../listing/contracts.ts'
 import { pathName, pathParent } from '../../../../common/files/listing/listing-index.ts'
@@ -47,6 +53,7 @@ export function createFolderItems({ glyphOf, previewOf }: ItemServices): (folder
     const glyphSrc = glyphOf(path)
     return {
       kind: 'folder',
+      key: thingKeyOf(entry),
       path: `${parentPath}${name}/`,
       name,
       parentPath,
@@ -85,7 +92,6 @@ export function createFolderItems({ glyphOf, previewOf }: ItemServices): (folder
 class FileItem implements ListingItem {
   readonly kind = 'file'
   readonly path: string
-  readonly key: string
   readonly name: string
   readonly parentPath: string
   readonly hidden: boolean
@@ -99,7 +105,6 @@ class FileItem implements ListingItem {
 
   constructor(parentPath: string, entry: FileEntry, previewOf: ItemServices['previewOf']) {
     this.path = parentPath + entry.name
-    this.key = this.path
     this.name = entry.name
     this.parentPath = parentPath
     this.hidden = isHidden(entry)
@@ -110,6 +115,9 @@ class FileItem implements ListingItem {
     this.entry = entry
     this.previewOf = previewOf
     this.preview = undefined
+  }
+  get key() {
+    return thingKeyOf(this.entry)
   }
   get createdAt() {
     return isoOf(this.entry.createdAt)

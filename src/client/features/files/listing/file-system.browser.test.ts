@@ -318,6 +318,25 @@ test('rows that appear, move and disappear do not affect the selection, the scro
   expect(await selected(page)).toEqual(['note 00055.txt'])
 })
 
+test.each(['Looking', 'Tour'])('in %s, nothing is left of a deleted file whose name another one has taken', async (scene) => {
+  const page = await open(scene)
+  const list = (...things: string[]) =>
+    page.evaluate((all) => window.change(() => all.map((thing) => ({ kind: 'file', key: thing[0], path: thing.slice(1) }))), things)
+  await list('a1.txt', 'b2.txt', 'c3.txt')
+  await nameOf(page, '1.txt').click()
+  if (scene === 'Tour') {
+    await page.keyboard.press('F2')
+    await page.keyboard.type('new')
+  }
+  await told(page)
+  await list('b1.txt', 'c2.txt')
+  await expect.poll(() => selected(page)).toEqual([])
+  expect([await field(page).count(), await told(page)]).toEqual([0, scene === 'Looking' ? [['look', '1.txt']] : []])
+  // The keyboard goes on in the listing.
+  await page.keyboard.press('ArrowDown')
+  await expect.poll(() => selected(page)).toHaveLength(1)
+})
+
 test.each([
   ['icons', 'note 00041.txt'],
   ['table', 'note 00031.txt'],

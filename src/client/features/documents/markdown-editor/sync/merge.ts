@@ -1,6 +1,7 @@
 import { Fragment, type Node, Slice } from '@milkdown/kit/prose/model'
-import type { Transaction } from '@milkdown/kit/prose/state'
+import { TextSelection, type Transaction } from '@milkdown/kit/prose/state'
 import { ReplaceStep } from '@milkdown/kit/prose/transform'
+import { changesBetween } from '../../../../../shared/text-merge/line-diff.ts'
 import { isEmptyLine, keyOf, sameKeys, stripIds } from './block-keys.ts'
 import type { DiskState } from './disk-state.ts'
 import { type MergeOp, planMerge } from './plan-merge.ts'
@@ -41,7 +42,7 @@ export function mergeInto(
 ): MergeResult {
   editor.flushTyping()
   const view = editor.view()
-  const { doc } = view.state
+  const { doc, selection } = view.state
   const base = disk.nodes.map((block) => block.node)
   const hasEdited = !sameKeys(doc.children, base)
   // The empty paragraph of an empty file isn't text that somebody has written.
@@ -49,12 +50,21 @@ export function mergeInto(
 
   const tr = view.state.tr
   const changes: (DocRange & { steps: number })[] = []
+  /** Where the ends of the selection are that were inside of what has been replaced. */
+  const kept = new Map<number, { at: number; steps: number }>()
   const leftOut: Node[] = []
   const conflicts = mergeChildren({ base, ours: doc, theirs, at: 0 })
   const flashes = changes.map(({ from, to, steps }) => {
     const after = tr.mapping.slice(steps)
     return { from: after.map(from, -1), to: after.map(to, 1) }
   })
+  if (kept.size > 0 && selection instanceof TextSelection) {
+    const [anchor, head] = [selection.anchor, selection.head].map((place) => {
+      const { at, steps } = kept.get(place) ?? { at: place, steps: 0 }
+      return tr.doc.resolve(tr.mapping.slice(steps).map(at))
+    })
+    tr.setSelection(TextSelection.between(anchor, head))
+  }
   if (tr.docChanged) {
     tr.setMeta('addToHistory', false)
     tag(tr, flashes)
@@ -165,12 +175,16 @@ export function mergeInto(
     const place = starts[from]
     // An exact step, because fitting the slice could shift the cells of a table.
     const step = new ReplaceStep(place + start, place + end.a + overlap, slice)
-    if (tr.maybeStep(step).failed) {
-      tr.replaceWith(place, starts[to], now)
-      changes.push({ from: place, to: place + wanted.size, steps: tr.steps.length })
-      return
-    }
-    changes.push({ from: place + start, to: place + end.b + overlap, steps: tr.steps.length })
+    const isWhole = tr.maybeStep(step).failed !== null
+    if (isWhole) tr.replaceWith(place, starts[to], now)
+    const [changedFrom, changedTo] = isWhole ? [0, wanted.size] : [start, end.b + overlap]
+    changes.push({ from: place + changedFrom, to: place + changedTo, steps: tr.steps.length })
+    // A caret in unchanged words between two changes stays with these words.
+    for (const at of new Set([selection.anchor, selection.head]))
+      if (at > place + start && at <= place + end.a + overlap) {
+        const moved = changesBetween(lettersIn(old), lettersIn(wanted), '\n').mapPos(at - place, -1)
+        kept.set(at, { at: place + moved, steps: tr.steps.length })
+      }
   }
 
   function sentence(): string {
@@ -190,6 +204,10 @@ function areParents(was: Node, mine: Node, now: Node): boolean {
   if (was.type.name !== 'list_item') return /_list$|^(blockquote|table)$/.test(was.type.name)
   return [was, mine, now].some(({ childCount }) => childCount > 1) && stripIds(was).hasMarkup(now.type, stripIds(now).attrs)
 }
+
+/** The text of blocks, with exactly one letter for each place in the document. */
+const lettersIn = (blocks: Fragment): string =>
+  blocks.content.map((node) => node.text ?? (node.isLeaf ? '\uFFFC' : `\n${lettersIn(node.content)}\n`)).join('')
 
 const textOf = (block: Node) => block.textBetween(0, block.content.size, '\n', ' ')
 

@@ -12,12 +12,25 @@ import type { WindowTabs } from '../../common/tabs/window-tabs/window-tabs.ts'
 
 export type TabAnswer = Omit<WindowTabAnswer, 'requestId'>
 type WindowTabAsksServices = {
+  groupOnScreen: () => string | undefined
   openers: Openers
   pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageAtFile' | 'pageInPlaceOf' | 'restore'>
+  /** Where the person may be in the middle of a sentence. */
+  writesIn: () => 'page' | 'text' | undefined
   windowTabs: WindowTabs
 }
 
 const GONE: TabAnswer = { error: 'That tab is no longer open.' }
+
+/**
+ * How to show something in a group so that it takes nobody out of a sentence: at once, in its chat for when they come there, or behind the page
+ * that they use.
+ */
+function wayToShow(group: string | undefined, { groupOnScreen, writesIn }: WindowTabAsksServices): 'now' | 'later' | 'behind' {
+  const isThere = group !== undefined && group === groupOnScreen()
+  if (writesIn() === undefined || (isThere && writesIn() === 'text')) return 'now'
+  return isThere ? 'behind' : 'later'
+}
 
 /** Does what the main process asks of a chat's tabs on behalf of its agents. */
 export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksServices): Promise<TabAnswer> {
@@ -36,8 +49,9 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
     case 'show': {
       const tab = tabOf(ask.tabId)
       if (!tab) return GONE
-      if (tab.group !== undefined) openers.showGroup(tab.group)
-      windowTabs.select(tab.id)
+      const way = wayToShow(tab.group, services)
+      if (tab.group !== undefined && way === 'now') openers.showGroup(tab.group)
+      if (way !== 'behind') windowTabs.select(tab.id)
       return { tabId: ask.tabId }
     }
     case 'restore':
@@ -58,22 +72,26 @@ type Wanted = { group: string | undefined; replacing?: WindowTab; show: boolean 
 
 async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTabAsksServices): Promise<TabAnswer> {
   const { openers, pages, windowTabs } = services
-  const { group, replacing, show } = wanted
+  const { group, replacing } = wanted
+  const way = wanted.show ? wayToShow(group, services) : 'behind'
   if (target.kind === 'path') {
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }
     if (replacing) return answeredFile(screenInPlaceOf(replacing, href, windowTabs), services)
-    if (show && group !== undefined) openers.showGroup(group)
-    return answeredFile(windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: show }), services)
+    if (way === 'now' && group !== undefined) openers.showGroup(group)
+    return answeredFile(
+      windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: way !== 'behind' }),
+      services,
+    )
   }
   const { url } = target
   if (url !== undefined && runsScript(url)) return { error: 'An address that brings its own content can’t be opened.' }
   if (replacing) return answered(pages.pageInPlaceOf(replacing, url))
-  if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: !show }))
-  if (!show) return answered(pages.openBehind(url, group))
-  if (url !== undefined) return answered(openers.openPage(url, { group, ownTab: true, show: true }))
-  const id = pages.open(url, { group, show })
-  openers.showGroup(group)
+  if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: way !== 'now' }))
+  if (way === 'behind') return answered(pages.openBehind(url, group))
+  if (url !== undefined) return answered(openers.openPage(url, { activate: true, group, ownTab: true, show: way === 'now' }))
+  const id = pages.open(url, { group, show: true })
+  if (way === 'now') openers.showGroup(group)
   return answered(id)
 }
 

@@ -1,4 +1,5 @@
 import { messageOf } from '@tesselwick/shared/message-of.ts'
+import { useStore } from 'jotai'
 import { useEffect, useEffectEvent } from 'react'
 import type { WindowTabRequest } from '../../../shared/browser/chat-tabs.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
@@ -6,15 +7,23 @@ import { followStream } from '../../common/base/rpc/follow-stream.ts'
 import type { BrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
 import type { Openers } from '../../common/tabs/openers/openers.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
+import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
+import { isPersonTyping, keyboardHolder } from '../../kit/keyboard-focus/person-writes.ts'
 import { actOnTab, type TabAnswer } from './act-on-tab.ts'
+
+/** The window doesn't hear what is typed in a web page. */
+const writesIn = () => (keyboardHolder()?.matches('[data-guest]') ? 'page' : isPersonTyping() ? 'text' : undefined)
 
 /** Renders nothing. While mounted, it does what the main process asks of the window's tabs. */
 export function WindowTabRequests({ openers, pages }: { openers: Openers; pages: BrowserTabs }): null {
   const windowTabs = useWindowTabActions()
+  const store = useStore()
   const answer = useEffectEvent(async (ask: WindowTabRequest) => {
-    const given = await actOnTab(ask, { openers, pages, windowTabs }).catch((error: unknown): TabAnswer => ({
-      error: messageOf(error),
-    }))
+    const given = await actOnTab(ask, { groupOnScreen: () => store.get(groupOnScreenAtom), openers, pages, windowTabs, writesIn }).catch(
+      (error: unknown): TabAnswer => ({
+        error: messageOf(error),
+      }),
+    )
     // The main process waits only briefly for the answer, so there is no point in sending it again.
     await rpcClient.workspace.window.tabDone.call({ ...given, requestId: ask.requestId }).catch(() => undefined)
   })

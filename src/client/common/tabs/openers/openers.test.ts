@@ -18,8 +18,8 @@ const here = chatHref(CHAT)
 const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() {}, shiftKey: false }
 
 type Window = ReturnType<typeof standAt>
-const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>) =>
-  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser })
+const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>, writesIn?: 'page' | 'text') =>
+  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser, writesIn: () => writesIn })
 
 /** All the ways in which a page can be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {
@@ -53,6 +53,21 @@ test.each([
     await open(window, URL_)
     expect([road, window.group(), window.isPaneOpen(), window.strip()]).toEqual([road, landed, true, [`${here} *`]])
   }
+})
+
+test.each([
+  ['in a page elsewhere', OTHER_CHAT, 'page', [`${chatHref(OTHER_CHAT)} *`], [page.url, `${URL_} *`]],
+  ['a message elsewhere', OTHER_CHAT, 'text', [`${chatHref(OTHER_CHAT)} *`], [page.url, `${URL_} *`]],
+  ['in the page beside the chat', CHAT, 'page', [`${here} *`], [`${page.url} *`, URL_]],
+  ['a message beside it', CHAT, 'text', [`${here} *`], [page.url, `${URL_} *`]],
+] as const)('what an agent shows takes nobody away who writes %s', async (_, chat, writesIn, strip, tabs) => {
+  const window = standAt(chatHref(chat), [page])
+  await actOn(window, { action: 'open', chatId: CHAT, show: true, target: { kind: 'page', url: URL_ } }, writesIn)
+  expect([window.strip(), window.group()]).toEqual([strip, tabs])
+  const shown = window.windowTabs.state().tabs.find(({ kind, id }) => kind === 'page' && id !== page.id)!
+  window.windowTabs.select(page.id)
+  await actOn(window, { action: 'show', chatId: CHAT, tabId: shown.id }, writesIn)
+  expect([window.strip(), window.group()]).toEqual([strip, tabs])
 })
 
 test('a folder opens beside a message that is being written, even for a new chat', () => {

@@ -134,6 +134,44 @@ test.each(['md', 'js'])('where the person clicks and how they move before a .%s 
   await session.detach()
 })
 
+test.each([
+  ['tour.md', 'We sing.\n', ['Control+End', 'Enter', 'In May', 'Home', 'Now: '], 'We sing.\n\nNow: In May\n'],
+  ['tour.js', 'sing()\n', ['Control+End', 'rest()', 'Home', '// '], 'sing()\n// rest()'],
+  [
+    'choir.csv',
+    'Name,Town\nAnna,Bern\nClara,Chur\n',
+    ['ArrowDown', 'Tab', 'Thun', 'Tab', 'Dora', 'Enter'],
+    'Name,Town\nAnna,Bern\nClara,Thun\nDora,\n',
+  ],
+])('whoever opens %s by its name writes and moves there at once, in order', async (name, before, keys, after) => {
+  const { folder, onDisk, window } = await openDesk({ [name]: before })
+  const session = await window.context().newCDPSession(window)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  await window.keyboard.press('Control+k')
+  await window.keyboard.type(path.join(folder, name))
+  await window.keyboard.press('Enter')
+  await window.getByRole('listbox', { name: 'Suggestions' }).waitFor({ state: 'detached' })
+  for (const key of keys) await (/^(?:Control|Enter|Home|Tab|Arrow)/.test(key) ? window.keyboard.press(key) : window.keyboard.type(key))
+  await expect.poll(() => onDisk(name)).toBe(after)
+  await session.detach()
+})
+
+test('whoever searches again while a text is still opening has the next name in the search, not in the text', async () => {
+  const { folder, onDisk, window } = await openDesk({ 'one.md': 'One\n', 'two.md': 'Two\n' })
+  const session = await window.context().newCDPSession(window)
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+  for (const name of ['one.md', 'two.md']) {
+    await window.keyboard.press('Control+k')
+    await window.keyboard.type(path.join(folder, name))
+    await window.keyboard.press('Enter')
+  }
+  await window.getByRole('textbox', { name: 'two.md', exact: true }).waitFor()
+  await window.keyboard.type('New ')
+  await expect.poll(() => onDisk('two.md')).toBe('New Two\n')
+  expect(onDisk('one.md')).toBe('One\n')
+  await session.detach()
+})
+
 test('an empty line between two paragraphs of a Markdown text is still there when it is opened again', async () => {
   const { onDisk, open, window } = await openDesk({ 'scenes.md': 'It rained.\n', 'other.md': 'x\n' })
   await open('scenes.md')

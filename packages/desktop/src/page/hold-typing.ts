@@ -13,13 +13,26 @@ type TypingAhead = {
   withinMs?: number
 }
 
-let current: { end: () => void; insert: () => void; onLeft: TypingAhead['onLeft'] } | undefined
+/** Returns whether it keeps a key, which then does nothing else. */
+type Keeper = (event: KeyboardEvent) => boolean
+
+let current: { end: () => void; insert: () => void; onLeft: TypingAhead['onLeft']; passTo: (keep: Keeper) => void } | undefined
 
 /** Inserts the captured text into the focused field. Needed if the field had the focus all along. */
 export const insertHeldTyping = (): void => current?.insert()
 
 /** Call this when the person goes elsewhere by a shortcut. What they typed until then stays with whoever asked for it. */
 export const leaveHeldTyping = (): void => (current?.onLeft ? current.end() : undefined)
+
+/**
+ * Gives all keys to somebody else, from the first one on, in the hold of whoever gave this function. Two that hold keys would mix their order.
+ * Returns a function that ends the hold.
+ */
+export function passHeldTyping(onLeft: TypingAhead['onLeft'], keep: Keeper): () => void {
+  if (current?.onLeft !== onLeft) return () => {}
+  current?.passTo(keep)
+  return current?.end ?? (() => {})
+}
 
 /**
  * Captures what the person types before a text field has appeared, and inserts it into the next one that gets the focus. A click cancels
@@ -33,6 +46,7 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
   const held = new AbortController()
   const options = { capture: true, signal: held.signal }
   let typed = ''
+  let keeper: Keeper | undefined
   const end = () => {
     if (held.signal.aborted) return
     current = undefined
@@ -47,15 +61,22 @@ export function holdTyping({ isFor, isPatient = false, onEnter, onLeft, withinMs
       if (!held.signal.aborted && typed !== '' && document.execCommand('insertText', false, typed)) typed = ''
       end()
     })
+  const passTo = (keep: Keeper) => {
+    for (const key of typed) keep(new KeyboardEvent('keydown', { key: key === '\n' ? 'Enter' : key }))
+    typed = ''
+    keeper = keep
+  }
   const limit = setTimeout(end, withinMs)
-  current = { end, insert, onLeft }
+  current = { end, insert, onLeft, passTo }
   const onKey = (event: KeyboardEvent) => {
     // Whoever listens first has it: what is typed before the window's interface has loaded belongs to the bridge.
     if (event.defaultPrevented) return
     const isShortcut = (event.ctrlKey || event.metaKey || event.altKey) && !event.getModifierState('AltGraph')
     const letters = Array.from(typed)
-    if (isShortcut || event.isComposing) return
-    if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
+    if (event.isComposing || (isShortcut && !keeper)) return
+    if (keeper) {
+      if (!event.isTrusted || !keeper(event)) return
+    } else if (event.key === 'Backspace') typed = letters.slice(0, -1).join('')
     else if (Array.from(event.key).length === 1) typed += event.key
     // After these letters, Enter isn't meant for what has the focus now, such as a message that it would send.
     else if (event.key === 'Enter' && typed !== '') {

@@ -1,7 +1,7 @@
 import { atom, getDefaultStore, type createStore } from 'jotai'
 import { setupUpAtom } from '../../common/base/setup-up.ts'
 import { isTypingTarget } from '../../kit/tools/is-typing-target.ts'
-import { holdTyping } from '@tesselwick/desktop/page/hold-typing.ts'
+import { holdTyping, leaveHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 
 const LOADED_WITHIN_MS = 3000
 
@@ -38,6 +38,8 @@ export function registerInPageCommandMenu(menu: InPageCommandMenu): () => void {
  * them.
  */
 export function toggleCommandMenu(store: Store = getDefaultStore()): void {
+  // What comes next is for the search, also if what was last chosen there is still opening.
+  leaveHeldTyping()
   const isOpen = store.get(commandMenuOpenAtom)
   const own = isOpen || store.get(setupUpAtom) ? undefined : Array.from(inPage).find(({ element }) => isInView(element()))
   if (own) return own.focus()

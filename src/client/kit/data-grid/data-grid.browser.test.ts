@@ -253,12 +253,9 @@ test.each([
 test('in a table that was just opened, the first cell can be written in at once', async () => {
   const page = await openScene(import.meta.url, 'People')
   await page.getByRole('grid').focus()
-  // What was typed while it opened comes first.
-  await page.evaluate(() => window.typeInOpened('Cleo\nDo'))
-  await page.getByRole('textbox', { name: 'Name' }).waitFor()
+  await page.keyboard.type('Cleo\n')
   expect(await page.title()).toBe('[[0,0,"Cleo"]]')
-  await page.keyboard.type('ra')
-  await page.keyboard.press('Enter')
+  await page.keyboard.type('Dora\n')
   expect(await page.title()).toBe('[[1,0,"Dora"]]')
 })
 

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import { ZoomRoot } from '../../common/base/zoom-root.tsx'
-import { typeInOpened } from '../keyboard-focus/lead-letters.ts'
 import { inferAlignment } from './cell-values.ts'
 import { DataGrid } from './data-grid.tsx'
 import type { GridChange, GridColumn, GridEditing, GridRow } from './types.ts'
@@ -18,7 +17,6 @@ export function People() {
   const [rows, setRows] = useState(PEOPLE)
   const [names, setNames] = useState(['Name', 'Age', 'Voice', 'Note'])
   const [asked, setAsked] = useState('')
-  useEffect(() => void Object.assign(window, { typeInOpened }), [])
   const change = (changes: GridChange[]) => {
     document.title = JSON.stringify(changes.map(({ column, row, value }) => [row, column, value]))
     setRows(
@@ -126,7 +124,6 @@ declare global {
   interface Window {
     /** Removes a row, like an agent. */
     removeRow: (name: string) => void
-    typeInOpened: typeof typeInOpened
   }
 }
 

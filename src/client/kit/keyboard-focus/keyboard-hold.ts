@@ -1,4 +1,4 @@
-import { holdTyping, insertHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
+import { holdTyping, insertHeldTyping, passHeldTyping } from '@tesselwick/desktop/page/hold-typing.ts'
 import { COMPOSER, isTextAwaited, typeInOpened } from './lead-letters.ts'
 import { LETTERS_WAIT_MS } from './screen-home.ts'
 
@@ -44,6 +44,9 @@ export const holdForDialog = (): (() => void) =>
  * that this returns ends it. Holding again continues it.
  */
 export const holdUntilFocused = (): (() => void) => holdTyping({ isFor: () => false, isPatient: true, onLeft: typeInOpened })
+
+/** Gives these keys to somebody who knows what opens. Returns a function that ends the hold. */
+export const passUntilFocused = (keep: (event: KeyboardEvent) => boolean): (() => void) => passHeldTyping(typeInOpened, keep)
 
 /** Ends this as soon as what has the focus can take the letters. The first file of a kind takes longest. */
 export function letGoOnceReady(letGo: () => void, framesLeft: number = TEXT_WAIT_FRAMES): void {

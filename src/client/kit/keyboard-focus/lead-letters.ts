@@ -49,21 +49,7 @@ export function typeInOpened(words: string): void {
   const text = textIn(document.activeElement)
   if (text) writeOnIn(text)
   else lead()
-  const { activeElement: holder } = document
-  if (isTypingTarget(holder)) document.execCommand('insertText', false, words)
-  else if (holder?.matches('[role=grid]')) void typeInCells(words)
-}
-
-/** Writes into the selected cell of a table. The first letter opens its field, and Enter leads to the cell below. */
-async function typeInCells(words: string): Promise<void> {
-  for (const letter of words) {
-    const { activeElement: holder } = document
-    const press = { bubbles: true, cancelable: true, key: letter === '\n' ? 'Enter' : letter }
-    const isHandled = !holder?.dispatchEvent(new KeyboardEvent('keydown', press))
-    if (!isHandled && isTypingTarget(holder)) document.execCommand('insertText', false, letter)
-    // React draws what the key has changed before the person can press the next one.
-    await Promise.resolve()
-  }
+  if (isTypingTarget(document.activeElement)) document.execCommand('insertText', false, words)
 }
 
 /** Whether the focused part of the screen may still get the text that the person wants to write in. */

@@ -1,6 +1,8 @@
 import { kindOfFile } from '@tesselwick/shared/kinds-of-file.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
+import { passUntilFocused } from '../../../kit/keyboard-focus/keyboard-hold.ts'
 import { isShown } from '../../../kit/keyboard-focus/person-writes.ts'
+import { LAYER } from '../../../kit/keyboard-focus/screen-home.ts'
 import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { getFileType, isToldByBytes } from '../../file-visuals/file-kinds.ts'
 import { FILE_SCROLLER_ATTRIBUTE } from '../open/scroll-open-file.ts'
@@ -11,7 +13,7 @@ import { FILE_SCROLLER_ATTRIBUTE } from '../open/scroll-open-file.ts'
 const OPENS_WITHIN_MS = 5000
 const LOADING = '[data-file-loading]'
 const MODIFIER = /^(?:Alt\w*|Control|Meta|Shift)$/
-const EDITS = /^(?:Backspace|Delete|Enter)$/
+const EDITS = /^(?:Backspace|Delete|Enter|Tab)$/
 const PRESSES = /^(?:Enter| )$/
 /** How browsers move the caret: where to, and how far without and with the command key. */
 const MOVES: Partial<Record<string, readonly [direction: string, near: string, far: string]>> = {
@@ -28,6 +30,8 @@ type Caret = {
   clicked: { x: number; y: number } | undefined
   /** What the person has pressed meanwhile, also if they have left the file before it was open, and come back now. */
   pressed: KeyboardEvent[]
+  /** What the person has opened over the text meanwhile, such as the search, goes on having the keyboard. */
+  over?: HTMLElement
   /** Must be called once the text has the caret. */
   onTaken: () => void
 }
@@ -38,21 +42,23 @@ const waitingCarets = new Map<string, Caret>()
 export function takeCaret(hostPath: string): Caret | undefined {
   const caret = waitingCarets.get(hostPath)
   waitingCarets.delete(hostPath)
+  const { activeElement: holder } = document
+  if (caret && holder instanceof HTMLElement && holder.closest(LAYER)) caret.over = holder
   return caret
 }
 
 /** Whether a file opens as a text to write in, as far as its name tells. */
 export function isTextToWriteIn(hostPath: string): boolean {
-  const file = { filename: nameOf(hostPath) }
-  return isToldByBytes(file) || /^(?:code|markdown|text)$/.test(kindOfFile(getFileType(file)).viewer ?? '')
+  return isToldByBytes({ filename: nameOf(hostPath) }) || /^(?:code|markdown|text)$/.test(viewerOf(hostPath) ?? '')
 }
+const viewerOf = (hostPath: string) => kindOfFile(getFileType({ filename: nameOf(hostPath) })).viewer
 
 /**
- * Lets the person write in a text that is about to open, at its start or where they have `clicked`. What they press until then goes there too.
- * Does nothing for other files.
+ * Lets the person write in a text or a table that is about to open, at its start or where they have `clicked`. What they press until then
+ * goes there too. Does nothing for other files.
  */
 export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): void {
-  if (!isTextToWriteIn(hostPath)) return
+  if (!isTextToWriteIn(hostPath) && viewerOf(hostPath) !== 'csv') return
   ignoreHeldKey()
   const pressed = waitingCarets.get(hostPath)?.pressed ?? []
   const waiting = new AbortController()
@@ -65,7 +71,9 @@ export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): voi
       isTaken = true
       // From now on this ends by itself. Letters that were typed on meanwhile would otherwise overtake the ones before.
       clearTimeout(late)
-      pressNext()
+      if (!caret.over) return pressNext()
+      pressRest()
+      caret.over.focus()
     },
   }
   // Editors learn of a letter after it was added, so the next key has to wait for that, also if it is pressed only now.
@@ -80,6 +88,12 @@ export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): voi
     while (isTaken && pressed.length) pressAgain(pressed)
     waiting.abort()
   }
+  const keep = (event: KeyboardEvent) => {
+    const isKept = isForText(event)
+    if (isKept && (isTaken || pressed.length || event.key !== 'Enter')) pressed.push(event)
+    return isKept
+  }
+  signal.addEventListener('abort', passUntilFocused(keep))
   waitingCarets.set(hostPath, caret)
   const giveUp = () => {
     waiting.abort()
@@ -103,16 +117,12 @@ export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): voi
     'keydown',
     (event) => {
       if (!isTaken && waitingCarets.get(hostPath) !== caret) return waiting.abort()
-      const { altKey, ctrlKey, defaultPrevented, isTrusted, key, metaKey, target } = event
+      const { defaultPrevented, isTrusted, key, target } = event
       // A letter that somebody else has captured comes by itself, and a key that is pressed again must arrive.
       if (defaultPrevented || !isTrusted || MODIFIER.test(key) || (isTypingTarget(target) && !isTaken)) return undefined
       // The person has gone on to a button meanwhile.
       if (!pressed.length && PRESSES.test(key) && target instanceof Element && target.closest('button')) return giveUp()
-      const isShortcut = altKey || ctrlKey || metaKey
-      const isEdit = isShortcut ? key === 'a' : key.length === 1 || EDITS.test(key)
-      const isForText = !altKey && (isEdit || key in MOVES)
-      if (!isForText) return isTaken ? pressRest() : undefined
-      if (isTaken || pressed.length || key !== 'Enter') pressed.push(event)
+      if (!keep(event)) return isTaken ? pressRest() : undefined
       event.preventDefault()
       return event.stopImmediatePropagation()
     },
@@ -120,9 +130,14 @@ export function writeOnceOpen(hostPath: string, clicked?: Caret['clicked']): voi
   )
 }
 
+const isForText = ({ altKey, ctrlKey, key, metaKey }: KeyboardEvent) =>
+  !altKey && (key in MOVES || (ctrlKey || metaKey ? key === 'a' : key.length === 1 || EDITS.test(key)))
+
 /** Presses the next key where the caret is now, with the events that editors expect. The letters of a word need none, and are added at once. */
 function pressAgain(pressed: KeyboardEvent[]): void {
-  const end = pressed.findIndex(({ ctrlKey, key, metaKey }) => ctrlKey || metaKey || !/^[\p{L}\p{N}]$/u.test(key))
+  // The first letter opens the field of a cell.
+  const isCell = document.activeElement?.role === 'grid'
+  const end = pressed.findIndex(({ ctrlKey, key, metaKey }) => isCell || ctrlKey || metaKey || !/^[\p{L}\p{N}]$/u.test(key))
   const word = pressed.splice(0, end < 0 ? pressed.length : end)
   if (word.length) return void document.execCommand('insertText', false, word.map(({ key }) => key).join(''))
   const [{ code, ctrlKey, key, keyCode, metaKey, shiftKey }] = pressed.splice(0, 1)

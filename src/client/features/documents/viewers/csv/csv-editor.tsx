@@ -11,6 +11,7 @@ import { textFiles, type ReadText } from '../../../../common/files/live/text-fil
 import { createEditKeeper, followLeftEdits, type LeftEdits } from '../../../../common/files/live/unsaved-edits.ts'
 import { useFirstText } from '../../../../common/files/live/use-first-text.ts'
 import { usePullOnDiskChange } from '../../../../common/files/live/use-pull-on-disk-change.ts'
+import { takeCaret } from '../../../../common/files/live/write-once-open.ts'
 import { UnsavedTextNote } from '../../code-editor/editor-notes.tsx'
 import { UnreadText } from '../../code-editor/unread-text.tsx'
 import { MAX_EDITABLE_CHARS } from '../../../../../shared/text-edits.ts'
@@ -121,6 +122,13 @@ function LiveTable({ filename, hostPath, initial, readAgain }: LiveTableProps) {
       void begun.destroy()
     }
   }, [isReadOnly])
+  const takeIt = useEffectEvent(() => takeCaret(hostPath))
+  useEffect(() => {
+    const caret = isReadOnly || session ? takeIt() : undefined
+    if (!caret || isReadOnly) return
+    root.current?.querySelector<HTMLElement>('[role=grid]')?.focus()
+    caret.onTaken()
+  }, [isReadOnly, session])
   usePullOnDiskChange(hostPath, session)
   useReadAgain(hostPath, initial.version, isReadOnly ? readAgain : undefined)
 

@@ -118,7 +118,7 @@ test('a chat shows the page that its agent is using, and after a restart the pag
   await expect.poll(pictures).toBe(0)
 })
 
-test('a field of a web page isn’t left while a person writes in it and an agent clicks in another page', async () => {
+test('a field of a web page isn’t left while a person writes in it and an agent clicks in another page and shows it', async () => {
   // Like on most boards, leaving the field saves what is being written in it.
   const board = `<body style="margin: 0"><input style="width: 600px; height: 100px" onfocus="fetch('/caret')" onblur="fetch('/saved')">`
   const site = await serveSite(({ url }, response) => response.end(url === '/board' ? board : '<textarea></textarea>'))
@@ -131,7 +131,7 @@ test('a field of a web page isn’t left while a person writes in it and an agen
   }
   provider.answer(
     browse(`open ${site.address}/ticket`),
-    () => mayClick.promise.then(() => browse('click textarea')),
+    () => mayClick.promise.then(() => browse(`click textarea; tesselwick window show ${site.address}/ticket`)),
     () => {
       hasClicked.resolve()
       return 'It is answered.'
@@ -150,6 +150,25 @@ test('a field of a web page isn’t left while a person writes in it and an agen
   await hasClicked.promise
   await window.keyboard.type('heating firm')
   expect(site.asked).not.toContain('/saved')
+})
+
+test('whoever comes back to a page that has asked something meanwhile can answer by keyboard', async () => {
+  const ask = `<title>Board</title><body onclick="setTimeout(() => fetch('/answer/' + confirm('Close the ticket?')), 1000); fetch('/clicked')">`
+  const site = await serveSite((_, response) => void response.end(ask))
+  onTestFinished(() => void site.stop())
+  const { window } = await sharedChatApp()
+  await window.getByRole('button', { name: 'Browser', exact: true }).click()
+  await window.getByRole('combobox', { name: 'Address' }).fill(`${site.address}/board`)
+  await window.keyboard.press('Enter')
+  const clickPage = () => window.getByRole('region', { name: 'Page' }).click({ force: true, position: { x: 40, y: 40 } })
+  await expect.poll(() => clickPage().then(() => site.asked)).toContain('/clicked')
+  await window.keyboard.press('Control+t')
+  await window.waitForTimeout(1500)
+  await window.getByRole('tab', { name: 'Board' }).click()
+  await window.getByText('Close the ticket?').waitFor()
+  await window.waitForTimeout(1500) // They read it.
+  await window.keyboard.press('Escape')
+  await expect.poll(() => site.asked).toContain('/answer/false')
 })
 
 test('files of a chat and its task in /tmp open from the reply, and what the person wants saved there is there', async () => {

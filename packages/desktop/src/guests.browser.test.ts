@@ -366,7 +366,8 @@ test.each(['window', 'page'])(
     for (const key of ['a', 'Tab']) await guest.pressKey(key)
     expect(await run('heard.join()')).toBe('')
     await press(window, { x: 20, y: 20 })
-    await vi.waitFor(async () => expect(await run('heard.join()')).toBe('blur,focusout'))
+    // In the agent's page. Until the app knows who has clicked there, the field can have the keyboard again for a moment.
+    await vi.waitFor(async () => expect(await run('heard.join()')).toMatch(/^blur,focusout(?:,focus,focusin,blur,focusout)?$/))
   },
 )
 

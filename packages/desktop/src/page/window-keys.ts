@@ -55,6 +55,8 @@ function createWindowKeys(): WindowKeys {
   /** The guest that an agent acts in. It has the keyboard only while `isLent`, or if its page takes it. */
   let agents: string | undefined
   let isLent = false
+  /** An agent presses something, for which its page may take the keyboard. */
+  let isPressed = false
   /** What the keyboard has left without being told. */
   let unaware: EventTarget | null = null
 
@@ -111,7 +113,7 @@ function createWindowKeys(): WindowKeys {
     if (!isTrusted || target === window) return
     if (type === 'blur' || type === 'focusout') {
       // The agent's page may take the keyboard at any time, and the browser doesn't tell who has taken it.
-      if (!isLent && (agents === undefined || document.hasFocus())) return
+      if (!isLent && !isPressed && (agents === undefined || document.hasFocus())) return
       unaware ??= target
     } else if (target === unaware) {
       // The browser gives the keyboard back a moment after the element has asked for it.
@@ -141,6 +143,7 @@ function createWindowKeys(): WindowKeys {
   })
 
   function giveBack() {
+    isPressed = false
     isLent = guestIn(document.activeElement) !== undefined
     if (!isLent) return
     // If the keyboard went from the person's guest to another one, this page wasn't told, and the focus would stay where it is.
@@ -168,7 +171,8 @@ function createWindowKeys(): WindowKeys {
     lend(id, act, isLate) {
       if (isComposing || (!isLate && performance.now() - composedAt < METHOD_PAUSE_MS)) return false
       agents = id
-      if (act === 'press') return true
+      isPressed = act === 'press'
+      if (isPressed) return true
       theirs = document.activeElement
       isLent = true
       focusGuest(id)

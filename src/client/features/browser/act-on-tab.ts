@@ -16,7 +16,7 @@ type WindowTabAsksServices = {
   openers: Openers
   pages: Pick<BrowserTabs, 'open' | 'openBehind' | 'pageAtFile' | 'pageInPlaceOf' | 'restore'>
   /** Where the person may be in the middle of a sentence. */
-  writesIn: () => 'page' | 'text' | undefined
+  writesIn: () => Promise<'page' | 'text' | undefined>
   windowTabs: WindowTabs
 }
 
@@ -26,9 +26,10 @@ const GONE: TabAnswer = { error: 'That tab is no longer open.' }
  * How to show something in a group so that it takes nobody out of a sentence: at once, in its chat for when they come there, or behind the page
  * that they use.
  */
-function wayToShow(group: string | undefined, { groupOnScreen, writesIn }: WindowTabAsksServices): 'now' | 'later' | 'behind' {
-  const isThere = group !== undefined && group === groupOnScreen()
-  if (writesIn() === undefined || (isThere && writesIn() === 'text')) return 'now'
+async function wayToShow(group: string | undefined, services: WindowTabAsksServices): Promise<'now' | 'later' | 'behind'> {
+  const place = await services.writesIn()
+  const isThere = group !== undefined && group === services.groupOnScreen()
+  if (place === undefined || (isThere && place === 'text')) return 'now'
   return isThere ? 'behind' : 'later'
 }
 
@@ -49,7 +50,7 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
     case 'show': {
       const tab = tabOf(ask.tabId)
       if (!tab) return GONE
-      const way = wayToShow(tab.group, services)
+      const way = await wayToShow(tab.group, services)
       if (tab.group !== undefined && way === 'now') openers.showGroup(tab.group)
       if (way !== 'behind') windowTabs.select(tab.id)
       return { tabId: ask.tabId }
@@ -73,7 +74,7 @@ type Wanted = { group: string | undefined; replacing?: WindowTab; show: boolean 
 async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTabAsksServices): Promise<TabAnswer> {
   const { openers, pages, windowTabs } = services
   const { group, replacing } = wanted
-  const way = wanted.show ? wayToShow(group, services) : 'behind'
+  const way = wanted.show ? await wayToShow(group, services) : 'behind'
   if (target.kind === 'path') {
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }

@@ -4,15 +4,23 @@ import { useEffect, useEffectEvent } from 'react'
 import type { WindowTabRequest } from '../../../shared/browser/chat-tabs.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
 import { followStream } from '../../common/base/rpc/follow-stream.ts'
+import { isKeyboardInPage, pooledGuests } from '../../common/pages/pool.ts'
 import type { BrowserTabs } from '../../common/tabs/openers/browser-tabs.ts'
 import type { Openers } from '../../common/tabs/openers/openers.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
 import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen.ts'
-import { isPersonTyping, keyboardHolder } from '../../kit/keyboard-focus/person-writes.ts'
+import { isPersonTyping } from '../../kit/keyboard-focus/person-writes.ts'
 import { actOnTab, type TabAnswer } from './act-on-tab.ts'
 
-/** The window doesn't hear what is typed in a web page. */
-const writesIn = () => (keyboardHolder()?.matches('[data-guest]') ? 'page' : isPersonTyping() ? 'text' : undefined)
+const PAGE_USED_WITHIN_MS = 5000
+
+/** The window doesn't hear what is typed in a web page, but the main process knows when one was last used. */
+async function writesIn(): Promise<'page' | 'text' | undefined> {
+  const page = Array.from(pooledGuests()).find(({ targetId }) => isKeyboardInPage(targetId))
+  if (!page) return isPersonTyping() ? 'text' : undefined
+  const asked = { targetId: page.targetId, since: Date.now() - PAGE_USED_WITHIN_MS }
+  return (await rpcClient.browser.guest.isUsedSince.call(asked).catch(() => false)) ? 'page' : undefined
+}
 
 /** Renders nothing. While mounted, it does what the main process asks of the window's tabs. */
 export function WindowTabRequests({ openers, pages }: { openers: Openers; pages: BrowserTabs }): null {

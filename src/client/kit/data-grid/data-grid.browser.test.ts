@@ -280,6 +280,7 @@ test('a column can be sorted and renamed with only the keyboard', async () => {
   await expect.poll(() => texts(page, 1)).toEqual(['9', '10', '100'])
   await page.getByRole('menu').waitFor({ state: 'detached' })
   await page.keyboard.press('Alt+ArrowDown')
+  await page.getByRole('menu').waitFor()
   await page.keyboard.type('Ren')
   await page.keyboard.press('Enter')
   await page.getByRole('textbox', { name: 'Age' }).waitFor()

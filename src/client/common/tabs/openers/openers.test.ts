@@ -19,7 +19,7 @@ const click = { altKey: false, ctrlKey: false, metaKey: false, preventDefault() 
 
 type Window = ReturnType<typeof standAt>
 const actOn = async (window: Window, ask: WindowTabAction & Pick<WindowTabRequest, 'chatId'>, writesIn?: 'page' | 'text') =>
-  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser, writesIn: () => writesIn })
+  actOnTab({ ...ask, id: CHAT, requestId: 'r' }, { ...window, pages: window.browser, writesIn: async () => writesIn })
 
 /** All the ways in which a page can be opened in a chat. */
 const ROADS: Record<string, (window: Window, url: string) => unknown> = {

@@ -51,8 +51,12 @@ export function OverPage(props: OverPageProps) {
     const isTaking = isPages || (isOwn && !isPersonWriting())
     if (isTaking && first instanceof HTMLInputElement) first.select()
     else if (isTaking) first?.focus()
+    // Whoever comes back to the tab gives the keyboard to the page, which takes no key as long as it asks.
+    const pass = () => firstOf(form)?.focus()
+    page?.addEventListener('focus', pass)
     const before = isPages || !(activeElement instanceof HTMLElement) ? page : activeElement
     return () => {
+      page?.removeEventListener('focus', pass)
       uncover?.()
       if (!form.contains(document.activeElement)) return
       // The page's next question may take the focus first. A page that had it for a moment would get it back.

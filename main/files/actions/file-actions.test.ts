@@ -73,6 +73,9 @@ test('an action on a listed file finds it under its new name, or as it was saved
   writeFileSync(at('new'), 'new')
   renameSync(at('new'), at('3.txt'))
   await actions.trash(saved)
+  // What is older than the choice isn't a new version.
+  const gone = { path: at('plan.txt'), key: saved.key, chosenAt: Date.now() + 1000 }
+  await expect(actions.trash(gone)).rejects.toThrow('“plan.txt” isn’t there any more. Something else has its name now.')
   expect(readdirSync(folder)).toEqual(['plan.txt'])
 })
 

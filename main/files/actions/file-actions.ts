@@ -41,10 +41,10 @@ export function createFileActions(services: FileActionServices) {
   }
 
   /** Returns where the thing is that the person acts on. */
-  const placeOf = async ({ key, path: given }: ListedThing) => {
-    const listed = absolute(given)
+  const placeOf = async (thing: ListedThing) => {
+    const listed = absolute(thing.path)
     await answering(listed)
-    return placeOfListed({ key, path: listed })
+    return placeOfListed({ ...thing, path: listed })
   }
 
   /** For the person's own action on a thing. */

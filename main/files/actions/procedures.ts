@@ -31,7 +31,7 @@ type ActionErrors = Parameters<Parameters<typeof acting.handler>[0]>[0]['errors'
 /** How many things are deleted at the same time. Each of them mostly waits for a disk. */
 const TRASHED_AT_ONCE = 8
 
-const ofListed = z.object({ path: z.string(), key: z.string().optional() })
+const ofListed = z.object({ path: z.string(), key: z.string().optional(), chosenAt: z.number().optional() })
 const ofOneOfSeveral = ofListed.extend({ act: z.string().optional() })
 const identity = z.object({ dev: z.number(), ino: z.string(), born: z.string().optional() })
 
@@ -107,7 +107,9 @@ export function createFileActionProcedures(services: FileActionServices) {
         [input.path],
       ),
     ),
-    placesNow: procedure.input(z.object({ things: z.array(ofListed) })).handler(({ input }) => actions.placesNow(input.things)),
+    placesNow: acting
+      .input(z.object({ things: z.array(ofListed).min(1) }))
+      .handler(({ errors, input: { things } }) => into(path.dirname(things[0].path), errors, () => actions.placesNow(things))),
     /** Called before a copy or a move, so that the person can decide on each thing before anything is touched. */
     clashes: acting
       .input(z.object({ op: z.enum(['copy', 'move']), folder: z.string(), paths: z.array(z.string()) }))

@@ -1,7 +1,7 @@
 import { atom, getDefaultStore } from 'jotai'
 
-/** `key` identifies the thing itself, as in a listing. */
-type CutThing = { path: string; key?: string | undefined }
+/** `key` identifies the thing itself, as in a listing. It was cut at a time in milliseconds. */
+type CutThing = { path: string; key?: string | undefined; chosenAt: number }
 
 /** What was last cut in any window. Empty once something else was copied. */
 export const filesCutAtom = atom<readonly CutThing[]>([])

@@ -153,22 +153,25 @@ test.each([
   expect(rowAfterRemoving(['a/', 'a/x', 'b', 'c'], removed)).toBe(next)
 })
 
-/** `3.jpg=c` is the thing "c" with that name. */
+/** `3.jpg=c` is the thing "c" with that name. "x" is new. */
 test.each([
   ['numbered through', '1.jpg=a 3.jpg=c 4.jpg=d 5.jpg=e', '1.jpg=a 2.jpg=c 3.jpg=d 4.jpg=e', ['2.jpg', '3.jpg', '4.jpg']],
   ['swapped', '3.jpg=c 4.jpg=d', '3.jpg=d 4.jpg=c', ['4.jpg', '3.jpg', '5.jpg']],
   ['deleted, and its name given to the next', '3.jpg=c 4.jpg=d 5.jpg=e', '3.jpg=d 4.jpg=e', ['3.jpg', '4.jpg']],
   ['deleted earlier, and its name given to the next', '4.jpg=d 5.jpg=e', '3.jpg=d 4.jpg=e', ['3.jpg', '4.jpg']],
   ['saved as a new file', '3.jpg=c 4.jpg=d', '3.jpg=x 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
-  ['saved through another file', '3.jpg=c 3.tmp=x 4.jpg=d', '3.jpg=x 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
-  ['saved, with the old version beside it', '3.jpg=c 4.jpg=d', '3.jpg=x 3.jpg~=c 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
+  ['saved through another file', '3.jpg=c 4.jpg=d new.jpg=x', '3.jpg=x 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
+  ['saved, with the old version beside it', '3.jpg=c 4.jpg=d', '3.jpg=x 3.old.jpg=c 4.jpg=d', ['3.jpg', '4.jpg', '5.jpg']],
   ['linked twice, and one link deleted', '3.jpg=c 4.jpg=c', '4.jpg=c', ['3.jpg', '4.jpg', '5.jpg']],
 ])('a selection of pictures stays with them when they are %s', (_, before, after, selected) => {
   const index = (things: string) =>
     buildFileSystemIndex<FileSystemItem>(
-      things.split(' ').map((thing) => ({ kind: 'file', path: thing.split('=')[0], key: thing.split('=')[1] })),
+      things.split(' ').map((thing) => {
+        const [path, key] = thing.split('=')
+        return { kind: 'file', path, key, createdAt: new Date(key === 'x' ? 2000 : 0).toISOString() }
+      }),
     )
-  const renamed = renamedThings(index(before), index(after))
+  const renamed = renamedThings(index(before), index(after), 1000)
   const selection = ['4.jpg', '5.jpg'].reduce(toggleSelected, selectOnly('3.jpg'))
   const next = selectionAfter(selection, (path) => (renamed.has(path) ? renamed.get(path)! : path))
   expect([selectedPathsOf(next), next.lead]).toEqual([selected, selected.at(-1)])

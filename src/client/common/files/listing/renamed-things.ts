@@ -1,37 +1,31 @@
-import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import { sameAtEnds } from '../../../../shared/computer-folder-patch.ts'
 import type { FileSystemEntry, FileSystemIndex } from './listing-index.ts'
 
 /**
  * Compares two listings of the same folders. Returns the new path of each thing that another program has renamed, by its old one, and null
- * for a path at which another thing now is. A file that was saved as a new one under its name is still the same to the person.
+ * for a path at which another thing now is. A file that was made since the person has chosen theirs, in milliseconds, is its next version:
+ * programs save through a new file, which may have another name at first, or put the old one aside.
  */
-export function renamedThings(before: FileSystemIndex, after: FileSystemIndex): Map<string, string | null> {
+export function renamedThings(before: FileSystemIndex, after: FileSystemIndex, chosenAt: number): Map<string, string | null> {
   const renamed = new Map<string, string | null>()
+  const isNextVersion = ({ createdAt }: FileSystemEntry) => createdAt !== undefined && Date.parse(createdAt) > chosenAt
   for (const [folder, entries] of after.children) {
     const known = before.children.get(folder)
     if (!known) continue
     const [start, end] = sameAtEnds(known, entries)
-    const gone = keysOf(known.slice(start, known.length - end))
-    const fresh = keysOf(entries.slice(start, entries.length - end))
-    const placeOf = new Map<string, string>()
-    for (const [path, key] of fresh) if (key !== undefined && key !== gone.get(path)) placeOf.set(key, path)
-    for (const [path, key] of gone) {
-      const to = key === undefined || key === fresh.get(path) ? undefined : placeOf.get(key)
-      if (to === undefined) continue
-      const mayBeSaving = isSaving(path, to)
-      if (mayBeSaving && fresh.has(path)) continue
-      renamed.set(path, to)
-      if (!mayBeSaving && !renamed.has(to)) renamed.set(to, null)
+    const gone = byPath(known.slice(start, known.length - end))
+    const fresh = byPath(entries.slice(start, entries.length - end))
+    const moved = new Map<string, FileSystemEntry>()
+    for (const [path, entry] of fresh) if (entry.key !== undefined && entry.key !== gone.get(path)?.key) moved.set(entry.key, entry)
+    for (const [path, { key }] of gone) {
+      const there = fresh.get(path)
+      const now = key === undefined || key === there?.key ? undefined : moved.get(key)
+      if (!now || (there && isNextVersion(there))) continue
+      renamed.set(path, now.path)
+      if (!isNextVersion(now) && !renamed.has(now.path)) renamed.set(now.path, null)
     }
   }
   return renamed
 }
 
-/**
- * Whether a program may have renamed a file only to save one. The new version comes from a file with another extension, or the old one is put
- * aside as such a file.
- */
-export const isSaving = (from: string, to: string): boolean => extensionOf(from) !== extensionOf(to)
-
-const keysOf = (entries: readonly FileSystemEntry[]) => new Map(entries.map(({ key, path }) => [path, key]))
+const byPath = (entries: readonly FileSystemEntry[]) => new Map(entries.map((entry) => [entry.path, entry]))

@@ -36,7 +36,7 @@ export function createFileChanges(page: () => PageNow) {
   async function copyThings(things: ReturnType<typeof thingsOf>) {
     const paths = await rpcClient.files.placesNow.call({ things })
     await rpcClient.files.copyToClipboard.call({ paths })
-    return things.map(({ key }, index) => ({ key, path: paths[index] }))
+    return things.map(({ key }, index) => ({ chosenAt: Date.now(), key, path: paths[index] }))
   }
 
   /** Returns a function that tells whether the person is still in the current folder. */

@@ -50,10 +50,13 @@ export function createPasting(page: () => PageNow) {
         cut.map(({ path }) => path),
         paths,
       )
-      // If the disk doesn't answer, the move says so.
-      const from = isCut ? await rpcClient.files.placesNow.call({ things: Array.from(cut) }).catch(() => paths) : paths
-      const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, paths: from }, page)
-      if (isPlaced && isCut) setFilesCut([])
+      try {
+        const from = isCut ? await rpcClient.files.placesNow.call({ things: Array.from(cut) }) : paths
+        const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, paths: from }, page)
+        if (isPlaced && isCut) setFilesCut([])
+      } catch (error) {
+        fileActionFailed('Couldn’t move that', error)
+      }
     },
   }
 }

@@ -98,6 +98,8 @@ export class Listing {
   readonly #listeners = new Set<() => void>()
   /** Folders that have been requested, so that none is requested twice. */
   readonly #asked = new Set<string>()
+  /** When the person has last selected something, in milliseconds. */
+  #chosenAt = Date.now()
   /** A row to scroll to as soon as it is listed. */
   #awaited: string | null
 
@@ -160,7 +162,7 @@ export class Listing {
   #followThings(before: ListingDrawn): void {
     const { folder, focusRow, index, props } = this.drawn
     const { rename, selection } = this.#state
-    const renamed = renamedThings(before.index, index)
+    const renamed = renamedThings(before.index, index, this.#chosenAt)
     // What the person has renamed here is followed once that is done.
     if (rename.phase === 'saving') renamed.delete(rename.path)
     for (const [from, to] of renamed) {
@@ -186,7 +188,9 @@ export class Listing {
         const path = pathAfter(rename.path) ?? ''
         if (path !== rename.path) this.update({ rename: { ...rename, path }, edited: this.entryAt(path) })
       }
+      const chosenAt = this.#chosenAt
       if (this.selectMeanwhile(selectionAfter(selection, pathAfter))) this.tellSelection(true)
+      this.#chosenAt = chosenAt
     }
     const { lead: now } = this.#state.selection
     if (hadKeyboard && now !== null && now !== lead) focusRow(now)
@@ -264,6 +268,7 @@ export class Listing {
     const selection = normalizeSelection(next)
     if (sameSelection(selection, this.#state.selection)) return false
     this.#awaited = null
+    this.#chosenAt = Date.now()
     this.update({ selection })
     return true
   }

@@ -14,7 +14,7 @@ import { isTypingTarget } from '../../../kit/tools/is-typing-target.ts'
 import { listingPathIn } from '../../../common/files/listing/listing-path.ts'
 import type { FileSystemHandle, ListingEntry, ListingItem } from '../listing/contracts.ts'
 import { entryOf, pathParent } from '../../../common/files/listing/listing-index.ts'
-import { isSaving } from '../../../common/files/listing/renamed-things.ts'
+import { extensionOf } from '@tesselwick/shared/file-extensions.ts'
 import { sortChosen, type FileSystemSort } from '../../../common/files/listing/sorting.ts'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { useWindow } from '../../../common/tabs/context.ts'
@@ -433,7 +433,8 @@ function useEntryAt(items: readonly ListingItem[]) {
       if (was && was !== there && was.key !== undefined && was.key !== there?.key) {
         byKey ??= new Map(items.map((item) => [item.key, item]))
         const moved = byKey.get(was.key)
-        if (moved && !(there && isSaving(path, moved.path))) return entryOf(moved)
+        // With another extension, the old version was only put aside.
+        if (moved && !(there && extensionOf(path) !== extensionOf(moved.path))) return entryOf(moved)
       }
       return there && entryOf(there)
     }

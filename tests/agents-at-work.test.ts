@@ -153,7 +153,7 @@ test('a field of a web page isn’t left while a person writes in it and an agen
 })
 
 test('whoever comes back to a page that has asked something meanwhile can answer by keyboard', async () => {
-  const ask = `<title>Board</title><body onclick="setTimeout(() => fetch('/answer/' + confirm('Close the ticket?')), 1000); fetch('/clicked')">`
+  const ask = `<title>Board</title><body onclick="setTimeout(() => fetch('/answer/' + prompt('Who takes the ticket?', 'Ada')), 1000); fetch('/clicked')">`
   const site = await serveSite((_, response) => void response.end(ask))
   onTestFinished(() => void site.stop())
   const { window } = await sharedChatApp()
@@ -165,10 +165,10 @@ test('whoever comes back to a page that has asked something meanwhile can answer
   await window.keyboard.press('Control+t')
   await window.waitForTimeout(1500)
   await window.getByRole('tab', { name: 'Board' }).click()
-  await window.getByText('Close the ticket?').waitFor()
+  await window.getByText('Who takes the ticket?').waitFor()
   await window.waitForTimeout(1500) // They read it.
-  await window.keyboard.press('Escape')
-  await expect.poll(() => site.asked).toContain('/answer/false')
+  await window.keyboard.type('Bob\n')
+  await expect.poll(() => site.asked).toContain('/answer/Bob')
 })
 
 test('files of a chat and its task in /tmp open from the reply, and what the person wants saved there is there', async () => {

@@ -270,34 +270,33 @@ test('files copied in the system’s file manager can be pasted by keyboard and 
   await field.evaluate((element) => element.remove())
 })
 
-test.each(['click', 'Control+Tab'])(
-  'whoever leaves a list that is open in a chat for the tab of their text by %s writes on there',
-  async (how) => {
-    const { app, provider, window } = await sharedChatApp({ display })
-    const desk = newDesk(app)
-    const file = path.join(desk.folder, 'tour.txt')
-    writeFileSync(file, 'On Monday')
-    provider.answer('A fine tour.')
-    await say(window, 'Plan the tour')
-    await window.getByRole('region', { name: 'Messages' }).getByText('A fine tour.').waitFor()
-    await window.keyboard.press('Control+t')
-    await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
-    for (const item of ['', 'tour.txt']) await window.locator(`[data-file-system-item="${desk.name}/${item}"]`).dblclick()
-    await window.getByText('On Monday').click()
-    await window.keyboard.press('Control+End')
-    await window.keyboard.type(' we leave')
-    await expect.poll(() => readFileSync(file, 'utf8')).toBe('On Monday we leave')
-    await window.keyboard.press('Control+Shift+Tab')
-    await window
-      .getByRole('button', { name: /Model Large/ })
-      .last()
-      .click()
-    await window.getByPlaceholder('Search models').waitFor()
-    await window.waitForTimeout(500) // The list has faded in.
-    await (how === 'click' ? tabs(window).last().click() : window.keyboard.press(how))
-    await window.waitForTimeout(500) // They look where they are.
-    await window.keyboard.type(' and sing')
-    await expect.poll(() => readFileSync(file, 'utf8')).toBe('On Monday we leave and sing')
-    expect(await window.getByPlaceholder('Search models').count()).toBe(0)
-  },
-)
+test.each([
+  ['a click', 'the list of models'],
+  ['Control+Tab', 'the list of models'],
+  ['Control+Tab', 'the chat’s menu'],
+])('whoever goes by %s to the tab of their text writes on there, and not in %s that they had open', async (how, opened) => {
+  const { app, provider, window } = await sharedChatApp({ display })
+  const desk = newDesk(app)
+  const file = path.join(desk.folder, 'tour.txt')
+  writeFileSync(file, 'On Monday')
+  provider.answer('A fine tour.')
+  await say(window, 'Plan the tour')
+  await window.getByRole('region', { name: 'Messages' }).getByText('A fine tour.').waitFor()
+  await window.keyboard.press('Control+t')
+  await window.getByRole('navigation', { name: 'Places', exact: true }).getByRole('button', { name: 'Files' }).click()
+  for (const item of ['', 'tour.txt']) await window.locator(`[data-file-system-item="${desk.name}/${item}"]`).dblclick()
+  await window.getByText('On Monday').click()
+  await window.keyboard.press('Control+End')
+  await window.keyboard.type(' we leave')
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('On Monday we leave')
+  await window.keyboard.press('Control+Shift+Tab')
+  const [name, inside] = opened === 'the chat’s menu' ? ['Chat menu', '[role=menu]'] : [/Model Large/, '[placeholder="Search models"]']
+  await window.locator('[data-app-tab-active]').getByRole('button', { name }).last().click()
+  await window.locator(inside).waitFor()
+  await window.waitForTimeout(500) // The list has faded in.
+  await (how === 'a click' ? tabs(window).last().click() : window.keyboard.press(how))
+  await window.waitForTimeout(500) // They look where they are.
+  await window.keyboard.type(' and sing')
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('On Monday we leave and sing')
+  expect(await window.locator(inside).count()).toBe(0)
+})

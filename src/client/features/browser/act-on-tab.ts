@@ -33,6 +33,12 @@ async function wayToShow(group: string | undefined, services: WindowTabAsksServi
   return isThere ? 'behind' : 'later'
 }
 
+function bringUp(group: string | undefined, way: 'now' | 'later' | 'behind', { setPaneOpen, showGroup }: Openers): void {
+  if (group === undefined || way === 'behind') return
+  if (way === 'now') showGroup(group)
+  else setPaneOpen(group, true)
+}
+
 /** Does what the main process asks of a chat's tabs on behalf of its agents. */
 export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksServices): Promise<TabAnswer> {
   const { openers, pages, windowTabs } = services
@@ -51,7 +57,7 @@ export async function actOnTab(ask: WindowTabRequest, services: WindowTabAsksSer
       const tab = tabOf(ask.tabId)
       if (!tab) return GONE
       const way = await wayToShow(tab.group, services)
-      if (tab.group !== undefined && way === 'now') openers.showGroup(tab.group)
+      bringUp(tab.group, way, openers)
       if (way !== 'behind') windowTabs.select(tab.id)
       return { tabId: ask.tabId }
     }
@@ -79,7 +85,7 @@ async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTab
     const href = await openers.addressOfPath(target.path, group)
     if (href === undefined) return { error: `Nothing at “${target.path}”` }
     if (replacing) return answeredFile(screenInPlaceOf(replacing, href, windowTabs), services)
-    if (way === 'now' && group !== undefined) openers.showGroup(group)
+    bringUp(group, way, openers)
     return answeredFile(
       windowTabs.openOrFocusScreen(href, { ...(group === undefined ? {} : { group }), select: way !== 'behind' }),
       services,
@@ -90,9 +96,11 @@ async function openTarget(target: TabTarget, wanted: Wanted, services: WindowTab
   if (replacing) return answered(pages.pageInPlaceOf(replacing, url))
   if (group === undefined) return answered(openers.openPage(url ?? 'about:blank', { newTab: true, behind: way !== 'now' }))
   if (way === 'behind') return answered(pages.openBehind(url, group))
-  if (url !== undefined) return answered(openers.openPage(url, { activate: true, group, ownTab: true, show: way === 'now' }))
-  const id = pages.open(url, { group, show: true })
-  if (way === 'now') openers.showGroup(group)
+  const id =
+    url === undefined
+      ? pages.open(url, { group, show: true })
+      : openers.openPage(url, { activate: true, group, ownTab: true, show: way === 'now' })
+  bringUp(group, way, openers)
   return answered(id)
 }
 

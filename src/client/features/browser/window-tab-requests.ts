@@ -12,13 +12,14 @@ import { groupOnScreenAtom } from '../../common/tabs/window-tabs/group-on-screen
 import { isPersonTyping } from '../../kit/keyboard-focus/person-writes.ts'
 import { actOnTab, type TabAnswer } from './act-on-tab.ts'
 
-const PAGE_USED_WITHIN_MS = 5000
+/** People look up a code, or think, in the middle of a sentence. */
+const PAUSE_MS = 60_000
 
 /** The window doesn't hear what is typed in a web page, but the main process knows when one was last used. */
 async function writesIn(): Promise<'page' | 'text' | undefined> {
   const page = Array.from(pooledGuests()).find(({ targetId }) => isKeyboardInPage(targetId))
-  if (!page) return isPersonTyping() ? 'text' : undefined
-  const asked = { targetId: page.targetId, since: Date.now() - PAGE_USED_WITHIN_MS }
+  if (!page) return isPersonTyping(PAUSE_MS) ? 'text' : undefined
+  const asked = { targetId: page.targetId, since: Date.now() - PAUSE_MS }
   return (await rpcClient.browser.guest.isUsedSince.call(asked).catch(() => false)) ? 'page' : undefined
 }
 

@@ -1,13 +1,22 @@
 import { Menu } from '@base-ui/react/menu'
-import type { ComponentProps } from 'react'
+import { createContext, useContext, useRef, type ComponentProps, type RefObject } from 'react'
 import { useAppZoomStyle } from '../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../hooks/use-portal-container.ts'
+import { ClosedWithTab, type Closing } from './closed-with-tab.tsx'
 import { createMenuPieces, finalFocusOf, menuContentClass, menuContentStyle, type OnCloseAutoFocus } from './menu-pieces.tsx'
 import { drawnAs, openness, splitPlacement, withAttributes, type AsChild, type FloatingProps, type PartProps } from './primitive.tsx'
 
 /** A menu that is opened by a button or another control. */
-export const DropdownMenu = (props: ComponentProps<typeof Menu.Root>) => <Menu.Root {...props} />
+export function DropdownMenu(props: ComponentProps<typeof Menu.Root>) {
+  const actions = useRef<Closing>(null)
+  return (
+    <ActionsContext value={actions}>
+      <Menu.Root actionsRef={actions} {...props} />
+    </ActionsContext>
+  )
+}
+const ActionsContext = createContext<RefObject<Closing | null> | undefined>(undefined)
 
 export function DropdownMenuTrigger({ asChild, children, ...props }: PartProps<typeof Menu.Trigger> & AsChild) {
   const element = drawnAs(asChild, children).render ?? <button type="button">{children}</button>
@@ -32,6 +41,7 @@ export function DropdownMenuContent({
           className={menuContentClass(className)}
           style={useAppZoomStyle(menuContentStyle(style))}
         />
+        <ClosedWithTab actions={useContext(ActionsContext)} />
       </Menu.Positioner>
     </Menu.Portal>
   )

@@ -2,7 +2,6 @@ import { Popover as Primitive } from '@base-ui/react/popover'
 import {
   createContext,
   useContext,
-  useEffect,
   useId,
   useMemo,
   useRef,
@@ -12,10 +11,10 @@ import {
   type Ref,
   type RefObject,
 } from 'react'
-import { useIsActiveTab } from '../hooks/active-tab.ts'
 import { useAppZoomStyle } from '../hooks/use-app-zoom-style.ts'
 import { useChromeCollisionPadding } from '../hooks/use-chrome-collision-padding.ts'
 import { usePortalContainer } from '../hooks/use-portal-container.ts'
+import { ClosedWithTab, type Closing } from './closed-with-tab.tsx'
 import {
   AVAILABLE_HEIGHT,
   drawnAs,
@@ -29,7 +28,7 @@ import {
 } from './primitive.tsx'
 
 type Anchor = {
-  actions?: RefObject<Primitive.Root.Actions | null>
+  actions?: RefObject<Closing | null>
   element: Element | null
   attach: (element: Element | null) => void
   triggerId?: string
@@ -40,7 +39,7 @@ const AnchorContext = createContext<Anchor>({ element: null, attach() {} })
 export function Popover(props: ComponentProps<typeof Primitive.Root>) {
   const triggerId = useId()
   const [element, attach] = useState<Element | null>(null)
-  const actions = useRef<Primitive.Root.Actions>(null)
+  const actions = useRef<Closing>(null)
   return (
     <AnchorContext value={useMemo(() => ({ actions, element, attach, triggerId }), [element, triggerId])}>
       <Primitive.Root actionsRef={actions} {...props} />
@@ -69,7 +68,7 @@ export function PopoverAnchor({ asChild, children, ...props }: Omit<ComponentPro
 
 export function PopoverContent({ className, maxHeight, style, ...props }: FloatingProps<typeof Primitive.Popup> & { maxHeight?: string }) {
   const [placement, panel] = splitPlacement(props)
-  const { element, triggerId } = useContext(AnchorContext)
+  const { actions, element, triggerId } = useContext(AnchorContext)
   const chrome = useChromeCollisionPadding()
   const bound = maxHeight ? `min(${maxHeight}, ${AVAILABLE_HEIGHT})` : AVAILABLE_HEIGHT
   return (
@@ -83,20 +82,10 @@ export function PopoverContent({ className, maxHeight, style, ...props }: Floati
           className={floatingPanel('w-72 overflow-hidden rounded-xl p-4 text-sm', className)}
           style={useAppZoomStyle({ ...style, maxHeight: bound })}
         />
-        <ClosedWithTab />
+        <ClosedWithTab actions={actions} />
       </Primitive.Positioner>
     </Primitive.Portal>
   )
-}
-
-/** Whoever goes to another tab by a key leaves the panel, too. Only drawn while it is open. */
-function ClosedWithTab() {
-  const { actions } = useContext(AnchorContext)
-  const isActive = useIsActiveTab()
-  useEffect(() => {
-    if (!isActive) actions?.current?.close()
-  }, [actions, isActive])
-  return null
 }
 
 /** A closing popover keeps the focus until it has faded out. Pressing Enter again must not repeat the action. */

@@ -256,7 +256,7 @@ export function createOpeners(services: OpenersServices) {
     else openPage(url, { group, ownTab: true, show: true })
   }
 
-  return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, showGroup }
+  return { openPage, openScreen, openPath, addressOfPath, openAskedPage, goToGroup, setPaneOpen, showGroup }
 }
 
 /** Removes the separator at the end of a folder's path, except for a root, which consists of it. */

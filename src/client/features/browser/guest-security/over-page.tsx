@@ -10,7 +10,7 @@ import { useQuestionGuard } from '../../../kit/tools/question-guard.ts'
 
 type OverPageProps = {
   children: ReactNode
-  /** The page is neither visible nor gets any key: it may belong to somebody else than the one who asks. */
+  /** The page isn't visible: it may belong to somebody else than the one who asks. */
   isCovering?: boolean
   label: string
   /** The layer in which the page is drawn. */
@@ -44,25 +44,24 @@ export function OverPage(props: OverPageProps) {
     const page = pooledGuest(targetId)?.guest.element
     if (!isDrawn || !form) return undefined
     const { activeElement } = document
-    const first = firstOf(form)
+    const takeKeyboard = () => {
+      const first = firstOf(form)
+      // Selecting a field's text focuses it as well.
+      if (first instanceof HTMLInputElement) first.select()
+      else first?.focus()
+    }
     const isPages = activeElement === page || activeElement === document.body
-    const uncover = isCovering ? coverGuest(targetId, () => firstOf(form)?.focus()) : undefined
-    // Selecting a field's text focuses it as well.
-    const isTaking = isPages || (isOwn && !isPersonWriting())
-    if (isTaking && first instanceof HTMLInputElement) first.select()
-    else if (isTaking) first?.focus()
-    // Whoever comes back to the tab gives the keyboard to the page, which takes no key as long as it asks.
-    const pass = () => firstOf(form)?.focus()
-    page?.addEventListener('focus', pass)
+    // Whoever comes back to the tab has the keyboard here, too: the page takes no key as long as it asks.
+    const uncover = coverGuest(targetId, takeKeyboard)
+    if (isPages || (isOwn && !isPersonWriting())) takeKeyboard()
     const before = isPages || !(activeElement instanceof HTMLElement) ? page : activeElement
     return () => {
-      page?.removeEventListener('focus', pass)
-      uncover?.()
+      uncover()
       if (!form.contains(document.activeElement)) return
       // The page's next question may take the focus first. A page that had it for a moment would get it back.
       queueMicrotask(() => document.activeElement === document.body && before?.focus({ preventScroll: true }))
     }
-  }, [isCovering, isDrawn, isOwn, targetId])
+  }, [isDrawn, isOwn, targetId])
   if (!bounds || !isDrawn) return null
 
   const submit = (event: FormEvent) => {

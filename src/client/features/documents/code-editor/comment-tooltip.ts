@@ -6,7 +6,7 @@ import { formatAcceleratorText } from '../../../kit/tools/format-accelerator.ts'
 import { tesselwickMark } from '../../../kit/ui/tesselwick-mark.ts'
 
 const EDGE_PX = 8
-const TRIPLE_CLICK_MS = 500
+const TRIPLE_CLICK_MS = 300
 
 /** Shows a button above the selection, to ask about it. */
 export function askTooltip(onAsk: (state: EditorState) => void): Extension {

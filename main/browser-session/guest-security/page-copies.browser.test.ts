@@ -49,15 +49,17 @@ test('the “Copy” buttons of a page work for the person, and for nobody else'
   await vi.waitFor(() => expect(guest.state().title).toBe('Recipe'))
 
   const top = Number(await window.run('slot.getBoundingClientRect().top'))
+  const title = async () =>
+    ((await guest.command('Runtime.evaluate', { expression: 'document.title' })) as { result: { value: string } }).result.value
   /** Returns what the page says after a press by the person. */
   async function press(x: number) {
     await guest.command('Runtime.evaluate', { expression: `document.title = 'pressed'` })
-    for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const)
-      await (window as OwnWindow).session.send('Input.dispatchMouseEvent', { type, x, y: top + 50, button: 'left', clickCount: 1 })
     return vi.waitFor(async () => {
-      const { result } = (await guest.command('Runtime.evaluate', { expression: 'document.title' })) as { result: { value: string } }
-      expect(result.value).not.toBe('pressed')
-      return result.value
+      // The browser drops clicks on a page that it hasn't drawn yet, so people click again.
+      for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const)
+        await (window as OwnWindow).session.send('Input.dispatchMouseEvent', { type, x, y: top + 50, button: 'left', clickCount: 1 })
+      await expect.poll(title, { timeout: 5000 }).not.toBe('pressed')
+      return title()
     })
   }
   const onClipboard = () => window.run(`navigator.clipboard.read().then(([item]) => item.types.join())`)

@@ -149,6 +149,14 @@ async function press(window: AppWindow, { x, y, button = 'left' }: { x: number; 
   for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'] as const)
     await byHand(window).send('Input.dispatchMouseEvent', { type, x, y: y + top, button, clickCount: 1 })
 }
+/** The browser drops clicks on a page that it hasn't drawn yet, so people click again. */
+const pressUntil = (window: AppWindow, at: { x: number; y: number }, isDone: () => unknown) =>
+  vi.waitFor(async () => {
+    if (await isDone()) return
+    await press(window, at)
+    await wait(300)
+    expect(await isDone()).toBe(true)
+  })
 const heardBy = <Name extends keyof GuestEvents>(guest: Guest, name: Name) => {
   const heard: GuestEvents[Name][] = []
   guest.on(name, (event) => heard.push(event))
@@ -688,8 +696,7 @@ test('a page that may contain the person’s input is only left, reloaded or clo
   await loaded(guest, `${site.address}/stay?2`)
   expect(await guest.mayClose()).toBe(true)
 
-  await press(window, { x: 20, y: 20 })
-  await vi.waitFor(async () => expect(await valueOf(guest, 'document.hasFocus()')).toBe(true))
+  await pressUntil(window, { x: 20, y: 20 }, () => valueOf(guest, 'document.hasFocus()'))
   await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
   await vi.waitFor(async () => expect(await stands()).toEqual(['Stay', 'a']))
   const ways = [
@@ -716,7 +723,7 @@ test('a page that may contain the person’s input is only left, reloaded or clo
   const session = await guest.openSession()
   await session.send('Page.navigate', { url: `${site.address}/stay` })
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ address: `${site.address}/stay`, isLoading: false }))
-  await press(window, { x: 20, y: 70 })
+  await pressUntil(window, { x: 20, y: 70 }, () => guest.state().dialog !== undefined)
   await asked()
   await guest.answerDialog(true)
   await vi.waitFor(() => expect(guest.state()).toMatchObject({ title: 'Site', address: `${site.address}/next`, dialog: undefined }))
@@ -767,7 +774,7 @@ test.each(ENTRIES)('what the person enters in %s stays until they leave, and the
   // Until then, clicks count for the page before.
   const isDrawn = `performance.now() > 600 || performance.getEntriesByType('paint').length > 0`
   await vi.waitFor(async () => expect(await valueOf(guest, isDrawn)).toBe(true))
-  await press(window, { x: 15, y: 15 })
+  await pressUntil(window, { x: 15, y: 15 }, () => valueOf(guest, 'document.hasFocus()'))
   for (const text of words) await byHand(window).send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text })
   await vi.waitFor(async () => expect(await questions()).toEqual(held))
   expect(await guest.mayClose()).toBe(!held[1])

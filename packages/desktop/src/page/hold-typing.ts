@@ -29,9 +29,9 @@ export const leaveHeldTyping = (): void => (current?.onLeft ? current.end() : un
  * Returns a function that ends the hold.
  */
 export function passHeldTyping(onLeft: TypingAhead['onLeft'], keep: Keeper): () => void {
-  if (current?.onLeft !== onLeft) return () => {}
-  current?.passTo(keep)
-  return current?.end ?? (() => {})
+  if (!current || current.onLeft !== onLeft) return () => {}
+  current.passTo(keep)
+  return current.end
 }
 
 /**

@@ -26,14 +26,16 @@ const GONE: TabAnswer = { error: 'That tab is no longer open.' }
  * How to show something in a group so that it takes nobody out of a sentence: at once, in its chat for when they come there, or behind the page
  * that they use.
  */
-async function wayToShow(group: string | undefined, services: WindowTabAsksServices): Promise<'now' | 'later' | 'behind'> {
+type Way = 'now' | 'later' | 'behind'
+
+async function wayToShow(group: string | undefined, services: WindowTabAsksServices): Promise<Way> {
   const place = await services.writesIn()
   const isThere = group !== undefined && group === services.groupOnScreen()
   if (place === undefined || (isThere && place === 'text')) return 'now'
   return isThere ? 'behind' : 'later'
 }
 
-function bringUp(group: string | undefined, way: 'now' | 'later' | 'behind', { setPaneOpen, showGroup }: Openers): void {
+function bringUp(group: string | undefined, way: Way, { setPaneOpen, showGroup }: Openers): void {
   if (group === undefined || way === 'behind') return
   if (way === 'now') showGroup(group)
   else setPaneOpen(group, true)

@@ -164,6 +164,7 @@ test('whoever searches again while a text is still opening has the next name in 
     await window.keyboard.press('Control+k')
     await window.keyboard.type(path.join(folder, name))
     await window.keyboard.press('Enter')
+    await window.getByRole('listbox', { name: 'Suggestions' }).waitFor({ state: 'detached' })
   }
   await window.getByRole('textbox', { name: 'two.md', exact: true }).waitFor()
   await window.keyboard.type('New ')

@@ -30,17 +30,20 @@ const MARK = 'data-quiet-focus'
  */
 export function focusQuietly(element: HTMLElement): void {
   // A text field shows its caret instead of a ring.
-  if (!element.isContentEditable) {
-    element.setAttribute(MARK, '')
-    const heard = new AbortController()
-    const end = () => {
-      element.removeAttribute(MARK)
-      heard.abort()
-    }
-    addEventListener('keydown', end, { capture: true, signal: heard.signal })
-    element.addEventListener('blur', end, { signal: heard.signal })
-  }
+  if (!element.isContentEditable) markQuiet(element)
   if (document.activeElement === element) return
   focusForPerson(() => element.focus({ preventScroll: true }))
   if (element.isContentEditable) restoreCaret(element)
+}
+
+/** Hides the element's focus ring until a key is pressed or the focus moves on. */
+export function markQuiet(element: HTMLElement): void {
+  element.setAttribute(MARK, '')
+  const heard = new AbortController()
+  const end = () => {
+    element.removeAttribute(MARK)
+    heard.abort()
+  }
+  addEventListener('keydown', end, { capture: true, signal: heard.signal })
+  element.addEventListener('blur', end, { signal: heard.signal })
 }

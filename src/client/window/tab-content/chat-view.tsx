@@ -115,7 +115,7 @@ function ChatHead({ chat, group }: { chat?: ChatId; group?: string }) {
   return (
     <header className="@container/head flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
       {chat === undefined ? <span className="flex-1" /> : <HeadOfChat chat={chat} />}
-      {chat === undefined ? <PopOutNewChat /> : <PopOutChat chat={chat} />}
+      {chat === undefined && <PopOutNewChat />}
       <ChatTabsToggle group={group ?? beginDraft} />
     </header>
   )
@@ -130,6 +130,7 @@ function HeadOfChat({ chat }: { chat: ChatId }) {
         {row && <ChatProject chat={row} />}
       </div>
       <TaskBackgroundProcesses chatId={chat} />
+      <PopOutChat chat={chat} />
       <WrittenFolders chat={chat} />
     </>
   )

@@ -48,7 +48,9 @@ export function FoldingTrail(props: FoldingTrailProps) {
   const [pointed, setPointed] = useState<Pointed>()
   const last = labels.length - 1
   const room = measured && { ...measured, reserve }
-  const fits = room ? fitTrail(room.sizes, { ...room, hasMark: labels.map((_, index) => Boolean(marks[index] || foldMark)) }) : undefined
+  // The direct parent always says its name: a row of nameless folders tells nothing.
+  const hasMark = labels.map((_, index) => Boolean(marks[index] || (foldMark && index !== last - 1)))
+  const fits = room ? fitTrail(room.sizes, { ...room, hasMark }) : undefined
 
   const held = pointed?.trail === trail ? pointed : undefined
   // The last part already has all the remaining space.

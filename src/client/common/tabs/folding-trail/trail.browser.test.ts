@@ -43,8 +43,8 @@ test('a trail fits every width to the last letter, and pointing at a part does n
         'Tour 2027, Ghent and Bruges',
         'Letters to parents and neighbours',
       ])
-      // The name of the current place is shortened last.
-      const [place, ...above] = before.toReversed()
+      // The name of the current place is shortened last, except that its parent always keeps a few letters.
+      const [place, , ...above] = before.toReversed()
       expect(place.seen === place.read ? [] : above.filter(({ seen }) => seen)).toEqual([])
       // The parts before the last name shrink first.
       if (before[1].start < (await page.locator('[data-room]').boundingBox())!.x) continue

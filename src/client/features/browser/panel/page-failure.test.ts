@@ -44,6 +44,9 @@ test('a failed page says so until it navigates elsewhere, whatever the browser t
   page.news.publish('did-start-loading', { url: PAGE })
   expect(page.failure()).toMatchObject({ typed: '~/gone' })
   page.news.publish('did-start-loading', { url: 'https://b.test/' })
+  // The browser's own error page is still there, and nothing is said of the new address yet.
+  expect(page.failure()).toEqual({ targetId: 'a', url: 'https://b.test/' })
+  page.news.publish('did-navigate', { httpResponseCode: 200, url: 'https://b.test/' })
   expect(page.failure()).toBeUndefined()
 })
 

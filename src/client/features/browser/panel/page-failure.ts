@@ -82,7 +82,10 @@ export function watchFailures({ change, guest, lastLoad, locate }: FailureServic
 
   const stops = [
     // The browser retries a failed page by itself. Keep the failure until that succeeds.
-    guest.on('did-start-loading', ({ url }) => change((before) => ([before?.url, before?.below?.url].includes(url) ? before : undefined))),
+    guest.on('did-start-loading', ({ url }) =>
+      // Below the notice is the browser's own error page, until another page has arrived. Until then, nothing is shown.
+      change((before) => (!before || [before.url, before.below?.url].includes(url) ? before : { targetId, url })),
+    ),
     guest.on('did-navigate-in-page', clear),
     guest.on('did-navigate', ({ httpResponseCode, url }) => {
       clear()

@@ -164,7 +164,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
       </div>
       <div className="relative min-h-0 min-w-0 flex-1">
         <div
-          className="h-full scroll-fade overflow-y-auto overscroll-contain px-8 pt-5 pb-8 @max-[44rem]:px-5"
+          className="h-full scroll-fade overflow-y-auto [scrollbar-gutter:stable] overscroll-contain px-8 pt-5 pb-8 @max-[44rem]:px-5"
           key={tab}
           // Only set for links to a row, because setting the state renders Settings again.
           ref={place.jump && setPage}

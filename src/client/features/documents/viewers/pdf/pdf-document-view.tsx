@@ -3,10 +3,11 @@ import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/re
 import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
-import { type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useCallback, useContext, useEffect, useRef, useState } from 'react'
 import { RenderLayer } from '@embedpdf/plugin-render/react'
 import { SearchLayer } from '@embedpdf/plugin-search/react'
 import { TilingLayer } from '@embedpdf/plugin-tiling/react'
+import { AppZoomContext } from '../../../../kit/hooks/use-app-zoom-style.ts'
 import { ThumbImg, ThumbnailsPane, type ThumbMeta } from '@embedpdf/plugin-thumbnail/react'
 import { useDocumentPermissions, useDocumentState, useRegistry } from '@embedpdf/core/react'
 import { stripPdfUnwantedMarkers } from '@embedpdf/models'
@@ -40,6 +41,7 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, placeRef
   const { provides: zoom, state: zoomState } = useZoom(documentId)
   const { provides: selection } = useSelectionCapability()
   const [isWhole, setWhole] = useState(false)
+  const appZoom = useContext(AppZoomContext)
   const wholeText = useWholeText(documentId)
   const { canCopyContents } = useDocumentPermissions(documentId)
   const canCopy = useCallback(() => isWhole || Boolean(selection?.getState(documentId).selection), [documentId, isWhole, selection])
@@ -100,13 +102,16 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, placeRef
           role="region"
           tabIndex={-1}
         >
-          <GlobalPointerProvider documentId={documentId}>
-            <Viewport documentId={documentId} tabIndex={0}>
-              <ZoomGestureWrapper documentId={documentId}>
-                <Scroller documentId={documentId} renderPage={(page) => <PdfPage documentId={documentId} page={page} />} />
-              </ZoomGestureWrapper>
-            </Viewport>
-          </GlobalPointerProvider>
+          {/* The pages are drawn in the screen's own pixels, or they would blur. */}
+          <div className="size-full" style={{ zoom: 1 / appZoom }}>
+            <GlobalPointerProvider documentId={documentId}>
+              <Viewport documentId={documentId} tabIndex={0}>
+                <ZoomGestureWrapper documentId={documentId}>
+                  <Scroller documentId={documentId} renderPage={(page) => <PdfPage documentId={documentId} page={page} />} />
+                </ZoomGestureWrapper>
+              </Viewport>
+            </GlobalPointerProvider>
+          </div>
         </div>
       </div>
     </div>

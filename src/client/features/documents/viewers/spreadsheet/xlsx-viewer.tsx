@@ -120,7 +120,11 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, placeRef }: 
     (cell: XlsxCellStyleContext) => {
       keepWhole(cell)
       lookForUncomputed(cell)
-      return { ...alignNumbers(cell), ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }) }
+      return {
+        ...(cell.resolvedStyle.verticalAlign === 'bottom' && { verticalAlign: 'middle' as const }),
+        ...alignNumbers(cell),
+        ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }),
+      }
     },
     [keepWhole, lookForUncomputed, wanted],
   )

@@ -40,7 +40,7 @@ const EXCEPTED = {
   'main/files/finder-placing': 'Another process copies trees, on held places that it is handed.',
   'main/shell/changes/keeper': 'Another process keeps what programs change, and looks paths up as they see them.',
   'main/shell/changes/originals.ts': 'It only writes where no agent can, and reads from held places.',
-  'main/shell/changes/room.ts': 'The same.',
+  'main/shell/changes/disk-room.ts': 'The same.',
   'main/permissions/mac': 'macOS only answers whoever tries to open a folder.',
   'main/permissions/places/blocked-by-macos.ts': 'The same.',
   'main/permissions/places/host-paths.ts': 'It lists folders for all who judge places.',

@@ -13,8 +13,11 @@ import { MAX_COPIED_BYTES } from './keep-version.ts'
 
 /** The most space that a chat's copies may take on one computer. */
 const MOST_KEPT_BYTES = 500 * 1024 * 1024
-/** Until they are this old, they may take more, as large files do, unless the disk is short of room. */
-const KEPT_IF_ROOM_MS = 14 * 24 * 60 * 60_000
+/**
+ * How long a reply can be undone: originals stay for 14 days. Until then, a chat's copies may also take more room, as large files do, unless the
+ * disk is short of it.
+ */
+const UNDOABLE_FOR_MS = 14 * 24 * 60 * 60_000
 /** Whoever has just read a reply can undo it, even if that nearly fills the disk. */
 const KEPT_SURELY_MS = 60 * 60_000
 
@@ -28,7 +31,7 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
   let total = copies.reduce((sum, { size }) => sum + size, 0)
   for (const { file, folder, keptAt, size } of copies) {
     const age = Date.now() - keptAt
-    const isRoom = age < KEPT_IF_ROOM_MS && !isShort(freeBytes(folder))
+    const isRoom = age < UNDOABLE_FOR_MS && !isShort(freeBytes(folder))
     if (total <= most || isRoom || age < KEPT_SURELY_MS) return
     await removeCopy(path.dirname(folder), file)
     total -= size
@@ -39,7 +42,7 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 export async function trimAllVersions(): Promise<void> {
   const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
   // Nobody undoes a reply that old.
-  await trimChanges(KEPT_IF_ROOM_MS)
+  await trimChanges(UNDOABLE_FOR_MS)
   // The folder doesn't exist before the first chat.
   for (const name of await readdir(workFoldersDir).catch(() => [])) {
     const folders = versionsFoldersIn(path.join(workFoldersDir, name))

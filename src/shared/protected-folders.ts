@@ -5,7 +5,7 @@ import type { OperatingSystem } from './os-conventions.ts'
 
 // Folders that nobody wants to rename, duplicate, move or delete: a disk's root, the system's folders, the home folder and what the system
 // creates in it, and the places where disks and cloud drives appear. Only looks at paths, so that windows and the main process come to the
-// same result.
+// same result. Which folders are closed to agents is another matter (`closed-to-agents.ts`).
 
 export type ProtectionFacts = {
   /** The path of the home folder, in its system's notation. */

@@ -1,7 +1,7 @@
 import type { AIGatewayModel } from '@tesselwick/ai-gateway/lib/model.ts'
 import type { SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { AnswerFiles, CallContext, CallScope, RequestSender, ShellPathFound } from '../../shell/contracts.ts'
-import { closedFolder } from '../../base/files/closed-folder.ts'
+import { handOverFolder } from '../../base/files/hand-over-folder.ts'
 import { rm } from '../../base/files/own-data.ts'
 import { answerFiles } from './answer-files.ts'
 import { readableFile, type CallingShell } from './readable-file.ts'
@@ -37,7 +37,7 @@ export function capabilityContexts(scope: CallScope, surface: CallContext['surfa
       files,
       modelWindow,
       async readableFile(name) {
-        copies ??= closedFolder()
+        copies ??= handOverFolder()
         return readableFile(name, { folder: await copies, layout, shell })
       },
       async release() {

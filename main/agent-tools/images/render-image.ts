@@ -2,7 +2,7 @@ import path from 'node:path'
 import { runProgram } from '../../base/run-program.ts'
 import { thesePictures } from '../../files/pictures/pictures.ts'
 import type { Crop, Size } from '../../files/pictures/scaling/picture-jobs.ts'
-import { closedFolder } from '../../base/files/closed-folder.ts'
+import { handOverFolder } from '../../base/files/hand-over-folder.ts'
 import { readFile, rm, writeFile } from '../../base/files/own-data.ts'
 import { exceedsDecodeBudget, MAX_DECODED_PIXELS, measureImage, type ImageFormat } from './measure-image.ts'
 
@@ -62,7 +62,7 @@ async function toPng(
   const options = { timeoutMs: RUN_TIMEOUT_MS, ...(signal && { signal }) }
   let folder: string | undefined
   try {
-    folder = await closedFolder()
+    folder = await handOverFolder()
     // Use a file, not a pipe: some formats keep their index at the end.
     const [file, out] = [path.join(folder, 'source'), path.join(folder, 'picture.png')]
     await writeFile(file, bytes, { mode: 0o600 })

@@ -5,7 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { isDiskFull } from '@tesselwick/workspace/lib/files/disk-refusal.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { freeBytes } from '../../base/disks/free-bytes.ts'
-import { closedFolder, closedFolders } from '../../base/files/closed-folder.ts'
+import { handOverFolder, handOverFolders } from '../../base/files/hand-over-folder.ts'
 import { HEADER_BYTES, readHeader } from './database-header.ts'
 import type { AskedFile } from './database-jobs.ts'
 
@@ -74,7 +74,7 @@ export function createStillCopies({ mostBytes = MOST_BYTES, keptMs = KEPT_MS } =
     if (journal === 'busy') return 'changing'
     const known = copies.get(file)
     if (known?.version === version + journal) return known
-    const folder = await closedFolder()
+    const folder = await handOverFolder()
     const copy: StillCopy = { folder, file: path.join(folder, 'copy.db'), version: version + journal, readers: 0 }
     try {
       if ((freeBytes(folder) ?? Infinity) < size + SPARE_BYTES) return undefined
@@ -99,7 +99,7 @@ export function createStillCopies({ mostBytes = MOST_BYTES, keptMs = KEPT_MS } =
       const real = await realpath(given)
       const { leave, ...place } = await inTurn(`still copy of ${real}`, () => placeFor(real, signal))
       try {
-        return await read({ copies: await closedFolders(), ...place })
+        return await read({ copies: await handOverFolders(), ...place })
       } finally {
         leave?.()
       }

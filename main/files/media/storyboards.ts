@@ -5,7 +5,7 @@ import { replaceOwnFile } from '@tesselwick/workspace/lib/files/replace-file.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { z } from 'zod'
 import { fileVersionOf } from '../../../src/shared/app-files.ts'
-import { closedFolder } from '../../base/files/closed-folder.ts'
+import { handOverFolder } from '../../base/files/hand-over-folder.ts'
 import { isReadable } from '../disk/is-readable.ts'
 import type { Pictures } from '../pictures/pictures.ts'
 import { pruneThumbnails } from '../pictures/prune-thumbnails.ts'
@@ -113,7 +113,7 @@ export function createStoryboards(services: StoryboardServices) {
 
   /** The frames in order, with gaps for those that couldn't be read. */
   async function framesOf(hostPath: string, { atOnce, ffmpeg, plan, signal }: ToDraw) {
-    const folder = await closedFolder()
+    const folder = await handOverFolder()
     const outOf = (index: number) => path.join(folder, `${index}.png`)
     try {
       const frames = frameTimes(plan).map((time, index) => ({ time, out: outOf(index) }))

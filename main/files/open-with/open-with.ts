@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { closedFolder } from '../../base/files/closed-folder.ts'
+import { handOverFolder } from '../../base/files/hand-over-folder.ts'
 import { rm, writeFile } from '../../base/files/own-data.ts'
 import type { Disk } from '../disk/disk.ts'
 import { curateCandidates, isThisApp, isUnnamedHandler } from './curate-candidates.ts'
@@ -157,7 +157,7 @@ export function createOpenWith(services: OpenWithServices) {
       if (!missing.length) return
       let folder: string | undefined
       try {
-        folder = await closedFolder()
+        folder = await handOverFolder()
         for (const extension of missing) {
           const sample = path.join(folder, `sample${extension}`)
           await writeFile(sample, '')

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { isBelow } from '@tesselwick/shared/host-path-within.ts'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { closedFolder } from '../../base/files/closed-folder.ts'
+import { handOverFolder } from '../../base/files/hand-over-folder.ts'
 import { readdir, readFile, rm } from '../../base/files/own-data.ts'
 import type { Size } from './scaling/picture-jobs.ts'
 
@@ -14,7 +14,7 @@ const LIMIT_MS = 15_000
 export function createSystemPictures(platform: NodeJS.Platform, run: RunProgram): SystemPictures {
   if (platform !== 'darwin') return async () => undefined
   return async (at, { height, width }) => {
-    const folder = await closedFolder()
+    const folder = await handOverFolder()
     try {
       await run('/usr/bin/qlmanage', ['-t', '-s', String(Math.max(width, height)), '-o', folder, at], { timeoutMs: LIMIT_MS })
       const [drawn] = await readdir(folder)

@@ -5,7 +5,7 @@ import { isAtOrIn, withoutDataVolume } from '@tesselwick/shared/host-path-within
 import { joint } from '@tesselwick/shared/joint.ts'
 import type { RuleAsker } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
-import { macosPrivatePlaces } from '../places/personal-places.ts'
+import { macosPrivatePlaces } from '../places/closed-to-agents.ts'
 import { thisMac, type Mac } from './this-mac.ts'
 
 // macOS protects some folders and other apps itself, whatever the person's settings here allow. It asks the person with its own prompt, and

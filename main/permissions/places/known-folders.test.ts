@@ -10,7 +10,7 @@ import { reachOf } from '../rules/reach.ts'
 import { readPermissionSettings, updatePermissionSettings } from '../settings.ts'
 import { view } from '../settings-view.ts'
 import { knownFolders } from './known-folders.ts'
-import { startupPaths } from './personal-places.ts'
+import { startupPaths } from './closed-to-agents.ts'
 import { placePaths } from './places.ts'
 import { foldersAreTold } from './told-folders.ts'
 

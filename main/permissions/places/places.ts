@@ -8,7 +8,7 @@ import { homeFolders } from './home-folders.ts'
 import { pathModuleFor } from './host-paths.ts'
 import { iCloudDrivePath } from './icloud.ts'
 import { outputFolderPath } from './output-folder.ts'
-import { passwordPlaces, signInPlaces, windowsActivityPlaces } from './personal-places.ts'
+import { passwordPlaces, signInPlaces, windowsActivityPlaces } from './closed-to-agents.ts'
 import { toldFolders } from './told-folders.ts'
 
 /** A group of folders with one setting, and how its level applies to each folder. */

@@ -3,7 +3,7 @@ import type { FolderOperation, Reach, RuleSet } from '@tesselwick/workspace/lib/
 import path from 'node:path'
 import { FOLDER_VARIABLES } from '../places/folder-variables.ts'
 import { canonicalizeThroughMissing, statsAt } from '../places/host-paths.ts'
-import { macosPrivatePlaces } from '../places/personal-places.ts'
+import { macosPrivatePlaces } from '../places/closed-to-agents.ts'
 import { askableFolder, writeBlock, type Shown } from './folder-to-ask-for.ts'
 import { reachOf } from './reach.ts'
 

@@ -4,7 +4,7 @@ import { hostPathWithin, isAtOrIn } from '@tesselwick/shared/host-path-within.ts
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { isClosedDiskRoot, statsAt } from '../places/host-paths.ts'
-import { appFolderParents } from '../places/personal-places.ts'
+import { appFolderParents } from '../places/closed-to-agents.ts'
 import { withoutEscapes } from './reach.ts'
 
 /** Writes a host path for a note: in the agent's spelling, and quoted so that a name can't pass for words of the note. */

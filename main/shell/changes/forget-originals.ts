@@ -6,7 +6,7 @@ import { isOnSilentDisk } from '../../base/disks/silent-disks.ts'
 import { keptElsewhere, rm, rmdir } from '../../base/files/own-data.ts'
 import { logger } from '../../base/logger.ts'
 import { beganAt, changesDir } from './journal.ts'
-import { forget, onOtherDisks, trimStore } from './room.ts'
+import { forget, onOtherDisks, trimStore } from './disk-room.ts'
 
 const log = logger.scope('changes')
 

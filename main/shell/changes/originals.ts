@@ -6,7 +6,7 @@ import { freeBytes, mayKeep } from '../../base/disks/free-bytes.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
 import { placeOnMountOf } from './keeper/mount-view.ts'
-import { hasReserve, hasRoom, makeRoom, noteOtherDisk } from './room.ts'
+import { hasReserve, hasRoom, makeRoom, noteOtherDisk } from './disk-room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
 // change, both with this code. It doesn't need an open workspace. All stores are closed to agents, and the files come from held places.

@@ -6,7 +6,7 @@ import { READ_FLAGS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { rmSync } from '../../base/files/own-data.ts'
 import { currentCall } from '../../base/turns/call-context.ts'
 import { changesDir, noteChange, type Lost, type Original, type What } from './journal.ts'
-import { isWorthKeeping } from './kept-places.ts'
+import { isWorthKeeping } from './places-not-kept.ts'
 import { idIn, Originals, statsOf, writtenIn } from './originals.ts'
 
 /**

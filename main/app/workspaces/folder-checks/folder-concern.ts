@@ -2,7 +2,7 @@ import { homedir, tmpdir } from 'node:os'
 import path from 'node:path'
 import { hostPathWithin } from '@tesselwick/shared/host-path-within.ts'
 import { lastKnownFolders } from '../../../permissions/places/known-folders.ts'
-import { passwordPlaces, signInPlaces, startupPaths } from '../../../permissions/places/personal-places.ts'
+import { passwordPlaces, signInPlaces, startupPaths } from '../../../permissions/places/closed-to-agents.ts'
 import {
   APPS_DATA_FOLDERS,
   DISK_CONTAINERS,

@@ -1,7 +1,7 @@
 import { rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { RunProgram } from '@tesselwick/shared/program-runner.ts'
-import { closedFolder } from '../../../base/files/closed-folder.ts'
+import { handOverFolder } from '../../../base/files/hand-over-folder.ts'
 import { WINDOWS_EXTENSIONS, WINDOWS_PROG_ID } from './settings.ts'
 
 const CLASSES = String.raw`HKEY_CURRENT_USER\Software\Classes`
@@ -32,7 +32,7 @@ export function openWithRegistryFile(executable: string, extensions: readonly st
 }
 
 export async function importRegistryFile(text: string, run: RunProgram): Promise<void> {
-  const folder = await closedFolder()
+  const folder = await handOverFolder()
   try {
     const file = path.join(folder, 'open-with.reg')
     await writeFile(file, `\uFEFF${text}`, 'utf16le')

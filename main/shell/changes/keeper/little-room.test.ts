@@ -20,7 +20,7 @@ import { withinCall } from '../../../base/turns/call-context.ts'
 import { chat, createChatDisk, grant } from '../../file-system/chat-disk.fixture.ts'
 import { changesDir } from '../journal.ts'
 import { ownChanges } from '../own-changes.ts'
-import { trimStore } from '../room.ts'
+import { trimStore } from '../disk-room.ts'
 import { createWatchedChat, inWords } from './watched.fixture.ts'
 
 const MEGABYTE = 1024 * 1024

@@ -12,7 +12,6 @@ export const FG_COMMAND = 'fg'
 /** The shell's `wait` runs this command with this word as its first argument. */
 export const CALLED_AS_WAIT = '--called-as-wait'
 
-const MAX_WAIT_MS = 10 * 60_000
 /** Time for the answer to arrive before the `bash` call moves to the background. */
 const YIELD_MARGIN_MS = 1000
 /** The exit status of a program that was ended by SIGTERM. */
@@ -34,7 +33,7 @@ export function createFgCommand(options: {
     const { name, names, timeoutMs } = parseFgArgs(given)
     if (Number.isNaN(timeoutMs)) return failure(`${name}: --timeout takes a number of milliseconds.`)
     // The time left for each process. If the call took longer than that, it would move to the background together with the output.
-    const waitMs = () => Math.max(0, Math.min(timeoutMs ?? MAX_WAIT_MS, remainingYieldMs() - YIELD_MARGIN_MS, MAX_WAIT_MS))
+    const waitMs = () => Math.max(0, Math.min(timeoutMs ?? Infinity, remainingYieldMs() - YIELD_MARGIN_MS))
     const running = () => listBackgroundProcesses(sessionId).filter(({ status }) => status === 'running')
     const wanted = names.length ? names : running().map(({ id }) => id)
     if (!wanted.length) return { exitCode: 0, stdout: 'No background processes to wait for.\n', stderr: '' }

@@ -70,11 +70,11 @@ const MIME_KIND_LABELS: ReadonlyMap<string, string | undefined> = new Map([
   ['application/rtf', EXTENSION_KIND_LABELS.get('rtf')],
 ])
 
-/** Returns the name of a file's kind, as cards and rows show it. */
 /** Whether only a file's first bytes tell if it is text. */
 export const isToldByBytes = (file: FileNamed): boolean =>
   file.mimeType === undefined && file.filename.lastIndexOf('.') <= 0 && getFileType(file) === 'unknown'
 
+/** Returns the name of a file's kind, as cards and rows show it. */
 export function getFileKindLabel(file: FileNamed): string {
   const extension = extensionOf(file.filename)
   return (

@@ -5,7 +5,8 @@ import { CommandRunSchema } from '../command-run.ts'
 /** How long a call waits for its command before moving it to the background. */
 export const DEFAULT_YIELD_MS = 30_000
 export const MIN_YIELD_MS = 1_000
-export const MAX_YIELD_MS = 600_000
+/** No command, and no `fg`, holds up its agent for longer than these ten minutes. It goes on in the background. */
+export const MAX_YIELD_MS = 10 * 60_000
 
 export const BashInputSchema = z.object({
   command: z.string().describe('The bash command to run'),

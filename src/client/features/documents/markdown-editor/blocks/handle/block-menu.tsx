@@ -16,7 +16,7 @@ import { kindOf, type BlockKind } from '../block-kinds.ts'
 import type { BlockTarget } from '../change-block.ts'
 import { KIND_CHOICES } from '../kind-choices.ts'
 import type { TableAct, TablePlace } from '../tables/change-table.ts'
-import { ColumnMenuRows, RowMenuRows } from '../tables/table-rows.tsx'
+import { ColumnMenuRows, RowMenuRows } from '../tables/table-menus.tsx'
 
 export type BlockAct = 'select' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
 

@@ -5,7 +5,7 @@ import type { DocumentPartProps } from '../../editor-part.ts'
 import { followEditor } from '../follow-editor.ts'
 import { scaleOf } from '../placement.ts'
 import { changeTable, enterCell, tablePlace } from './change-table.ts'
-import { ColumnMenuRows, RowMenuRows } from './table-rows.tsx'
+import { ColumnMenuRows, RowMenuRows } from './table-menus.tsx'
 
 const GRIP =
   'absolute z-10 m-0! grid place-items-center outline-none after:rounded-full after:bg-input hover:after:bg-brand aria-expanded:after:bg-brand'

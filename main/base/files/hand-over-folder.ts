@@ -11,10 +11,10 @@ let shared: { folder: string; isReady: Promise<unknown> } | undefined
  * overwrite any of the person's files. The caller removes the folder. Leftovers of an earlier run are deleted when the first one is
  * created.
  */
-export const closedFolder = async (): Promise<string> => mkdtemp(path.join(await closedFolders(), 'for-'))
+export const handOverFolder = async (): Promise<string> => mkdtemp(path.join(await handOverFolders(), 'for-'))
 
 /** Returns the parent of these folders, for another process that creates one itself. */
-export async function closedFolders(): Promise<string> {
+export async function handOverFolders(): Promise<string> {
   // No agent works until a workspace is open.
   if (!hasWorkspaceConfig()) return os.tmpdir()
   const folder = path.join(getWorkspaceConfig().workspaceMachineDir, 'handed-over')

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, utimesSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { hasRoom, makeRoom, trimStore } from './room.ts'
+import { hasRoom, makeRoom, trimStore } from './disk-room.ts'
 
 const MEGABYTE = 1024 ** 2
 const HOUR_MS = 60 * 60_000

@@ -2,7 +2,8 @@ import path from 'node:path'
 import { entriesNow } from './host-paths.ts'
 import { personsSettings } from './settings-with-logins.ts'
 
-// Names in a home folder. Those that a system doesn't have are simply missing.
+// What agents may not read or change unless the person allows it, by its names in a home folder. Those that a system doesn't have are simply
+// missing.
 
 type PerPlatform = { darwin: readonly string[]; linux: readonly string[]; win32: readonly string[] }
 

@@ -4,7 +4,7 @@ import { defineConfig } from 'vite'
 import { classicScripts } from './build/classic-scripts.ts'
 import { firstFrame } from './build/first-frame.ts'
 import { quickStart } from './build/quick-start.ts'
-import { checkedOutput, ownFonts, withoutNode, wordViewerInside } from './build/window-output.ts'
+import { checkedOutput, ownFonts, withoutNode, librariesInside } from './build/window-output.ts'
 
 /** The window's interface. The app itself serves it, from a private origin. */
 export default defineConfig({
@@ -14,7 +14,7 @@ export default defineConfig({
     tailwind(),
     ownFonts,
     withoutNode,
-    wordViewerInside,
+    librariesInside,
     classicScripts({ 'bridge.js': 'bridge/bridge.ts' }),
     firstFrame,
     quickStart,

@@ -33,25 +33,29 @@ export const withoutNode: Plugin = {
 }
 
 /**
- * The Word viewer's stylesheet has rules for every editable field of the page, and its component draws all toasts of the window a second
- * time and answers the whole window's keys, such as Ctrl+K with a dialog for a link. This keeps all that inside the viewer, which needs
- * no keys to edit by.
+ * Keeps libraries inside the part of the window that they draw. None hears a key that is pressed elsewhere: the Word viewer would take the
+ * whole window's Ctrl+Z and Ctrl+K, a sheet the arrow keys, and the search of a drawing Escape. The Word viewer's stylesheet also has rules
+ * for every editable field of the page, and its component draws all toasts of the window a second time.
  */
-export const wordViewerInside: Plugin = {
-  name: 'word-viewer-inside',
+export const librariesInside: Plugin = {
+  name: 'libraries-inside',
   enforce: 'pre',
   transform: {
-    filter: { id: /node_modules[\\/]@eigenpal[\\/]docx-editor-react[\\/]/ },
-    handler: (code, id) => ({
-      code: id.includes('.css')
-        ? code.replaceAll(/(^|[,{}])\s*(?=\[contenteditable=)/g, '$1.ep-root ')
-        : code
-            .replaceAll(/\bimport\s*\{\s*toast,\s*Toaster\s*\}\s*from\s*["']sonner["']/g, 'const toast = () => {}, Toaster = () => null')
-            .replaceAll(/\bdocument(?=\.addEventListener\(\s*["']keydown["'])/g, 'new EventTarget()'),
-      map: null,
-    }),
+    filter: { id: /node_modules[\\/](?:@eigenpal[\\/]docx-editor-react|@extend-ai[\\/]react-xlsx|@excalidraw[\\/]excalidraw)[\\/]/ },
+    handler: (code, id) => ({ code: id.includes('@excalidraw') ? drawingInside(code) : viewerInside(code, id), map: null }),
   },
 }
+
+/** A viewer needs no keys but those that its own elements hear. */
+function viewerInside(code: string, id: string): string {
+  if (id.includes('.css')) return code.replaceAll(/(^|[,{}])\s*(?=\[contenteditable=)/g, '$1.ep-root ')
+  return code
+    .replaceAll(/\bimport\s*\{\s*toast,\s*Toaster\s*\}\s*from\s*["']sonner["']/g, 'const toast = () => {}, Toaster = () => null')
+    .replaceAll(/(?<![\w$.])([\w$]+)(?=\.addEventListener\(\s*["']keydown["'])/g, '($1 === document ? new EventTarget() : $1)')
+}
+
+const drawingInside = (code: string) =>
+  code.replaceAll(/(\(window,\s*["']keydown["'],\s*)([\w$]+)/g, '$1(event) => event.target.closest?.(".excalidraw") && $2(event)')
 
 /** Fails a build of the window whose output would not work there. */
 export const checkedOutput: Plugin = {

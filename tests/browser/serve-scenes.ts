@@ -10,7 +10,7 @@ import { chromium } from 'playwright-core'
 import { build, type Plugin } from 'vite'
 import type { TestProject } from 'vitest/node'
 import { LIGHT_BROWSER, programPath } from '../../build/programs.ts'
-import { ownFonts, wordViewerInside } from '../../build/window-output.ts'
+import { ownFonts, librariesInside } from '../../build/window-output.ts'
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -96,7 +96,7 @@ async function buildPage(folder: string, name: string, file?: string): Promise<s
     base,
     configFile: false,
     logLevel: 'silent',
-    plugins: [tailwind(), ownFonts, wordViewerInside, file ? withoutOthers(path.join(root, file)) : undefined],
+    plugins: [tailwind(), ownFonts, librariesInside, file ? withoutOthers(path.join(root, file)) : undefined],
     worker: { format: 'es' },
     // Like in the app. The test environment's own value would select the slow development builds of libraries.
     define: { 'process.env.NODE_ENV': JSON.stringify('production') },

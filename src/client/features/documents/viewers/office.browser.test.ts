@@ -98,11 +98,15 @@ test('a viewer’s styles and keys do not affect anything outside it', async () 
       .first()
       .waitFor()
     expect([kind, await field()]).toEqual([kind, before])
-    const isLeftAlone = page.getByRole('textbox', { name: 'Reply' }).evaluate((element) => {
-      const press = { key: 'k', ctrlKey: true, bubbles: true, cancelable: true }
-      return element.dispatchEvent(new KeyboardEvent('keydown', press))
-    })
-    expect([kind, await isLeftAlone]).toEqual([kind, true])
+    // Once it was clicked, a viewer may still listen after the keyboard has left it.
+    await page.mouse.click(600, 400)
+    const taken = page.evaluate(() =>
+      ['k', 'z', 'y', 'ArrowDown'].filter((key) => {
+        const press = { key, ctrlKey: key.length === 1, bubbles: true, cancelable: true }
+        return !document.body.dispatchEvent(new KeyboardEvent('keydown', press))
+      }),
+    )
+    expect([kind, await taken]).toEqual([kind, []])
     await page.evaluate((words) => (window as unknown as { toast: { info(words: string): void } }).toast.info(words), `Beside ${kind}`)
     await page.getByText(`Beside ${kind}`).first().waitFor()
     expect(await page.getByText(`Beside ${kind}`).count()).toBe(1)

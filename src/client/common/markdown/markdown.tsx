@@ -1,4 +1,5 @@
 import { memo, useMemo, useState } from 'react'
+import { keepsLineBreaks } from '@tesselwick/shared/line-breaks.ts'
 import { MarkdownChatContext, MarkdownSurfaceContext, type MarkdownSurface } from './contexts.ts'
 import { DrawnOrPlain } from '../base/drawn-or-plain.tsx'
 import { drawElements } from './draw-elements.tsx'
@@ -13,6 +14,8 @@ export type MarkdownProps = MarkdownSurface & {
   markdown: string
   /** Whether more text is still arriving. */
   isStreaming?: boolean
+  /** In replies, each line of the source is a line. For other texts, that is decided when they are opened. */
+  isReply?: boolean
   chatId?: string
   assetVersion?: string
 }
@@ -31,17 +34,23 @@ export const Markdown = memo(function Markdown(props: MarkdownProps) {
 })
 
 function MarkdownText(props: MarkdownProps) {
-  const { assetVersion, chatId, documentUrl, hideImages, imageKinds, isStreaming = false, markdown } = props
+  const { assetVersion, chatId, documentUrl, hideImages, imageKinds, isReply = false, isStreaming = false, markdown } = props
   const { blocks, notes } = useReading(markdown, isStreaming)
+  const [keepsLines] = useState(() => isReply || keepsLineBreaks(markdown))
   const chat = useMemo(() => ({ assetVersion, chatId, isStreaming }), [assetVersion, chatId, isStreaming])
   const surface = useMemo(() => ({ documentUrl, hideImages, imageKinds }), [documentUrl, hideImages, imageKinds])
   return (
     <MarkdownChatContext value={chat}>
       <MarkdownSurfaceContext value={surface}>
         {runsOf(blocks).map((run, index) => (
-          <BlockRun blocks={run} isArriving={isStreaming && (index + 1) * RUN_BLOCKS >= blocks.length} key={index} />
+          <BlockRun
+            blocks={run}
+            isArriving={isStreaming && (index + 1) * RUN_BLOCKS >= blocks.length}
+            keepsLines={keepsLines}
+            key={index}
+          />
         ))}
-        {notes && <NotesSection notes={notes} />}
+        {notes && <NotesSection keepsLines={keepsLines} notes={notes} />}
       </MarkdownSurfaceContext>
     </MarkdownChatContext>
   )
@@ -65,40 +74,41 @@ function runsOf(blocks: readonly MarkdownBlock[]): (readonly MarkdownBlock[])[] 
   )
 }
 
-type BlockRunProps = { blocks: readonly MarkdownBlock[]; isArriving: boolean }
+type BlockRunProps = { blocks: readonly MarkdownBlock[]; isArriving: boolean; keepsLines: boolean }
 
 const BlockRun = memo(
-  ({ blocks, isArriving }: BlockRunProps) => (
+  ({ blocks, isArriving, keepsLines }: BlockRunProps) => (
     // Each run has its own box, so that new text in one doesn't change the layout of the others.
     <div className="prose-run">
       {blocks.map((block, index) => (
-        <PlacedBlock block={block} isArriving={isArriving && index === blocks.length - 1} key={index} />
+        <PlacedBlock block={block} isArriving={isArriving && index === blocks.length - 1} keepsLines={keepsLines} key={index} />
       ))}
     </div>
   ),
   (before, now) =>
     before.isArriving === now.isArriving &&
+    before.keepsLines === now.keepsLines &&
     before.blocks.length === now.blocks.length &&
     before.blocks.every((block, index) => block === now.blocks[index]),
 )
 
-type BlockProps = { block: MarkdownBlock; isArriving: boolean }
+type BlockProps = { block: MarkdownBlock; isArriving: boolean; keepsLines: boolean }
 
 /** The key is the block's position, so it keeps its content while later blocks arrive. */
-const PlacedBlock = memo(({ block, isArriving }: BlockProps) => (
+const PlacedBlock = memo(({ block, isArriving, keepsLines }: BlockProps) => (
   <DrawnOrPlain text={() => block.source} version={isArriving || block.source}>
-    <Block block={block} isArriving={isArriving} />
+    <Block block={block} isArriving={isArriving} keepsLines={keepsLines} />
   </DrawnOrPlain>
 ))
 
-function Block({ block, isArriving }: BlockProps) {
+function Block({ block, isArriving, keepsLines }: BlockProps) {
   const stages = useStages(block.source, isArriving)
   const hasEntered = useHasEntered(block.arrives && !isArriving)
-  const tree = useMemo(() => blockTree(block, stages, isArriving), [block, isArriving, stages])
+  const tree = useMemo(() => blockTree(block, stages, { isArriving, keepsLines }), [block, isArriving, keepsLines, stages])
   return drawElements(tree, block.arrives && !hasEntered)
 }
 
-function NotesSection({ notes }: { notes: Notes }) {
+function NotesSection({ keepsLines, notes }: { keepsLines: boolean; notes: Notes }) {
   const stages = useStages(useMemo(() => JSON.stringify(notes.definitions), [notes]))
-  return useMemo(() => drawElements(notesTree(notes, stages)), [notes, stages])
+  return useMemo(() => drawElements(notesTree(notes, stages, keepsLines)), [keepsLines, notes, stages])
 }

@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 
 const treesOf = (text: string, isStreaming: boolean) =>
-  readMarkdown(text, isStreaming).blocks.map((block) => blockTree(block, loadedStages(), isStreaming))
+  readMarkdown(text, isStreaming).blocks.map((block) => blockTree(block, loadedStages(), { isArriving: isStreaming }))
 
 function depthOf(tree: Root): number {
   let level: (Root | RootContent)[] = [tree]

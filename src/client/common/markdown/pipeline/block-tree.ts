@@ -1,5 +1,5 @@
 import type { Element, ElementContent, Root, RootContent } from 'hast'
-import type { Code, Nodes as MdastNode, Root as MdastRoot } from 'mdast'
+import type { Code, Heading, Nodes as MdastNode, Paragraph, Root as MdastRoot } from 'mdast'
 import rehypeSanitize from 'rehype-sanitize'
 import remarkFrontmatter from 'remark-frontmatter'
 import remarkGfm from 'remark-gfm'
@@ -12,19 +12,22 @@ import { withoutHalfWritten } from '../streaming/half-written.ts'
 import { remarkFrontMatterPanel } from './front-matter-panel.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
 import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts'
+import { withLineBreaks } from './line-breaks.ts'
 import { GFM, knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
 import type { LoadedStages } from './stages.ts'
 import { textOfNode } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
+type BlockOptions = { isArriving?: boolean; /** Whether a line break in a paragraph's source is one in the text. */ keepsLines?: boolean }
+
 /** The safe element tree of a block. For a long block that is growing, unchanged elements stay the same objects. */
-export function blockTree(block: MarkdownBlock, stages: LoadedStages, isArriving = false): Root {
+export function blockTree(block: MarkdownBlock, stages: LoadedStages, { isArriving = false, keepsLines = false }: BlockOptions = {}): Root {
   const { end, growth, references } = block
   const source = withoutLongTail(block.source)
   const code = isArriving || source.length > 2000 ? fencedBlock(source) : undefined
   if (code) return isArriving ? withArrivingFences(code, source) : code
-  const reader = readerOf(references, stages, isArriving)
+  const reader = readerOf(references, stages, { isArriving, keepsLines })
   // The numbers of footnotes depend on all of the text before them, so such a block is parsed as a whole.
   const grown = end && growth && !references?.notes ? growingTree(source, end, growth, reader) : undefined
   const tree = grown ?? reader.elements(reader.end('', source))
@@ -39,14 +42,18 @@ function withoutLongTail(source: string): string {
   return source.length - end > 200 ? source.slice(0, end + 1) : source
 }
 
-function readerOf(references: References | undefined, stages: LoadedStages, isArriving: boolean): BlockReader {
+function readerOf(
+  references: References | undefined,
+  stages: LoadedStages,
+  { isArriving, keepsLines }: Required<BlockOptions>,
+): BlockReader {
   const { links = [], notes } = references ?? {}
   const known = { links: links.map(({ identifier }) => identifier), notes: notes?.known ?? [] }
   const parser = parserWith(stages.math)
   const read = (source: string) => readBounded(source, (text) => (references ? parser().use(knownLabels, known) : parser).parse(text))
   const settled = (source: string): BlockPart => ({ syntax: withoutNotes(read(bracketPathLinkDestinations(source))) })
   return {
-    key: [references?.key, stages.html, stages.math],
+    key: [references?.key, stages.html, stages.math, keepsLines],
     settled,
     end(opening, written) {
       if (!isArriving) return settled(opening + written)
@@ -55,7 +62,7 @@ function readerOf(references: References | undefined, stages: LoadedStages, isAr
       return { syntax: withoutNotes(read(source)), arriving: source }
     },
     elements({ arriving, syntax }) {
-      const tree = elementTree({ ...syntax, children: [...syntax.children, ...links] }, stages, notes?.before)
+      const tree = elementTree({ ...syntax, children: [...syntax.children, ...links] }, stages, { calls: notes?.before, keepsLines })
       return arriving === undefined ? tree : withArrivingFences(tree, arriving)
     },
   }
@@ -85,14 +92,16 @@ function parserWith(math: LoadedStages['math']) {
 }
 
 /** The footnotes of a text, numbered in the order of their references. */
-export function notesTree({ calls, definitions, links }: Notes, stages: LoadedStages): Root {
-  return elementTree({ type: 'root', children: [...definitions, ...links] }, stages, calls)
+export function notesTree({ calls, definitions, links }: Notes, stages: LoadedStages, keepsLines = false): Root {
+  return elementTree({ type: 'root', children: [...definitions, ...links] }, stages, { calls, keepsLines })
 }
 
-function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): Root {
+type ElementOptions = { calls?: NoteCalls | undefined; keepsLines: boolean }
+
+function elementTree(tree: MdastRoot, stages: LoadedStages, options: ElementOptions): Root {
   return unified()
     .use(remarkFrontMatterPanel)
-    .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '', handlers: handlersAfter(calls) })
+    .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '', handlers: handlersFor(options) })
     .use(() => boundDepth)
     .use(stages.html?.tree ?? [])
     .use(() => keepAllowedAddresses)
@@ -105,7 +114,7 @@ function elementTree(tree: MdastRoot, stages: LoadedStages, calls?: NoteCalls): 
 type Handlers = NonNullable<RehypeOptions['handlers']>
 type State = Parameters<typeof defaultHandlers.root>[0]
 
-function handlersAfter(calls?: NoteCalls): Handlers {
+function handlersFor({ calls, keepsLines }: ElementOptions): Handlers {
   return {
     code(state: State, node: Code) {
       const pre = defaultHandlers.code(state, node)
@@ -114,6 +123,10 @@ function handlersAfter(calls?: NoteCalls): Handlers {
       if (node.meta && code?.type === 'element') code.properties.dataMeta = node.meta
       return pre
     },
+    ...(keepsLines && {
+      heading: (state: State, node: Heading) => defaultHandlers.heading(state, withLineBreaks(node)),
+      paragraph: (state: State, node: Paragraph) => defaultHandlers.paragraph(state, withLineBreaks(node)),
+    }),
     ...(calls && {
       root(state: State, node: MdastRoot) {
         for (const [id, count] of calls) {

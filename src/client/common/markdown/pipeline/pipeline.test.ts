@@ -1,7 +1,9 @@
+import type { Element, Root } from 'hast'
 import { describe, expect, test } from 'vitest'
 import { readMarkdown } from '../streaming/document.ts'
 import { blockTree } from './block-tree.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
+import { loadedStages, loadStage } from './stages.ts'
 import { textOfNode } from './text-of.ts'
 import { markdownUrlTransform } from './url-policy.ts'
 
@@ -42,3 +44,24 @@ test('front matter keeps the indentation that defines its structure', () => {
   const [block] = readMarkdown('---\na:\n  b: 1\n---\n\nText', false).blocks
   expect(textOfNode(blockTree(block, {}))).toBe('a:\n  b: 1')
 })
+
+test.each([
+  ['Musterstraße 12\n**12345\nBerlin**', 'Musterstraße 12⏎12345⏎Berlin'],
+  ['- Anna\n  Berlin', 'Anna⏎Berlin'],
+  ['Kind regards\nAnna\n---', 'Kind regards⏎Anna'],
+  ['one<br>\ntwo  \nthree', 'one⏎two⏎three'],
+  ['[![a](https://a.ex/a.svg)](https://a.ex)\n![b](https://a.ex/b.svg)\nwords', '⏎words'],
+])('the lines of %j are %j', async (text, lines) => {
+  await loadStage('html')
+  const tree = blockTree(readMarkdown(text, false).blocks[0], loadedStages(), { keepsLines: true })
+  visit(tree, (node) => node.tagName === 'br' && node.children.push({ type: 'text', value: '⏎' }))
+  expect(textOfNode(tree).replace(/\s*\n\s*/g, '')).toBe(lines)
+})
+
+function visit(node: Root | Element, each: (element: Element) => void) {
+  for (const child of node.children)
+    if (child.type === 'element') {
+      each(child)
+      visit(child, each)
+    }
+}

@@ -52,7 +52,7 @@ export function arriving(text: string, random: () => number, each?: (step: Step)
     end = Math.min(text.length, end + 1 + Math.floor(random() ** 3 * 80))
     const now = readMarkdown(text.slice(0, end), true, before)
     const last = now.blocks.at(-1)
-    each?.({ now, before, tree: last && blockTree(last, loadedStages(), true) })
+    each?.({ now, before, tree: last && blockTree(last, loadedStages(), { isArriving: true }) })
     before = now
   }
   return readMarkdown(text, false, before)

@@ -72,6 +72,7 @@ const ForeignText = ({ chatId, className, isStreaming, text }: ForeignTextProps)
     headings="card"
     hideImages
     imageKinds={UNTRUSTED_FILE_IMAGE_KINDS}
+    isReply={false}
     isStreaming={isStreaming}
     markdown={text}
     size="xs"

@@ -43,7 +43,7 @@ export function NotebookMarkdown({ source }: { source: string }) {
   const { markdown, pictures } = useMemo(() => holdPictures(withAppFormulas(source)), [source])
   return (
     <HeldPicturesContext value={pictures}>
-      <SessionMarkdown headings="document" imageKinds={UNTRUSTED_FILE_IMAGE_KINDS} markdown={markdown} size="md" />
+      <SessionMarkdown headings="document" imageKinds={UNTRUSTED_FILE_IMAGE_KINDS} isReply={false} markdown={markdown} size="md" />
     </HeldPicturesContext>
   )
 }

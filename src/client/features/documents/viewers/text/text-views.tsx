@@ -60,6 +60,7 @@ export const MarkdownPreview = ({ url }: { url: string }) => (
           documentUrl={url}
           headings="document"
           imageKinds={UNTRUSTED_TASK_FILE_IMAGE_KINDS}
+          isReply={false}
           markdown={text}
           size="md"
         />

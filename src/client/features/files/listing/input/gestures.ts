@@ -1,6 +1,5 @@
 import type { MouseEvent, PointerEvent } from 'react'
 import { commandKeyHeld, isMacOS } from '../../../../../shared/os-conventions.ts'
-import { swallowSecondClick } from '../../../../common/files/drag/swallow-second-click.ts'
 import type { RowGestures } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
 import { selectedPathsOf } from '../../../../common/files/listing/selection.ts'
@@ -44,11 +43,7 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
     else if (effect.type === 'select') {
       if (effect.mode) listing.selectWith(effect.mode, entry.path, order())
       else listing.selectAndPrefetchEntry(entry)
-    } else {
-      // Something else will be under the pointer, so ignore the second click there.
-      swallowSecondClick(effect.point)
-      listing.walk(entry.path, null, listing.isBesideFile)
-    }
+    } else listing.walk(entry.path, null, listing.isBesideFile)
   }
 
   /** Anything that the person does next cancels the wait for renaming. */
@@ -91,7 +86,6 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
           detail: event.detail,
           mode: selectionModeOf(event),
           isContextClick: isContextClick(event),
-          point: { x: event.clientX, y: event.clientY },
           walks: listing.isBesideFile && entry.kind === 'folder',
         },
         () => orderOf().map(({ path }) => path),

@@ -45,7 +45,6 @@ const click =
     detail,
     mode: mode ?? null,
     isContextClick: false,
-    point: { x: 0, y: 0 },
     walks: beside ?? false,
   })
 const on = (path: string, options?: Options) => [press(path, options), click(path, options)] as const

@@ -15,8 +15,6 @@ type GestureState =
     }
   | { phase: 'waiting'; after: 'rename'; path: string }
 
-type Point = { x: number; y: number }
-
 export type GestureEvent =
   | {
       type: 'press'
@@ -37,7 +35,6 @@ export type GestureEvent =
       detail: number
       mode: SelectionMode | null
       isContextClick: boolean
-      point: Point
       /** A single click opens this row. */
       walks: boolean
     }
@@ -46,7 +43,7 @@ export type GestureEvent =
 
 export type GestureEffect =
   | { type: 'select'; path: string; mode?: SelectionMode }
-  | { type: 'walk'; path: string; point: Point }
+  | { type: 'walk'; path: string }
   | { type: 'rename'; path: string }
 type Step = { state: GestureState; effects: readonly GestureEffect[] }
 
@@ -71,9 +68,9 @@ export function step(state: GestureState, event: GestureEvent): Step {
       return to({ phase: 'pressed', after: null, path, hasSelected, mayRename }, hasSelected ? [select(path, mode)] : [])
     }
     case 'click': {
-      const { detail, isContextClick, mode, path, point, walks } = event
+      const { detail, isContextClick, mode, path, walks } = event
       if (isContextClick) return to(GESTURE_IDLE)
-      if (walks && mode === null) return to(GESTURE_IDLE, [{ type: 'walk', path, point }])
+      if (walks && mode === null) return to(GESTURE_IDLE, [{ type: 'walk', path }])
       const pressed = state.phase === 'pressed' && state.path === path ? state : undefined
       if (pressed?.mayRename && detail === 1) return to({ phase: 'waiting', after: 'rename', path })
       return to(GESTURE_IDLE, pressed?.hasSelected ? [] : [select(path, mode)])

@@ -1,0 +1,26 @@
+import { useState } from 'react'
+import { leaveOutSecondClicks } from './leave-out-second-clicks.ts'
+
+leaveOutSecondClicks()
+
+/** A list that moves up as rows leave it, and a button that puts a text field in its own place. */
+export function Rows() {
+  const [rows, setRows] = useState(['One', 'Two', 'Three', 'Four'])
+  const [isNaming, setNaming] = useState(false)
+  return (
+    <>
+      {isNaming ? (
+        <input aria-label="Name" className="block" defaultValue="Some words" />
+      ) : (
+        <button className="block" onClick={() => setNaming(true)} type="button">
+          Some words
+        </button>
+      )}
+      {rows.map((row) => (
+        <button className="block h-8 w-40" key={row} onClick={() => setRows(rows.filter((other) => other !== row))} type="button">
+          {row}
+        </button>
+      ))}
+    </>
+  )
+}

@@ -4,15 +4,18 @@ import { APPS_HREF, BROWSER_HREF, chatHref, folderHref, INBOX_HREF } from '../..
 const PLACES = ['chat', 'files', 'browser', 'apps'] as const
 export type Place = (typeof PLACES)[number]
 
-/** The address that opens a place. Files opens at its start, and Chat at the last chat. */
-export function placeHrefOf(place: Place, { filesStart, lastChat }: { filesStart: string; lastChat?: string }): string {
+/** The address that opens a place. Files opens at its start, Chat at the last chat, and Browser at the last page. */
+export function placeHrefOf(
+  place: Place,
+  { filesStart, lastChat, lastPage }: { filesStart: string; lastChat?: string; lastPage?: string },
+): string {
   switch (place) {
     case 'chat':
       return lastChat === undefined ? INBOX_HREF : chatHref(lastChat)
     case 'files':
       return filesStart
     case 'browser':
-      return BROWSER_HREF
+      return lastPage ?? BROWSER_HREF
     case 'apps':
       return APPS_HREF
   }

@@ -88,6 +88,21 @@ test('Files leads back to where this tab was in it, and pressed again or in a ne
   expect(strip().at(-1)).toBe('/files?root=/start *')
 })
 
+test('Browser leads back to this tab’s last page, and pressed again or in a new tab to its start', () => {
+  const { actions, strip } = createStrip(['/files', '/sites/other'])
+  const goToBrowser = (more = {}) => {
+    actions.goToPlace('browser', more)
+    return strip()[0]
+  }
+  expect(goToBrowser()).toBe('/browser *')
+  actions.navigate('/sites/one')
+  actions.navigate(CHAT)
+  expect(goToBrowser()).toBe('/sites/one *')
+  expect(goToBrowser({ root: true })).toBe('/browser *')
+  goToBrowser({ newTab: true })
+  expect(strip().at(-1)).toBe('/browser *')
+})
+
 test('going to a tab’s current address adds no step, and an entry can replace the current one', () => {
   const { actions, model } = createStrip(['/files'])
   actions.navigate('/files')

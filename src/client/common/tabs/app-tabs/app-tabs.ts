@@ -1,4 +1,4 @@
-import { chatOfHref, folderHref, INBOX_HREF, matchScreen } from '../../../../shared/screen-routes.ts'
+import { chatOfHref, folderHref, INBOX_HREF, matchScreen, type Screen } from '../../../../shared/screen-routes.ts'
 import { anotherNewChatAtom } from '../another-new-chat.ts'
 import { openLinkAddress } from '../model/open-address.ts'
 import { placeHrefOf, type Place } from '../../screen-names/places.ts'
@@ -97,15 +97,18 @@ export function createAppTabs(store: Store, { openWindow, reopenClosedWindow }: 
   }
 
   /**
-   * Returns to where the person was in a place: the last step of this tab in Files, or the last chat, in the tab that shows it. `root` says
-   * that they clicked the place that is already open, which leads to the place's start.
+   * Returns to where the person was in a place: the last step of this tab in Files, the last page in it, or the last chat, in the tab that
+   * shows it. `root` says that they clicked the place that is already open, which leads to the place's start.
    */
   function goToPlace(place: Place, { behind = false, filesStart, newTab, newWindow, root }: GoToPlace = {}): void {
     const home = folderHref('~')
     const lastChat = store.get(lastChatAtom) ?? chatInStrip()
     const returns = !newTab && !newWindow && !root
-    const lastFiles = returns ? stepsUp().findLast((step) => matchScreen(step).kind === 'computer') : undefined
-    const href = placeHrefOf(place, root ? { filesStart: home } : { filesStart: lastFiles ?? filesStart ?? home, lastChat })
+    const lastStep = (kind: Screen['kind']) => (returns ? stepsUp().findLast((step) => matchScreen(step).kind === kind) : undefined)
+    const href = placeHrefOf(
+      place,
+      root ? { filesStart: home } : { filesStart: lastStep('computer') ?? filesStart ?? home, lastChat, lastPage: lastStep('site') },
+    )
     if (newWindow) openInNewWindow(href)
     else if (newTab) open(href, { select: !behind })
     else if (!(returns && chatOfHref(href) !== undefined && showTabHere(href, { store }))) navigate(href)

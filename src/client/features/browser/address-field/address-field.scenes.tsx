@@ -118,7 +118,7 @@ export function AddressFields() {
               <div className="flex border-b border-border p-1.5" data-tab="new">
                 <Omnibar location={{ kind: 'newTab' }} onSite={note('site')} onVisit={note('visit')} />
               </div>
-              <WebStart onOpenPage={note('open')} />
+              <WebStart onOpenPage={note('open')} onOpenRecent={note('open')} />
             </div>
             <Toaster />
           </WindowContext>

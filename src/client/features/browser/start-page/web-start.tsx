@@ -15,8 +15,10 @@ import { SiteTile } from './site-tile.tsx'
 
 const MOST_SHOWN = 8
 
+type WebStartProps = { onOpenPage: (url: string) => void; onOpenRecent: (url: string) => void }
+
 /** The browser's start page: bookmarks, frequent sites and recent pages. */
-export function WebStart({ onOpenPage }: { onOpenPage: (url: string) => void }) {
+export function WebStart({ onOpenPage, onOpenRecent }: WebStartProps) {
   const bookmarks = useAtomValue(bookmarksAtom)
   const { failure, frequent, recent } = useBrowserStartPages(useMemo(() => bookmarks.map(({ url }) => url), [bookmarks]))
   return (
@@ -45,7 +47,7 @@ export function WebStart({ onOpenPage }: { onOpenPage: (url: string) => void }) 
         )}
         {recent.length > 0 && (
           <Section title="Recent pages">
-            <VisitedPageRows label="Recent pages" onOpen={onOpenPage} pages={recent.slice(0, MOST_SHOWN)} />
+            <VisitedPageRows label="Recent pages" onOpen={onOpenRecent} pages={recent.slice(0, MOST_SHOWN)} />
           </Section>
         )}
         {failure && (

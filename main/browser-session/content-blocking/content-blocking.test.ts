@@ -46,6 +46,12 @@ test('lists that include each other are fetched once, and if one fails, all fail
   expect(text.split('\n')).toContain('site.test##.banner')
   expect(request).toHaveBeenCalledTimes(2)
   await expect(fetchList('https://lists.test/none.txt', new Set(), request)).rejects.toThrow('404 fetching https://lists.test/none.txt')
+  // Before the person has signed in to a network, it answers everything itself.
+  const signIn = '<!doctype html>\n<title>Guest network</title>'
+  for (const type of ['text/html; charset=utf-8', 'text/plain']) {
+    request.mockResolvedValueOnce(new Response(signIn, { headers: { 'content-type': type } }))
+    await expect(fetchList('https://lists.test/a.txt', new Set(), request)).rejects.toThrow('A web page came')
+  }
 })
 
 test('ads are blocked in every page, except those of an agent that turned it off, while the person has it on', async () => {

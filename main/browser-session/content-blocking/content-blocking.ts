@@ -193,13 +193,18 @@ const FILTER_LISTS: readonly string[] = [
 
 const WITHIN_MS = 60_000
 
-/** Fetches a list and inserts the lists that it includes, each only once. */
+/**
+ * Fetches a list and inserts the lists that it includes, each only once. Some networks answer with their sign-in page instead, and read as a
+ * list, it would block nearly everything.
+ */
 export async function fetchList(address: string, seen: Set<string>, request: typeof fetch = fetch): Promise<string> {
   if (seen.has(address)) return ''
   seen.add(address)
   const answer = await request(address, { signal: AbortSignal.timeout(WITHIN_MS) })
   if (!answer.ok) throw new Error(`${answer.status} fetching ${address}`)
-  const lines = (await answer.text()).split('\n').map(async (line) => {
+  const text = await answer.text()
+  if (answer.headers.get('content-type')?.includes('html') || /^\s*</.test(text)) throw new Error(`A web page came in place of ${address}`)
+  const lines = text.split('\n').map(async (line) => {
     const [, included] = /^!#include (\S+)/.exec(line) ?? []
     return included === undefined ? line : fetchList(new URL(included, address).href, seen, request)
   })

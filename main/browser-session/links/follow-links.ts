@@ -128,10 +128,12 @@ export function createLinkFollowing({ askToOpenInAnotherApp, browser, openInAnot
     if (!isApart) openers.set(tabId, entry)
     const isThere = isApart ? openApart(tabId, windowId, url) : browser().createTarget(tabId, { windowId, opened: request })
     if (isApart) void refuse()
-    const tab = { tabId, url: url || 'about:blank' }
-    const isOfAgent = newWindowTaker()({ ...tab, from: targetId, isThere })
+    const first = url || 'about:blank'
+    const isOfAgent = newWindowTaker()({ tabId, url: first, from: targetId, isThere })
     const background = isOfAgent || placement === 'background' || isBehind
-    publisher.publish('browser.open-in-new-tab', { ...tab, background, isOpen: true, targetId })
+    // Until a document arrives, the opener can write into its window, so that must not show the address.
+    const shown = isApart ? first : 'about:blank'
+    publisher.publish('browser.open-in-new-tab', { tabId, url: shown, background, isOpen: true, targetId })
     await isThere.finally(() => setTimeout(arrived, ARRIVES_WITHIN_MS).unref())
   }
 

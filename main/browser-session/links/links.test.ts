@@ -123,7 +123,8 @@ test('a page’s new window becomes a tab that knows its opener, and opens in th
   open('https://login.test/', 'window')
   await vi.waitFor(() => expect(published).toHaveBeenCalledOnce())
   const [{ tabId = '' }] = published.mock.calls[0]
-  expect(published).toHaveBeenCalledWith({ background: false, isOpen: true, tabId, targetId: 'tab', url: 'https://login.test/' })
+  // The opener can write into the window until the page arrives, so the tab doesn't name the page before.
+  expect(published).toHaveBeenCalledWith({ background: false, isOpen: true, tabId, targetId: 'tab', url: 'about:blank' })
   expect(createTarget).toHaveBeenCalledWith(tabId, { opened: 'https://login.test/', windowId: window.id })
 
   onTestFinished(newWindowTaker.from(({ from, url }) => from === 'tab' && url === 'about:blank').give())

@@ -35,6 +35,8 @@ export type PooledGuest = {
   asleep: boolean
   /** Undefined until the main process has taken over the page. */
   state?: GuestState
+  /** Whether a document has arrived. Before that, the page is only empty because it hasn't loaded its address yet. */
+  hasArrived?: boolean
   /**
    * Where the page's file is, if it has moved since it was loaded. The page isn't loaded again for that, since it would lose what the person
    * entered.
@@ -226,6 +228,7 @@ export function handleGuestNews({ targetId, generation, name, event, state }: Gu
   const isNew = !pooled.state
   if (name === 'did-navigate') pooled.moved = undefined
   pooled.state = atNewPlace(state, pooled.moved)
+  pooled.hasArrived ||= hasBegun(pooled)
   if (name === 'did-start-loading') {
     const { url } = event as GuestEvents['did-start-loading']
     pooled.addressOnWay = URL.parse(pooled.askedAddress ?? '')?.href === url ? url : undefined

@@ -32,6 +32,8 @@ type OmnibarProps = Places & {
   className?: string
   end?: ReactNode
   location: TabLocation
+  /** Another page has opened this one. It may have no address yet, but doesn't wait for the person to enter one. */
+  isOpened?: boolean
   /** Moves the focus out of the field. By default, it goes to where the screen normally has it. */
   onLeave?: () => void
   /** Opens a web page in the tab. */
@@ -45,9 +47,9 @@ const NOTHING: OfferedRows = { rows: [], completion: '' }
 
 /** The address field. It shows what the tab shows, and accepts an address, a path or words to search for. */
 export function Omnibar(props: OmnibarProps) {
-  const { children, className, end, location, onLeave, onSite, onTypedPath, onVisit, root, start } = props
+  const { children, className, end, isOpened = false, location, onLeave, onSite, onTypedPath, onVisit, root, start } = props
   const place = locationText(location)
-  const rests = location.kind !== 'newTab' && !(location.kind === 'page' && !place)
+  const rests = location.kind !== 'newTab' && !(location.kind === 'page' && !place && !isOpened)
   const [state, dispatch] = useReducer(omnibarField, place, fieldAtRest)
   const { canComplete, highlight, isEditing, query } = state
   const input = useRef<HTMLInputElement>(null)

@@ -72,6 +72,7 @@ export function PageAddressRow({ before, children, tab }: PageAddressRowProps) {
               {isThere && <BookmarkButton title={title} url={address} />}
             </>
           }
+          isOpened={tab.url === 'about:blank'}
           key={tab.id}
           location={{ kind: 'page', url: address }}
           onLeave={() => sendKeyboardTo(targetId)}

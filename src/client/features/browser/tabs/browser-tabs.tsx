@@ -92,8 +92,15 @@ function usePagesToldToTabs(): void {
     () =>
       onGuestChanged((targetId) => {
         const { address, icons, stage, title } = getGuest(targetId)?.state() ?? {}
+        if (address === undefined) return
+        if (address.startsWith('about:')) {
+          // Another page can write into an empty one, which must not seem to be where the tab was before.
+          if (pooledGuest(targetId)?.hasArrived)
+            apply((state) => patchPage(state, targetId, { favicon: undefined, title, url: 'about:blank' }))
+          return
+        }
         // Between two pages, there is no title or icon yet.
-        if (address === undefined || address.startsWith('about:') || stage === 'waiting' || (stage === 'committed' && !title)) return
+        if (stage === 'waiting' || (stage === 'committed' && !title)) return
         const favicon = icons?.find((icon) => /^https?:/i.test(icon))
         apply((state) => patchPage(state, targetId, { favicon, title, url: address }))
       }),

@@ -1,7 +1,9 @@
 import type { ReactNode } from 'react'
+import { copyForms } from '../tools/clipboard-forms.ts'
 import { formatAcceleratorText } from '../tools/format-accelerator.ts'
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuShortcut } from '../ui/dropdown-menu.tsx'
 import { showError } from '../ui/toast/index.ts'
+import { formsOfCells } from './clipboard-text.ts'
 import type { GridAnchor } from './data-grid.tsx'
 
 type CellMenuProps = {
@@ -20,7 +22,7 @@ type CellMenuProps = {
 /** The text may be a promise, because some texts are made by the main process first. */
 export const writeToClipboard = async (text: string | Promise<string>): Promise<void> => {
   try {
-    await navigator.clipboard.writeText(await text)
+    await copyForms(formsOfCells(await text))
   } catch (cause) {
     showError('Couldn’t copy the cells', { cause })
     throw cause

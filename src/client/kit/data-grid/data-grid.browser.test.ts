@@ -75,7 +75,7 @@ test('cells can be selected, copied and asked about with the mouse and the keybo
 
   // A right-click keeps the selection and opens its menu, like the menu key does.
   await page.evaluate(() => {
-    navigator.clipboard.writeText = async (text) => void (document.title = JSON.stringify(text))
+    navigator.clipboard.write = async ([item]) => void (document.title = JSON.stringify(await (await item.getType('text/plain')).text()))
     navigator.clipboard.readText = async () => 'pasted'
   })
   await page.locator('#cell-2-2').click({ button: 'right' })

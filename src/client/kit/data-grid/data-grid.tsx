@@ -11,13 +11,14 @@ import {
   type ReactNode,
 } from 'react'
 import { commandKeyHeld } from '../../../shared/os-conventions.ts'
+import { setForms } from '../tools/clipboard-forms.ts'
 import { cn } from '../tools/cn.ts'
 import { displayLocale } from '../tools/display-locale.ts'
 import { useFindTarget } from '../find/find-target.ts'
 import { Button } from '../ui/button.tsx'
 import { TesselwickGlyph } from '../ui/glyph-button.tsx'
 import { BodyCell, CellEditor, ComposedText, HEADER_HEIGHT, HeaderCell, ROW_HEIGHT } from './cells.tsx'
-import { toClipboard } from './clipboard-text.ts'
+import { formsOfCells, toClipboard } from './clipboard-text.ts'
 import { isCommentChord } from '../tools/comment-chord.ts'
 import { CellMenu, writeToClipboard } from './cell-menu.tsx'
 import { ColumnMenu, HeaderMenu } from './column-menu.tsx'
@@ -207,7 +208,7 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
     if (!hasKeyboard(event) || !bounds) return
     event.preventDefault()
     if (store) return void copy().catch(() => {})
-    event.clipboardData.setData('text/plain', toClipboard(readSelection()))
+    setForms(event.clipboardData, formsOfCells(toClipboard(readSelection())))
     if (event.type === 'cut' && edit) editing.clearBlock()
   }
   // The window's Copy command first asks whether there is anything to copy, because the page has no selected text.

@@ -33,10 +33,8 @@ const carried = (page: Page, selector: string, type: 'copy' | 'dragstart', writt
 
 test('copies and drags carry pictures by their files, and no icons', async () => {
   const page = await openScene(import.meta.url, 'Replies', NOTHING_SERVED)
-  // The browser copies this one itself, without what can't be selected.
-  expect(await carried(page, '#link', 'copy')).toBe('')
-  const markup = await carried(page, '#picture', 'copy')
-  expect(markup.replace(/ class="[^"]*"| id="[^"]*"/g, '')).toBe('<p><b>Look: <img alt="b" src="file:///home/ann/a.png"></b> there</p>')
+  expect(await carried(page, '#link', 'copy')).toBe('Go to <a href="https://a.example">a</a> now')
+  expect(await carried(page, '#picture', 'copy')).toBe('<b>Look: <img src="file:///home/ann/a.png" alt="b"></b> there')
   for (const type of ['copy', 'dragstart'] as const)
     expect(await carried(page, '#link', type, `${ICON}a${PICTURE}`)).toBe('a<img src="file:///home/ann/a.png">')
 })

@@ -1,8 +1,11 @@
-import { lastingAddress, withLastingAddresses } from '../../../shared/lasting-addresses.ts'
+import { withLastingAddresses } from '../../../shared/lasting-addresses.ts'
+import { formsOfRange } from '../../common/markdown/copy/selected-forms.ts'
+import { setForms } from '../../kit/tools/clipboard-forms.ts'
 
 /**
- * Keeps addresses that only this run can load inside the window. What is copied or dragged from anywhere in it carries lasting ones instead,
- * and every editor gets them when something is pasted or dropped, since an older version may have copied it.
+ * Keeps the window's looks, and addresses that only this run can load, inside the window. What is copied or dragged from anywhere in it
+ * carries lasting addresses instead, and every editor gets them when something is pasted or dropped, since an older version may have copied
+ * it.
  */
 export function makeCopiesLast(): void {
   // Viewers and editors have written theirs by then.
@@ -15,12 +18,10 @@ const dataOf = (event: ClipboardEvent | DragEvent) => ('clipboardData' in event 
 function giveLasting(event: ClipboardEvent | DragEvent): void {
   const data = dataOf(event)
   if (!data) return
-  if (event.type === 'copy' && !event.defaultPrevented) {
-    const markup = selectedMarkup()
-    if (markup === undefined) return
-    data.setData('text/html', markup)
-    data.setData('text/plain', getSelection()?.toString() ?? '')
-    event.preventDefault()
+  const range = event.defaultPrevented ? undefined : selectedRange(event)
+  if (range) {
+    setForms(data, formsOfRange(range))
+    if (event.type === 'copy') event.preventDefault()
   }
   for (const [type, text] of textsIn(data)) {
     const lasting = withLastingAddresses(text)
@@ -63,31 +64,16 @@ const placeOf = ({ altKey, clientX, clientY, ctrlKey, metaKey, shiftKey }: DragE
   shiftKey,
 })
 
-/** The selection, if it has pictures that don't last. Without them, the browser copies it better, with all of its styles. */
-function selectedMarkup(): string | undefined {
+/**
+ * What is selected for reading. The browser would copy it with the colours and fonts of the window, and look like a piece of it wherever it
+ * is pasted. What can be written in is copied by its editor.
+ */
+function selectedRange({ target, type }: Event): Range | undefined {
   const selection = getSelection()
   if (!selection?.rangeCount || selection.isCollapsed) return undefined
-  const range = selection.getRangeAt(0)
-  const { commonAncestorContainer: within } = range
-  const root = within instanceof Element ? within : within.parentElement
-  const passes = (image: HTMLImageElement) =>
-    lastingAddress(image.src) !== image.src && range.intersectsNode(image) && getComputedStyle(image).userSelect !== 'none'
-  if (!root || !Array.from(root.querySelectorAll('img')).some(passes)) return undefined
-  const markup = selectedPart(root, range, document.implementation.createHTMLDocument(''))
-  return markup instanceof Element ? markup.outerHTML : undefined
-}
-
-/** Copies what is selected of a node into a page that loads nothing. */
-function selectedPart(node: Node, range: Range, page: Document): Node | undefined {
-  if (!range.intersectsNode(node) || (node instanceof Element && getComputedStyle(node).userSelect === 'none')) return undefined
-  const part = page.importNode(node)
-  if (part instanceof Text) {
-    const end = node === range.endContainer ? range.endOffset : part.length
-    part.data = part.data.slice(node === range.startContainer ? range.startOffset : 0, end)
-  }
-  for (const child of node.childNodes) {
-    const inside = selectedPart(child, range, page)
-    if (inside) part.appendChild(inside)
-  }
-  return part
+  // A link or a picture that is dragged is its own element, and words are their text.
+  if (type !== 'copy' && !(target instanceof Text)) return undefined
+  const element = target instanceof Element ? target : (target as Node | null)?.parentElement
+  const isWriting = element?.matches('input, textarea') || (element instanceof HTMLElement && element.isContentEditable)
+  return isWriting ? undefined : selection.getRangeAt(0)
 }

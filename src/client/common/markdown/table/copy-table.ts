@@ -1,3 +1,5 @@
+import { copyForms, tableHtml } from '../../../kit/tools/clipboard-forms.ts'
+
 export type TableFormat = 'table' | 'markdown' | 'csv'
 export const TABLE_FORMATS: readonly { format: TableFormat; label: string }[] = [
   { format: 'table', label: 'Copy as table' },
@@ -27,9 +29,7 @@ function cellText(cell: HTMLTableCellElement): string {
 /** Copies rows to the clipboard. In the table format, they can be pasted into spreadsheets and documents. */
 export async function copy(rows: string[][], format: TableFormat): Promise<void> {
   if (format !== 'table') return navigator.clipboard.writeText(written(rows, format))
-  const types = { 'text/html': asHtml(rows), 'text/plain': rows.map((row) => row.map(onOneLine).join('\t')).join('\n') }
-  const blobs = Object.entries(types).map(([type, text]) => [type, new Blob([text], { type })])
-  await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs) as Record<string, Blob>)])
+  return copyForms({ html: tableHtml(rows), text: rows.map((row) => row.map(onOneLine).join('\t')).join('\n') })
 }
 
 function written(rows: string[][], format: 'markdown' | 'csv'): string {
@@ -40,8 +40,3 @@ function written(rows: string[][], format: 'markdown' | 'csv'): string {
 
 const onOneLine = (text: string) => text.replace(/\s*\n\s*/g, ' ').replaceAll('\t', ' ')
 const csvCell = (text: string) => (/[",\n\r]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text)
-
-function asHtml(rows: string[][]): string {
-  const escaped = (text: string) => text.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`).replaceAll('\n', '<br>')
-  return `<table>${rows.map((row) => `<tr>${row.map((text) => `<td>${escaped(text)}</td>`).join('')}</tr>`).join('')}</table>`
-}

@@ -99,7 +99,7 @@ async function copied(page: Page): Promise<string> {
     const onCopy = (event: ClipboardEvent) =>
       note(event.defaultPrevented ? event.clipboardData?.getData('text/plain') : getSelection()?.toString())
     addEventListener('copy', onCopy, { once: true })
-    navigator.clipboard.writeText = async (text) => note(text)
+    navigator.clipboard.write = async ([item]) => note(await (await item.getType('text/plain')).text())
   })
   await page.keyboard.press('Control+c')
   await expect.poll(() => page.locator('body').getAttribute('data-copied')).not.toBe('')

@@ -1,9 +1,10 @@
-import { FileText, GitBranch } from 'lucide-react'
+import { FileCode, FileText, GitBranch } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { joinedTexts } from '@tesselwick/workspace/lib/session-message/broken-off.ts'
 import { textForMessage } from '@tesselwick/workspace/lib/session-message/readings.ts'
 import type { TranscriptMessage, TranscriptPart } from '@tesselwick/workspace/lib/transcript/transcript-message.ts'
 import type { SourceDocumentPart, SourceUrlPart } from '@tesselwick/workspace/lib/session-message/part.ts'
+import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 import { CopyButton } from '../../../../kit/ui/copy-button.tsx'
 import { IconButton } from '../../../../kit/ui/icon-button.tsx'
@@ -57,12 +58,14 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
           !isVisible && 'opacity-0 group-focus-within/turn:opacity-100 group-hover/turn:opacity-100 has-data-[state=open]:opacity-100',
         )}
       >
+        <CopyButton iconSize={14} label="Copy reply" onCopy={() => copyReply(messages)} size="icon-sm" tooltip="Copy" />
         <CopyButton
+          icon={FileCode}
           iconSize={14}
-          label="Copy reply"
+          label="Copy as Markdown"
           onCopy={() => navigator.clipboard.writeText(wordsOf(messages))}
           size="icon-sm"
-          tooltip="Copy"
+          tooltip="Copy as Markdown"
         />
         {onBranch && (
           <IconButton
@@ -91,6 +94,11 @@ export function AssistantMessagesFooter({ chatId, isVisible = false, messages, o
       </div>
     </div>
   )
+}
+
+async function copyReply(messages: readonly TranscriptMessage[]): Promise<void> {
+  const { formsOfMarkdown } = await import('../../../../common/markdown/copy/forms-of-markdown.ts')
+  await copyForms(await formsOfMarkdown(wordsOf(messages), { isReply: true }))
 }
 
 const wordsOf = (messages: readonly TranscriptMessage[]) =>

@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { appMentionToken } from '@tesselwick/shared/prompt-text/app-mentions.ts'
 import { dictatedToken } from '@tesselwick/shared/prompt-text/dictated.ts'
 import { skillMentionToken } from '@tesselwick/shared/prompt-text/skill-mentions.ts'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import { selectedText } from './selected-turns.ts'
+import { formsOfParts, selectedParts, textOfParts } from './selected-turns.ts'
+
+vi.stubGlobal('scheduler', { yield: async () => {} })
 
 const { agent, sessionId, transcript, user } = createSession()
 for (const place of ['First', 'Second', 'Third', 'Last']) {
@@ -14,30 +16,42 @@ for (const place of ['First', 'Second', 'Third', 'Last']) {
 }
 const turns = turnsOf(transcript(), { isRunning: false, sessionId })
 const [first, second, , last] = turns.map(({ id }) => id)
-const words = (place: string) => `${place} question\n\n**${place}** answer`
+const words = (place: string) => `${place} question\n\n${place} answer`
+const NOTHING = { text: '' }
 
 test.each([
-  ['all of it', { head: '', tail: '' }, ['First', 'Second', 'Third', 'Last'].map(words)],
+  ['all of it', { head: NOTHING, tail: NOTHING }, ['First', 'Second', 'Third', 'Last'].map(words)],
   [
     'from one word to another',
-    { after: first, before: last, head: 'answer', tail: 'Last' },
+    { after: first, before: last, head: { text: 'answer' }, tail: { text: 'Last' } },
     ['answer', words('Second'), words('Third'), 'Last'],
   ],
-  ['from a word to the end', { after: second, head: 'answer', tail: '' }, ['answer', words('Third'), words('Last')]],
-])('a selection is copied in order: %s', (_, selected, wanted) => {
-  expect(selectedText(selected, turns, () => false)).toBe(wanted.join('\n\n'))
+  ['from a word to the end', { after: second, head: { text: 'answer' }, tail: NOTHING }, ['answer', words('Third'), words('Last')]],
+])('a selection is copied in order: %s', async (_, selected, wanted) => {
+  const parts = selectedParts(selected, turns, () => false)
+  expect(textOfParts(parts)).toBe(wanted.join('\n\n'))
+  expect((await formsOfParts(parts)).text).toBe(wanted.join('\n\n'))
 })
 
 test('mentions and dictated text are copied as readable text, not in the composer’s format', () => {
   const session = createSession()
   session.user(`${skillMentionToken('release')} with ${appMentionToken('Notes', 'notes')} ${dictatedToken('A & B')}`)
   const all = turnsOf(session.transcript(), { isRunning: false, sessionId: session.sessionId })
-  expect(selectedText({ head: '', tail: '' }, all, () => false)).toBe('/release with Notes A & B')
+  expect(textOfParts(selectedParts({ head: NOTHING, tail: NOTHING }, all, () => false))).toBe('/release with Notes A & B')
+})
+
+test('what is copied of a chat has the format of its replies and the lines of its messages', async () => {
+  const session = createSession()
+  session.user('See <b>:\n  two')
+  session.agent([text('**Yes**\nAnna')])
+  const all = turnsOf(session.transcript(), { isRunning: false, sessionId: session.sessionId })
+  const { html } = await formsOfParts(selectedParts({ head: NOTHING, tail: NOTHING }, all, () => false))
+  expect(html).toBe('<p>See &#60;b&#62;:<br>\u00A0 two</p>\n<p><strong>Yes</strong><br>\nAnna</p>')
 })
 
 test('work between two steps is copied if its fold is open', () => {
-  const selected = { after: first, before: last, head: '', tail: '' }
-  expect(selectedText(selected, turns, (id) => id === second)).toBe(
-    ['Second question', 'Second look', '**Second** answer', words('Third')].join('\n\n'),
+  const selected = { after: first, before: last, head: NOTHING, tail: NOTHING }
+  expect(textOfParts(selectedParts(selected, turns, (id) => id === second))).toBe(
+    ['Second question', 'Second look', 'Second answer', words('Third')].join('\n\n'),
   )
 })

@@ -1,10 +1,11 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { commandKeyHeld } from '../../../../../shared/os-conventions.ts'
+import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { isTypingTarget } from '../../../../kit/tools/is-typing-target.ts'
 import { selectSurface } from '../../../../kit/tools/select-surface.ts'
 import { toast } from '../../../../kit/ui/toast/index.ts'
 import { useScrollOwner } from '../message-scroller/index.ts'
-import { selectedTurns, selectedText, type SelectedTurns } from './selected-turns.ts'
+import { formsOfParts, selectedParts, selectedTurns, textOfParts, type SelectedTurns } from './selected-turns.ts'
 import type { PlacedTurn } from './transcript-layout.ts'
 import { letterOf } from '../../../../../shared/accelerators.ts'
 
@@ -21,13 +22,20 @@ export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOpti
   /** A selection to copy once all older turns have loaded. */
   const awaited = useRef<SelectedTurns>(undefined)
 
-  const words = (selected: SelectedTurns) => {
+  const partsOf = (selected: SelectedTurns) => {
     const { content } = owner.elements()
     const rowOf = (id: string) => content?.querySelector(`[data-message-id="${CSS.escape(id)}"]`)
     const isFoldOpen = (id: string) => Boolean(content?.querySelector(`[data-transcript-row="worked:${CSS.escape(id)}"] > [data-open]`))
     // The messages that a task received from its chat may be folded away as a whole.
     const shown = turns.flatMap(({ turn }) => (!turn.inherited || rowOf(turn.id) ? turn : []))
-    return selectedText(selected, shown, isFoldOpen)
+    return selectedParts(selected, shown, isFoldOpen)
+  }
+  /** Counts copies, because a later one must not be replaced by an earlier one that took longer. */
+  const copies = useRef(0)
+  const copyParts = async (parts: ReturnType<typeof partsOf>) => {
+    const own = ++copies.current
+    const forms = await formsOfParts(parts)
+    if (own === copies.current) await copyForms(forms)
   }
   const copy = useEffectEvent((event: ClipboardEvent) => {
     const { content } = owner.elements()
@@ -39,7 +47,12 @@ export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOpti
     const isAwaited = hasOlder && selected !== undefined && selected.after === undefined
     if (!selected || (isDrawn && !isAwaited)) return
     event.preventDefault()
-    if (!isAwaited) return event.clipboardData?.setData('text/plain', words(selected))
+    if (!isAwaited) {
+      const parts = partsOf(selected)
+      // The words can be pasted at once, and a moment later as they are drawn. If that fails, the words are still there.
+      event.clipboardData?.setData('text/plain', textOfParts(parts))
+      return void copyParts(parts).catch(() => {})
+    }
     awaited.current = selected
     loadThrough('').catch((cause: unknown) => {
       awaited.current = undefined
@@ -47,7 +60,7 @@ export function useWholeCopies({ hasOlder, loadThrough, turns }: WholeCopiesOpti
     })
   })
   const copyAwaited = useEffectEvent(() => {
-    if (awaited.current) navigator.clipboard.writeText(words(awaited.current)).catch(failed)
+    if (awaited.current) copyParts(partsOf(awaited.current)).catch(failed)
     awaited.current = undefined
   })
   useEffect(() => {

@@ -26,7 +26,7 @@ test('a large table can be scrolled, sorted, filtered and copied, although the w
   await page.getByLabel('Filter rows').fill('words 32999')
   await page.getByText('11 of 330,000 rows').waitFor()
   await page.evaluate(() => {
-    navigator.clipboard.writeText = async (text) => void (document.title = JSON.stringify(text))
+    navigator.clipboard.write = async ([item]) => void (document.title = JSON.stringify(await (await item.getType('text/plain')).text()))
   })
   await page.locator('#cell-0-1').click()
   await page.keyboard.press('Shift+End')

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { formsOfMarkdown } from './forms-of-markdown.ts'
+
+test.each([
+  ['**15 January**\nAnna `x`', '<p><strong>15 January</strong><br>\nAnna <code>x</code></p>', '15 January\nAnna x'],
+  ['## Plan \\[1\\]\n\nfirst\n\nsecond', '<h2>Plan [1]</h2>\n<p>first</p>\n<p>second</p>', 'Plan [1]\n\nfirst\n\nsecond'],
+  [
+    '| A | B |\n| :-- | --: |\n| x<br>y | 1 |',
+    '<table><thead><tr><th align="left">A</th><th align="right">B</th></tr></thead><tbody><tr><td align="left">x<br>y</td><td align="right">1</td></tr></tbody></table>',
+    'A\tB\nx y\t1',
+  ],
+  [
+    '```message\nTo: a@b.test\nSubject: Seats\n\nHello **Ann**,\nbye\n```',
+    '<p>Seats</p><p>Hello Ann,<br>bye</p>',
+    'Seats\n\nHello Ann,\nbye',
+  ],
+  ['```files\nout/Tour budget.xlsx\nout/\n```', '<p>Tour budget.xlsx<br>out</p>', 'Tour budget.xlsx\nout'],
+  ['So $$x^2$$ is\n\n$$\ny_1\n$$', '<p>So x^2 is</p><p>y_1</p>', 'So x^2 is\n\ny_1'],
+  ['```py\n# a <b>\n__x__ = 2 * 3 * 4\n```', '<pre><code># a &#60;b&#62;\n__x__ = 2 * 3 * 4\n</code></pre>', '# a <b>\n__x__ = 2 * 3 * 4'],
+  [
+    '- [x] a\n- b\n  1. c\n     d\n\n> said',
+    '<ul><li>☑ a</li><li>b\n<ol><li>c<br>\nd</li></ol></li></ul>\n<blockquote>\n<p>said</p>\n</blockquote>',
+    '- ☑ a\n- b\n  1. c\n     d\n\n> said',
+  ],
+  [
+    '[plan](out/a.md), [shop](https://a.test/?a&b), https://b.test ![map](out/a.png)',
+    '<p>plan, <a href="https://a.test/?a&#38;b">shop</a>, <a href="https://b.test">https://b.test</a> map</p>',
+    'plan, shop (https://a.test/?a&b), https://b.test map',
+  ],
+  ['<div style="color: red" onclick="x()">a<script>b</script></div>', '<div>a</div>', 'a'],
+])('%j is copied in both forms', async (markdown, html, text) => {
+  const forms = await formsOfMarkdown(markdown, { isReply: true })
+  expect(forms.text).toBe(text)
+  expect(forms.html.replace(/(?<=>)\n(?=<\/?[tlou])/g, '')).toBe(html)
+})

@@ -1,0 +1,57 @@
+import type { ElementContent, RootContent } from 'hast'
+import { keepsLineBreaks } from '@tesselwick/shared/line-breaks.ts'
+import { parseFilesBlock } from '@tesselwick/shared/reply-fences/files-block.ts'
+import { parseMessage } from '@tesselwick/shared/reply-fences/message.ts'
+import { plainMessage } from '@tesselwick/shared/strip-markdown.ts'
+import { nameOf } from '../../../../shared/host-path.ts'
+import type { ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
+import { blockTree, notesTree } from '../pipeline/block-tree.ts'
+import { frontMatterIds } from '../pipeline/front-matter-panel.ts'
+import { readFence } from '../pipeline/read-fence.ts'
+import { loadedStages, loadStage, type LoadedStages } from '../pipeline/stages.ts'
+import { readMarkdown } from '../streaming/document.ts'
+import { element, formsOfTree } from './forms-of-tree.ts'
+
+/**
+ * Both forms of a Markdown text for the clipboard, the same as it is drawn: as HTML, which can also be printed, and as plain text. In a
+ * reply, each line of the source is a line.
+ */
+export async function formsOfMarkdown(markdown: string, { isReply = false } = {}): Promise<Required<ClipboardForms>> {
+  await Promise.all([loadStage('html'), loadStage('math')])
+  const { html, math } = loadedStages()
+  // Formulas are copied as their source, so they needn't be drawn.
+  if (math) undrawnMath ??= { syntax: math.syntax, tree: [] }
+  const stages = { ...(html && { html }), ...(undrawnMath && { math: undrawnMath }) }
+  const keepsLines = isReply || keepsLineBreaks(markdown)
+  const { blocks, notes } = readMarkdown(markdown, false)
+  const trees = blocks.map((block) => blockTree(block, stages, { keepsLines }))
+  if (notes) trees.push(notesTree(notes, stages, keepsLines))
+  return formsOfTree({ type: 'root', children: trees.flatMap(({ children }) => inWords(children)) })
+}
+
+/** Always the same object, because the parsers are kept by it. */
+let undrawnMath: LoadedStages['math']
+
+/** What is drawn as a card or a diagram is copied as its words. */
+function inWords(nodes: readonly RootContent[]): ElementContent[] {
+  return nodes.flatMap((node): ElementContent[] => {
+    if (node.type === 'text') return [node]
+    if (node.type !== 'element' || frontMatterIds.has(String(node.properties.id))) return []
+    const fence = node.tagName === 'pre' ? readFence(node) : undefined
+    if (fence?.language === 'math') return [element('p', linesOf(fence.code.split('\n')))]
+    if (fence?.language === 'files') return [element('p', linesOf(parseFilesBlock(fence.code).map(nameOf)))]
+    if (fence?.language === 'message') return wordsOfMessage(fence.code)
+    const isFormula = Array.isArray(node.properties.className) && node.properties.className.includes('math-inline')
+    return isFormula ? inWords(node.children) : [{ ...node, children: inWords(node.children) }]
+  })
+}
+
+function wordsOfMessage(code: string): ElementContent[] {
+  const { body, subject } = parseMessage(code)
+  // The card shows and sends the same words.
+  const paragraphs = plainMessage(body).split(/\n{2,}/)
+  return [subject ?? '', ...paragraphs].filter(Boolean).map((paragraph) => element('p', linesOf(paragraph.split('\n'))))
+}
+
+const linesOf = (lines: readonly string[]): ElementContent[] =>
+  lines.flatMap((value, index) => [...(index ? [element('br', [])] : []), { type: 'text' as const, value }])

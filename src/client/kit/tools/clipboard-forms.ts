@@ -1,0 +1,21 @@
+/** The two forms in which the clipboard holds a text: formatted, if it has any format, and plain for whatever takes only that. */
+export type ClipboardForms = { html?: string; text: string }
+
+/** Answers a copy with both forms. */
+export function setForms(data: DataTransfer, { html, text }: ClipboardForms): void {
+  data.setData('text/plain', text)
+  if (html) data.setData('text/html', html)
+}
+
+export async function copyForms(forms: ClipboardForms): Promise<void> {
+  const types = { 'text/plain': forms.text, ...(forms.html && { 'text/html': forms.html }) }
+  const blobs = Object.entries(types).map(([type, text]) => [type, new Blob([text], { type })])
+  await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs) as Record<string, Blob>)])
+}
+
+/** A text as it is written in HTML, also within the quotation marks of an attribute. */
+export const escapedHtml = (text: string): string => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
+
+/** Rows of texts as a table. Programs that take HTML then get a table and not lines with tabs. */
+export const tableHtml = (rows: readonly (readonly string[])[]): string =>
+  `<table>${rows.map((row) => `<tr>${row.map((text) => `<td>${escapedHtml(text).replaceAll('\n', '<br>')}</td>`).join('')}</tr>`).join('')}</table>`

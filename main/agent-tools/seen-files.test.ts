@@ -1,3 +1,5 @@
+import { execFileSync } from 'node:child_process'
+import { renameSync, rmSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openWriter, type Act, type Writer } from './seen-files.fixture.ts'
@@ -18,73 +20,85 @@ const SAVED = LINES.toSpliced(4, 0, MINE, '').join('\n')
 /** The chapter as the agent writes it, without that. */
 const REWRITTEN = CHAPTER.replace('opened', 'creaked')
 
-const python = (text: string) => `python3 - <<'END'\nimport glob\nopen(sorted(glob.glob('*.md'))[0], 'w').write("""${text}""")\nEND`
 const heredoc = (text: string, name = 'one.md') => `cat > ${name} <<'END'\n${text}END\n`
-const [READ, WRITE] = ['cat *.md', 'write_file']
 const READS: Record<string, () => Act> = {
-  [READ]: () => writer.bash(READ),
+  'cat one.md': () => writer.bash('cat one.md'),
   read_file: () => writer.call('read_file', 'one.md'),
-  'a loop': () => writer.bash('for file in *.md; do echo "== $file"; cat "$file"; done'),
-  'a variable': () => writer.bash('name=one; text=$(<$name.md); echo "$text"'),
-  'numbered lines': () => writer.bash('cat -n one.md'),
-  'a search': () => writer.bash('rg "" .'),
-  Python: () => writer.bash(`python3 -c "import glob; print([open(name).read() for name in glob.glob('*.md')])"`),
+  write_file: () => writer.call('write_file', 'one.md', { content: CHAPTER }),
 }
 const WRITES: Record<string, (text: string) => Act> = {
-  [WRITE]: (content) => writer.call(WRITE, 'one.md', { content }),
+  write_file: (content) => writer.call('write_file', 'one.md', { content }),
   'cat >': (text) => writer.bash(heredoc(text)),
-  'a loop': (text) => writer.bash(`for file in one; do ${heredoc(text, '$file.md')}done`),
-  Python: (text) => writer.bash(python(text)),
+  Python: (text) => writer.bash(`python3 - <<'END'\nopen('one.md', 'w').write("""${text}""")\nEND`),
   'a new file moved there': (text) => writer.bash(`${heredoc(text, 'new')}mv new one.md`),
 }
-const WAYS = [
-  ...Object.keys(READS).flatMap((read) => [WRITE, 'cat >'].map((write) => [read, write] as const)),
-  ...Object.keys(WRITES)
-    .slice(2)
-    .map((write) => [READ, write] as const),
-]
+/** The times of files lag a little behind the clock. */
+const save = (text: string) => async () => {
+  await pause(20)
+  writer.save('one.md', text)
+  await pause(20)
+}
 
-test.each(WAYS)('what the person saved since the agent read it by %s stays when it writes by %s', async (read, write) => {
-  await writer.turn(READS[read]())
-  writer.save('one.md', SAVED)
-  const rewrite = () => writer.turn(WRITES[write](REWRITTEN))
-  const [told] = await rewrite()
-  expect([told, writer.read('one.md')]).toEqual([expect.stringMatching(/omebody else[^]*Only the old cat/), expect.stringContaining(MINE)])
-  // Now it knows that.
-  await rewrite()
-  expect(writer.read('one.md')).toBe(REWRITTEN)
+test.each([...Object.keys(READS).map((read) => [read, 'write_file']), ...Object.keys(WRITES).map((write) => ['read_file', write])])(
+  'what somebody has saved since `%s` stays when the agent writes all of the text by %s, until it reads it again',
+  async (read, write) => {
+    const rewrite = () => WRITES[write](REWRITTEN)
+    const [, told] = await writer.turn(READS[read](), save(SAVED), rewrite())
+    expect([told, writer.read('one.md')]).toEqual([expect.stringMatching(/omebody else has saved [^]*read_file[^]*edit_file/), SAVED])
+    await writer.turn(writer.bash('cat one.md'), rewrite())
+    expect(writer.read('one.md')).toBe(REWRITTEN)
+  },
+)
+
+test.each<[what: string, acts: () => Act[], left?: string]>([
+  ['an edit', () => [writer.call('edit_file', 'one.md', { oldString: 'all night', newString: 'for hours' })]],
+  ['a program', () => [writer.bash(`sed -i 's/all night/for hours/' one.md`)]],
+  ['a part of the text', () => [writer.bash('head -3 one.md')], SAVED],
+  ['a search', () => [writer.bash('rg "" .')], SAVED],
+])('%s doesn’t count as having read what somebody else saved', async (_, acts, left = SAVED.replace('all night', 'for hours')) => {
+  await writer.turn(READS.read_file(), save(SAVED), ...acts(), WRITES.write_file(REWRITTEN))
+  expect(writer.read('one.md')).toBe(left)
 })
 
-test.each<[what: string, acts: () => Act[], left: string]>([
-  [
-    'an edit beside it',
-    () => [writer.call('edit_file', 'one.md', { oldString: 'all night', newString: 'for hours' })],
-    REWRITTEN.replace('all night', 'for hours'),
-  ],
-  [
-    'a program that changed a word',
-    () => [writer.bash(`sed -i 's/all night/for hours/' one.md`)],
-    REWRITTEN.replace('all night', 'for hours'),
-  ],
-])('%s doesn’t count as having read what somebody else saved', async (_, acts, rewritten) => {
-  await writer.turn(writer.bash(READ))
-  writer.write('one.md', SAVED)
-  await writer.turn(...acts())
-  const [told] = await writer.turn(WRITES[WRITE](rewritten))
-  expect(told).toContain(`\n+${MINE}`)
-  await writer.turn(writer.bash(heredoc(rewritten)))
-  expect(writer.read('one.md')).toBe(rewritten)
+test('a text that nobody has saved since the chat began is overwritten without having been read, and an own one again and again', async () => {
+  await pause(20)
+  for (let turn = 0; turn < 2; turn++) {
+    const told = await writer.turn(...Object.values(WRITES).map((write, index) => write(`Version ${index}.\n`)))
+    expect([writer.read('one.md'), told.join('')]).toEqual(['Version 3.\n', expect.not.stringContaining('omebody')])
+  }
 })
 
-test('what somebody else saved stays unread if a program changes a word in it', async () => {
-  await writer.turn(writer.bash(READ))
-  writer.save('one.md', SAVED.replace('opened.', 'opened. It was Tom.'))
-  await writer.turn(writer.bash(`sed -i 's/old cat/young cat/; s/gate/door/' one.md`))
-  const changed = REWRITTEN.replace('gate', 'door')
-  const [told] = await writer.turn(WRITES[WRITE](changed))
-  expect(told).toMatch(/Only the young cat[^]*It was Tom/)
-  await writer.turn(WRITES[WRITE](changed))
-  expect(writer.read('one.md')).toBe(changed)
+test('the agent gets the path of what its command had written in place of somebody else’s text', async () => {
+  const [, told] = await writer.turn(writer.bash('cat one.md'), save(SAVED), WRITES['cat >'](REWRITTEN))
+  const [, version] = /kept as a version: (.+?)\. Read/.exec(told) ?? []
+  const [read] = await writer.turn(writer.call('read_file', '', { filePath: version }))
+  expect(read).toContain('creaked')
+})
+
+test.each([
+  ['a program', `sed -i '/cat/d' one.md`],
+  ['git', 'git checkout -q -- .'],
+])('the agent hears which lines of others %s has taken away, unless it had read them', async (_, command) => {
+  const git = (...given: string[]) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...given], { cwd: writer.at('.') })
+  git('init', '-q')
+  git('add', '-A')
+  git('commit', '-qm', 'one')
+  const takesAway = writer.bash(command)
+  const [, told] = await writer.turn(writer.bash('cat one.md'), save(SAVED), takesAway)
+  expect([told, writer.read('one.md').includes(MINE)]).toEqual([expect.stringContaining(MINE), false])
+  expect(told).not.toContain('Nobody was up')
+  await save(SAVED)()
+  const [, again] = await writer.turn(writer.bash('cat one.md'), takesAway)
+  expect(again).not.toContain(MINE)
+})
+
+test.each<[what: string, write: keyof typeof WRITES, acts: () => Act[], isTold: boolean]>([
+  ['has renamed', 'write_file', () => [writer.bash('cat one.md'), () => renameSync(writer.at('one.md'), writer.at('three.md'))], true],
+  ['has deleted', 'cat >', () => [writer.call('read_file', 'one.md'), () => rmSync(writer.at('one.md'))], true],
+  ['hadn’t touched when it renamed it', 'write_file', () => [writer.bash('cat one.md'), writer.bash('mv one.md three.md')], false],
+])('the agent hears if it writes a text again that somebody %s (%s)', async (_, write, acts, isTold) => {
+  const told = await writer.turn(...acts(), WRITES[write](REWRITTEN), WRITES[write](CHAPTER))
+  expect(told.map((each) => each.includes('you knew there was gone')).slice(-2)).toEqual([isTold, false])
 })
 
 const SLOW = `python3 - <<'END'
@@ -94,129 +108,36 @@ open('started', 'w').close()
 while not os.path.exists('saved'): time.sleep(0.02)
 for name, text in texts.items(): open(name, 'w').write(text.replace('night', 'day').replace('Another', 'One more'))
 END`
-const EDITED = 'It had rained all night, until four.'
+const EDITED = CHAPTER.replace('all night.', 'all night, until four.')
 
-test.each<[what: string, by: 'save' | 'write', text: string, told: string, left: string]>([
-  ['the person adds while a slow script works comes back', 'save', SAVED, MINE, MINE],
-  ['another program adds while a slow script works is told', 'write', SAVED, MINE, 'It had rained all day.'],
-  [
-    'the person changes where a slow script does, too, is told',
-    'save',
-    CHAPTER.replace(LINES[2], EDITED),
-    EDITED,
-    'It had rained all day.',
-  ],
+/** Saves while the slow script works. */
+async function meanwhile(act: () => unknown) {
+  await vi.waitFor(() => writer.read('started'), 20_000)
+  await pause(20)
+  await act()
+  await pause(20)
+  writer.write('saved', '')
+}
+
+test.each<[what: string, by: 'save' | 'saveAsAgent' | 'write', text: string, told: string, left: string]>([
+  ['the person adds while a slow script works is merged', 'save', SAVED, MINE, SAVED.replace('night', 'day')],
+  ['another agent adds while a slow script works is merged', 'saveAsAgent', SAVED, MINE, SAVED.replace('night', 'day')],
+  ['another program adds while a slow script works is told', 'write', SAVED, MINE, CHAPTER.replace('night', 'day')],
+  ['the person changes in the same line as a slow script stays', 'save', EDITED, 'kept as a version', EDITED],
 ])('what %s', async (_, by, text, tells, left) => {
-  const saved = vi
-    .waitFor(() => writer.read('started'), 20_000)
-    .then(() => {
-      writer[by]('one.md', text)
-      writer.write('saved', '')
-    })
+  const saved = meanwhile(() => writer[by]('one.md', text))
   const [told] = await writer.turn(writer.bash(SLOW))
   await saved
-  expect(told).toContain(tells)
-  expect([writer.read('one.md'), writer.read('two.md')]).toEqual([expect.stringContaining(left), expect.stringContaining('One more')])
+  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining(tells), left])
+  expect(writer.read('two.md')).toContain('One more')
 })
 
-test('what the person adds while a slow script works comes back, though an earlier program had changed most lines', async () => {
-  await writer.turn(writer.bash(READ), writer.bash(`sed -i 's/e/E/' *.md`))
-  const [text, saved] = [writer.read('one.md'), vi.waitFor(() => writer.read('started'), 20_000)]
-  const turn = writer.turn(writer.bash(SLOW))
-  await saved
-  writer.save('one.md', text.replace('opened.', `opened. ${MINE}`))
-  writer.write('saved', '')
-  const [told] = await turn
-  expect([told, writer.read('one.md')]).toEqual([
-    expect.stringContaining(MINE),
-    text.replace('night', 'day').replace('opened.', `opened. ${MINE}`),
-  ])
-})
-
-test('what somebody takes out while the model writes stays out, but can come back once it is asked again', async () => {
-  const without = CHAPTER.replace('Nobody was up yet.\n\n', '')
-  const rewrite = WRITES[WRITE](REWRITTEN)
-  const save = async () => {
-    // The times of files lag a little behind the clock.
-    await pause(20)
-    writer.write('one.md', without)
-  }
-  const [, told] = await writer.turn(writer.bash(READ), save, rewrite)
-  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining('\n-Nobody was up yet.'), without])
-  await writer.turn(rewrite)
-  expect(writer.read('one.md')).toBe(REWRITTEN)
-})
-
-test('what the agent had taken out and the person has put back stays', async () => {
-  const without = CHAPTER.replace('Nobody was up yet.\n\n', '')
-  await writer.turn(writer.bash(READ), WRITES[WRITE](without))
-  writer.save('one.md', CHAPTER)
-  const [told] = await writer.turn(WRITES[WRITE](without.replace('opened', 'creaked')))
-  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining('\n+Nobody was up yet.'), CHAPTER])
-})
-
-test.each<[what: string, first: () => Act[], text?: string]>([
-  ['was never read', () => []],
-  [
-    'only the chat’s own programs have changed since',
-    () => [writer.bash(READ), writer.bash(`python3 -c "open('one.md', 'w').write('Line\\n' * 9)"`)],
-  ],
-  ['was read again', () => [writer.bash(READ), () => writer.save('one.md', SAVED), writer.bash('cat one.md')]],
-  ['was read again', () => [writer.bash(READ), () => writer.save('one.md', SAVED), writer.bash('cat one.md')], ''],
-  ['was saved before the agent read a part of it', () => [writer.bash('head -3 one.md')]],
-])('a text that %s is overwritten', async (_, first, text = 'Mine.\n') => {
-  await writer.turn(...first(), WRITES[WRITE](text))
-  expect(writer.read('one.md')).toBe(text)
-})
-
-test('what a program writes anew keeps what the person has added, but not its own old lines', async () => {
-  const listed = (count: number) => Array.from({ length: 5 }, (_, n) => `${n} is a bird\n`).join('') + `All ${count} of them\n`
-  const list = (count: number) =>
-    writer.bash(`python3 -c "open('list', 'w').write(''.join(f'{n} is a bird\\n' for n in range(5)) + 'All ${count} of them\\n')"`)
-  await writer.turn(list(5))
-  expect(writer.read('list')).toBe(listed(5))
-  writer.save('list', `${MINE}\n${listed(5)}`)
-  const [told] = await writer.turn(list(6))
-  expect([told, writer.read('list')]).toEqual([expect.stringContaining(MINE), `${MINE}\n${listed(6)}`])
-})
-
-test('what the person saves while a script goes on in the background comes back, too', async () => {
+test('what the person saves while a script goes on in the background is merged, too', async () => {
   const slow = writer.bash(SLOW) as { input: object }
   const [running] = await writer.turn({ tool: 'bash', input: { ...slow.input, yieldMs: 1000 } })
   expect(running).toContain('bg_1')
-  await vi.waitFor(() => writer.read('started'), 20_000)
-  writer.save('one.md', SAVED)
-  writer.write('saved', '')
-  await vi.waitFor(() => expect(writer.read('one.md')).toMatch(/all day[^]*Only the old cat/), 20_000)
+  await meanwhile(() => writer.save('one.md', SAVED))
+  await vi.waitFor(() => expect(writer.read('one.md')).toBe(SAVED.replace('night', 'day')), 20_000)
   const [told] = await writer.turn(writer.bash('true; fg bg_1'))
   expect(told).toContain(MINE)
-})
-
-test('a text that the person has written almost anew isn’t replaced by the old one', async () => {
-  const anew = 'The whole story happens at sea.\n\nNobody has a garden there.\n'
-  await writer.turn(writer.bash(READ))
-  writer.save('one.md', anew)
-  const rewrite = WRITES[WRITE](REWRITTEN)
-  expect(await writer.turn(rewrite)).toEqual([expect.stringContaining('+Nobody has a garden there.')])
-  expect(writer.read('one.md')).toBe(anew)
-  await writer.turn(rewrite)
-  expect(writer.read('one.md')).toBe(REWRITTEN)
-  writer.save('one.md', anew)
-  expect(await writer.turn(writer.bash(heredoc(REWRITTEN)))).toEqual([expect.stringContaining('Nobody has a garden there.')])
-})
-
-test('a file that was never read keeps nothing beside what a command moves there, though some of its lines are known', async () => {
-  writer.write('three.md', 'end\nNobody was up yet.\nAnd much else that\nnobody has read so far.\n')
-  await writer.turn(writer.bash(`cat one.md; echo new > old; echo new > new && mv new three.md`))
-  expect(writer.read('three.md')).toBe('new\n')
-})
-
-test.each([
-  ['first', `${MINE}\n\n${CHAPTER}`],
-  ['last', `${CHAPTER}\n${MINE}\n`],
-])('what the person adds as the %s line of a text that the agent has written by commands stays', async (_, saved) => {
-  await writer.turn(writer.bash(heredoc(CHAPTER) + heredoc(CHAPTER, 'copy.md')))
-  writer.save('one.md', saved)
-  const [told] = await writer.turn(writer.bash(heredoc(CHAPTER)))
-  expect([told, writer.read('one.md')]).toEqual([expect.stringContaining(MINE), expect.stringContaining(MINE)])
 })

@@ -4,7 +4,6 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { keepLatest } from '../../src/shared/keep-latest.ts'
 import { captureFor } from '../base/capture-exception.ts'
-import { readFile } from '../base/files/own-data.ts'
 import { followPersonsFiles } from '../base/files/persons-files.ts'
 import type { OfSession } from '../base/turns/turn-hook.ts'
 import { notedVersions, type StepBack } from '../file-versions/noted-versions.ts'
@@ -14,15 +13,15 @@ import { notedVersions, type StepBack } from '../file-versions/noted-versions.ts
 
 /** The files that a session wrote to last. */
 const MOST_FILES = 200
-const MOST_LINES_REMEMBERED = 20_000
-const MOST_BYTES_READ = 1024 * 1024
 
 type State = Pick<Stats, 'mtimeMs' | 'size'>
 
 type Left = State & {
-  /** When somebody else had last saved the file before, unless the session knew all of it. */
+  /** When somebody else had last saved the file before. */
   savedAt?: number | undefined
-  /** The lines that the session's tools wrote there, and the name by which they know the file. */
+  /** The lines that the session and its programs wrote there. */
+  lines: ReadonlySet<string>
+  /** Those that its tools wrote, and the name by which they know the file. */
   own?: { lines: readonly string[]; shown: string } | undefined
   /** What the person has saved there since. */
   saved?: string
@@ -30,13 +29,9 @@ type Left = State & {
 
 type Session = {
   files: Map<string, Left>
-  lines: Map<string, string | undefined>
   /** What the chat's replies had done to files before the session came to them, as after a start of the app. */
   earlier?: Promise<Map<string, StepBack>[]>
 }
-
-/** The lines that programs have written, which the model may never have been sent, with the one that each was before if they only changed it. */
-export type LinesMade = ReadonlyMap<string, string | undefined>
 
 /** Follows the person's work from the first file on. */
 const sessions = new Map<SessionId, Session>()
@@ -50,7 +45,7 @@ function session(sessionId: SessionId): Session {
       if (left) left.saved = Buffer.from(saved.bytes).toString('utf8')
     }
   })
-  const found = sessions.get(sessionId) ?? { files: new Map<string, Left>(), lines: new Map<string, string | undefined>() }
+  const found = sessions.get(sessionId) ?? { files: new Map<string, Left>() }
   sessions.set(sessionId, found)
   return found
 }
@@ -59,13 +54,15 @@ function session(sessionId: SessionId): Session {
 export const statsOf = (hostPath: string): Promise<Stats | undefined> => lstat(hostPath).catch(() => undefined)
 
 /**
- * When somebody else has last saved a file that the session finds like this, in milliseconds. Undefined if it knows all that they wrote. Services
- * that keep files the same on several computers set the time at which they were written elsewhere, so `ctimeMs` is better, where it is known.
+ * When somebody else has last saved a file that the session finds like this, in milliseconds. Undefined if only the session has written there.
+ * Without `found`, it is as the session has left it. Services that keep files the same on several computers set the time at which they were written elsewhere, so `ctimeMs` is better, where it is
+ * known.
  */
-export async function savedByOthersAt(of: OfSession, hostPath: string, found: State & Partial<Stats>): Promise<number | undefined> {
+export async function savedByOthersAt(of: OfSession, hostPath: string, found?: State & Partial<Stats>): Promise<number | undefined> {
   const known = session(of.sessionId)
   if (!known.files.has(hostPath)) await recall(known, of, hostPath)
-  return savedAtOf(known.files.get(hostPath), found)
+  const left = known.files.get(hostPath)
+  return found ? savedAtOf(left, found) : left?.savedAt
 }
 
 const savedAtOf = (left: Left | undefined, { ctimeMs = 0, mtimeMs, size }: State & Partial<Stats>) =>
@@ -84,32 +81,21 @@ async function recall(known: Session, { chatId }: OfSession, hostPath: string): 
   const steps = (await known.earlier).flatMap((each) => each.get(hostPath) ?? [])
   for (const { was, left } of steps.flatMap(({ before = [], ...last }) => [...before.toReversed(), last])) {
     if (left?.size === undefined || left.written === undefined) continue
-    const state = { mtimeMs: left.written, size: left.size }
-    // What a program made anew has no copy there.
-    const copy = left.copy ?? ((await isStill(hostPath, state)) ? hostPath : undefined)
-    const isSmall = Math.max(was?.size ?? 0, left.size) <= MOST_BYTES_READ
-    const [before, text] = isSmall ? await Promise.all([textIn(was?.copy), textIn(copy)]) : []
     const savedAt =
       was?.size === undefined ? undefined : savedAtOf(known.files.get(hostPath), { mtimeMs: was.written ?? 0, size: was.size })
-    if (text !== undefined) await keepLines(known, before ?? '', text)
-    keepLatest(known.files, hostPath, { ...state, savedAt }, MOST_FILES)
+    keepLatest(known.files, hostPath, { mtimeMs: left.written, size: left.size, savedAt, lines: new Set<string>() }, MOST_FILES)
   }
 }
 
-const textIn = async (file: string | undefined) => (file === undefined ? undefined : readFile(file, 'utf8').catch(() => undefined))
-
-async function isStill(hostPath: string, { mtimeMs, size }: State): Promise<boolean> {
-  const stats = await statsOf(hostPath)
-  return stats?.size === size && stats.mtimeMs === mtimeMs
-}
-
-export const linesOfPrograms = (sessionId: SessionId): LinesMade => sessions.get(sessionId)?.lines ?? new Map()
+/** The lines that the session and its programs have written into a file. */
+export const linesOfSession = (sessionId: SessionId, hostPath: string): ReadonlySet<string> =>
+  sessions.get(sessionId)?.files.get(hostPath)?.lines ?? new Set<string>()
 
 type Written = {
   hostPath: string
   before: string
   text: string
-  /** When somebody else had last saved the file, unless the model knows all of it now. */
+  /** When somebody else had last saved the file, unless the model has just written all of it. */
   savedAt?: number | undefined
   /** The name by which a tool knows the file. Programs don't tell what they write. */
   shown?: string
@@ -119,40 +105,31 @@ type Written = {
 export async function wroteFile(sessionId: SessionId, { before, hostPath, savedAt, shown, text }: Written): Promise<void> {
   const stats = await statsOf(hostPath)
   if (!stats) return
-  const known = session(sessionId)
-  const { files } = known
+  const { files } = session(sessionId)
+  const { lines, own } = files.get(hostPath) ?? {}
   const [had, has] = [before, text].map((each) => new Set(each.split(/\r?\n/)))
   const added = has.difference(had)
-  const { own } = files.get(hostPath) ?? {}
   const kept = own?.lines.filter((line) => has.has(line)) ?? []
   const words = shown === undefined ? own && { ...own, lines: kept } : { lines: [...kept, ...added], shown }
-  if (shown === undefined) await keepLines(known, before, text)
+  const all = added.union(has.intersection(lines ?? new Set()))
   // If somebody else has written there at the same moment, the size differs.
-  keepLatest(files, hostPath, { mtimeMs: stats.mtimeMs, own: words, savedAt, size: Buffer.byteLength(text) }, MOST_FILES)
+  const left = { mtimeMs: stats.mtimeMs, lines: all, own: words, savedAt, size: Buffer.byteLength(text) }
+  keepLatest(files, hostPath, left, MOST_FILES)
 }
 
-async function keepLines({ lines }: Session, before: string, text: string): Promise<void> {
-  // The app's start can do without the library for this.
-  const { linesWithSource } = await import('./lines-with-source.ts')
-  for (const [line, source] of linesWithSource(before, text)) keepLatest(lines, line, source, MOST_LINES_REMEMBERED)
-}
-
-/** What a file held until the person replaced it, in milliseconds. `isOwn`: they had saved that, too, and only went on. */
-export type Replaced = { bytes: Uint8Array; isOwn: boolean; until: number }
-/** Of more, the person's own older ones are further apart. */
+/** What a file held until the person replaced it, in milliseconds. */
+export type Replaced = { bytes: Uint8Array; until: number }
+/** Of more, the first and the latest count. */
 const MOST_REPLACED = 100
 
 /** Follows what the person's saves replace from now on, by file. A program that runs meanwhile may have read that, or written it. */
 export function followSaves(): { replaced: ReadonlyMap<string, readonly Replaced[]>; stop: () => void } {
-  const replaced = new Map<string, readonly Replaced[]>()
-  const last = new Map<string, Uint8Array>()
+  const replaced = new Map<string, Replaced[]>()
   const stop = followPersonsFiles(({ at, saved }) => {
     if (!saved?.had) return
-    const all = replaced.get(at) ?? []
-    const kept = all.length < MOST_REPLACED ? all : all.filter(({ isOwn }, index) => !isOwn || index % 2 === 0)
-    const isOwn = Buffer.compare(saved.had, last.get(at) ?? Buffer.alloc(0)) === 0
-    replaced.set(at, [...kept, { bytes: saved.had, isOwn, until: Date.now() }])
-    last.set(at, saved.bytes)
+    const all = replaced.getOrInsertComputed(at, () => [])
+    all.push({ bytes: saved.had, until: Date.now() })
+    if (all.length > MOST_REPLACED) all.splice(1, 1)
   })
   return { replaced, stop }
 }

@@ -22,7 +22,7 @@ const KEPT = 'kept'
 export const MAX_COPIED_BYTES: number = 10 * 1024 * 1024
 
 /** What a file held: its bytes, or for a large one another path of it. `spare`: a name that it is about to lose, which the copy can get. */
-type OldContent = Uint8Array | { file: string; spare?: string }
+export type OldContent = Uint8Array | { file: string; spare?: string }
 
 /** A known version of the same file. `copy` is set only where it was made on this computer. */
 type EarlierVersion = { hash: string; number: number; size: number; copy?: string }

@@ -21,7 +21,7 @@ import { recordsOf } from '../shell/processes/background/registry.ts'
 import { jobOwning } from '../shell/processes/job-owning.ts'
 import { readProcTable } from '../shell/processes/process-table.ts'
 import { type JournalProgram, programsEnded, programsOf } from '../shell/processes/left/programs-of-journal.ts'
-import { keepCopy, keepVersion, MAX_COPIED_BYTES } from './keep-version.ts'
+import { keepCopy, keepVersion, MAX_COPIED_BYTES, type OldContent } from './keep-version.ts'
 import { notedVersions, type OwnVersion } from './noted-versions.ts'
 import { createBuildOutputCheck } from './places/build-output.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
@@ -225,12 +225,14 @@ async function keepOfServers(turn: TurnChanges, reply: OnReply): Promise<void> {
     const { copy, size = 0 } = 'original' in change ? change.original : {}
     if (file === undefined || copy === undefined || size > MAX_COPIED_BYTES) continue
     if (!turn.mightWrite(file) || turn.isOwn(file) || file.split(path.sep).includes('.git') || isOutput(path.dirname(file))) continue
-    const version = await keepVersion({
-      file,
-      folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER),
-      held: { file: copy, spare: copy },
-      ...keptOf(await versionRecords(reply.chatId), file),
-    })
-    if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
+    await keepUnclaimed(reply, file, { file: copy, spare: copy })
   }
+}
+
+/** Adds what a file held to its versions, without a turn to whose Undo it belongs. Returns the path of the copy. */
+export async function keepUnclaimed(reply: OnReply, file: string, held: OldContent): Promise<string | undefined> {
+  const known = keptOf(await versionRecords(reply.chatId), file)
+  const version = await keepVersion({ file, folder: path.join(workDir(reply.chatId), VERSIONS_FOLDER), held, ...known })
+  if (version) await saveUnclaimed(reply, { ...version, hostPath: file, path: path.basename(file) })
+  return version?.copy
 }

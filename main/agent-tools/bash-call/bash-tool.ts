@@ -48,8 +48,8 @@ import { lostNote } from './lost-note.ts'
 import { toModelOutput } from './output-text.ts'
 import { withFoldersNow } from './renamed-folders.ts'
 import { MAX_COMMAND_LENGTH, parseCommand } from './shell-parser.ts'
+import type { settleOverwrittenSaves as SettleOverwrittenSaves } from './saves-overwritten.ts'
 import { openStepFacts, settleStepFacts } from './step-facts.ts'
-import type { putBackUnreadWords as PutBackUnreadWords } from './unread-words.ts'
 import { filesTouchedBy } from './touches/changed-files.ts'
 import { fileTouches, watchChatFolders } from './touches/file-touches.ts'
 import { lookAround } from './touches/look-around.ts'
@@ -142,7 +142,7 @@ async function runBash(call: BashCall): Promise<ToolResult<BashOutput>> {
   const whenEnded = async () => {
     const changes = await changesOfCall()
     const { startedAt } = watch
-    return changes.length ? wordsPutBack(call, { changes, command, layout, replaced: saves.replaced, startedAt }) : undefined
+    return changes.length ? savesSettled(call, { changes, command, layout, replaced: saves.replaced, startedAt }) : undefined
   }
 
   const options = { chatId, layout, model, partId, role: callerRole(chatId, sessionId), sessionId }
@@ -224,12 +224,12 @@ async function openNote(files: readonly FileTouch[]): Promise<string | undefined
 }
 
 /** Comparing texts takes a library that the app's start can do without. */
-async function wordsPutBack(...given: Parameters<typeof PutBackUnreadWords>): Promise<string | undefined> {
+async function savesSettled(...given: Parameters<typeof SettleOverwrittenSaves>): Promise<string | undefined> {
   try {
-    const { putBackUnreadWords } = await import('./unread-words.ts')
-    return await putBackUnreadWords(...given)
+    const { settleOverwrittenSaves } = await import('./saves-overwritten.ts')
+    return await settleOverwrittenSaves(...given)
   } catch (error) {
-    captureFor('unread-words')(error)
+    captureFor('saves-overwritten')(error)
     return undefined
   }
 }

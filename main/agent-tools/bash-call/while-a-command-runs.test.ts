@@ -74,30 +74,35 @@ test.each(SEEDS)('whatever others write and take out while a command corrects th
     return Math.floor((state / 2147483648) * below)
   }
   const [log, stands, written] = [[] as string[], new Set<string>(), [] as string[]]
+  const when = STEPS[random(STEPS.length)]
   const { text, told } = await correct(async (step) => {
-    for (let count = random(4); count > 0; count--) {
-      await pause(random(2) * random(100))
-      const now = writer.read('a.md')
-      const there = Array.from(stands).filter((words) => now.includes(words))
-      const save = random(2) ? 'save' : 'saveAsAgent'
-      const out = there.length && random(3) === 0 ? there[random(there.length)] : undefined
-      const paragraphs = now.split('\n\n')
-      const at = random(paragraphs.length)
-      const words = out ?? `${random(2) ? ' ' : '\n\n'}${SENTENCES[written.length]}.`
-      log.push(`before ${step}, ${save}: ${out === undefined ? `to ${at}` : 'without'}${words}`)
-      if (out === undefined) {
-        stands.add(words)
-        written.push(words)
-        paragraphs[at] += words
-      } else stands.delete(out)
-      await writer[save]('a.md', out === undefined ? paragraphs.join('\n\n') : now.replace(out, ''))
-    }
+    // Who has the text open would save again what a command overwrites in between.
+    if (step === when)
+      for (let count = 1 + random(4); count > 0; count--) {
+        await pause(random(2) * random(100))
+        const now = writer.read('a.md')
+        const there = Array.from(stands).filter((words) => now.includes(words))
+        const save = random(2) ? 'save' : 'saveAsAgent'
+        const out = there.length && random(3) === 0 ? there[random(there.length)] : undefined
+        const paragraphs = now.split('\n\n')
+        const at = random(paragraphs.length)
+        const words = out ?? `${random(2) ? ' ' : '\n\n'}${SENTENCES[written.length]}.`
+        log.push(`before ${step}, ${save}: ${out === undefined ? `to ${at}` : 'without'}${words}`)
+        if (out === undefined) {
+          stands.add(words)
+          written.push(words)
+          paragraphs[at] += words
+        } else stands.delete(out)
+        await writer[save]('a.md', out === undefined ? paragraphs.join('\n\n') : now.replace(out, ''))
+      }
   })
   const times = written.map((words) => text.split(words).length - 1)
   const how = { log, text, told }
-  expect({ ...how, times, wrong: text.match(/wich|nothing/g) }).toEqual({
+  // Where both have changed the same lines, others' stay, and the agent makes its change again.
+  const isToDo = /wich|nothing/.test(text)
+  expect({ ...how, times, isTold: !isToDo || told.includes('kept as a version') }).toEqual({
     ...how,
     times: written.map((words) => Number(stands.has(words))),
-    wrong: null,
+    isTold: true,
   })
 })

@@ -5,9 +5,8 @@ import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-sch
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { defineCapability } from '../capabilities/capability.ts'
 import type { ToolFs } from '../../shell/file-system/tool-fs.ts'
-import type { OfCall } from '../known-text.ts'
 import { savedByOthersAt, statsOf, wroteFile } from '../seen-files.ts'
-import { changedLines } from './edit-file/diff.ts'
+import { knowsFile, lastSent, type OfCall } from '../sent-files.ts'
 import { inFileTurn, modifiedAt, onFile } from './file-tool.ts'
 import { modelTool } from './model-tool.ts'
 import { isOpenElsewhere, OPEN_ELSEWHERE } from './open-elsewhere.ts'
@@ -43,7 +42,7 @@ export const WriteFile = modelTool(
                 const { content } = call.input
                 const isNewFile = !(await disk.fs.exists(file))
                 const shown = disk.shown(file)
-                const wasGone = isNewFile && (await (await import('../known-text.ts')).knowsFile(call, { file, shown }))
+                const wasGone = isNewFile && (await knowsFile(call, { file, shown }))
                 const isOpen = !isNewFile && (await isOpenElsewhere(await disk.hostPath(file)))
                 const folder = path.posix.dirname(file)
                 if (isNewFile && (await isMissing(disk, folder))) await disk.fs.mkdir(folder, { recursive: true })
@@ -80,46 +79,25 @@ const isMissing = (disk: ToolFs, folder: string) =>
 
 type Call = OfCall & { input: { content: string } }
 
-/** Overwrites a file, unless somebody else has written there what the model hasn't read. Returns the text that was there. */
+/** Overwrites a file, unless somebody else has saved it since the session was last sent all of it. Returns the text that was there. */
 async function writeOver(call: Call, disk: ToolFs, file: string): Promise<Result<string>> {
   const { content } = call.input
+  const shown = disk.shown(file)
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     const hostPath = await disk.hostPath(file)
     const stats = await statsOf(hostPath)
     const read = await disk.fs.readFileBuffer(file).catch(() => undefined)
-    const before = Buffer.from(read ?? []).toString('utf8')
     const savedAt = stats && (await savedByOthersAt(call, hostPath, stats))
-    const unread = savedAt === undefined ? undefined : await unreadChanges(call, { before, savedAt })
-    if (unread) {
-      const told = `Nothing was written: somebody else has changed ${disk.shown(file)} since you last read or wrote it.`
-      const changes = changedLines(unread.known, unread.before, MAX_CHANGES_LENGTH)
+    if (savedAt !== undefined && savedAt > (await lastSent(call, { file, shown })).at)
       return fail(
         new Error(
-          changes === undefined
-            ? `${told} Read it again, and keep what they wrote.`
-            : `${told} This is what they changed:\n${changes}\nKeep it in what you write.`,
+          `Nothing was written: somebody else has saved ${shown} since you last read all of it. Read it with \`${TOOL_NAMES.readFile}\` and keep what they wrote, or change only your part with \`${TOOL_NAMES.editFile}\`.`,
         ),
       )
-    }
     // What can't be read has no words to keep.
     if (!read) await disk.fs.writeFile(file, content)
-    if (!read || (await disk.fs.replaceFile(file, content, read))) return ok(before)
+    if (!read || (await disk.fs.replaceFile(file, content, read))) return ok(Buffer.from(read ?? []).toString('utf8'))
   }
-  return fail(new Error(`Nothing was written: another program keeps writing to ${disk.shown(file)}.`))
+  return fail(new Error(`Nothing was written: another program keeps writing to ${shown}.`))
 }
 const MOST_TRIES = 10
-
-/** A longer answer says less than the file itself. */
-const MAX_CHANGES_LENGTH = 20_000
-
-type Found = { before: string; savedAt: number }
-
-/** What the call would overwrite, and as the model knows it. Undefined if it knows all that others have written. */
-async function unreadChanges(call: Call, found: Found): Promise<{ before: string; known: string } | undefined> {
-  // Comparing texts takes a library that the app's start can do without.
-  const { knownText, sentBefore } = await import('../known-text.ts')
-  const sent = await sentBefore(call)
-  const [before = '', now = ''] = [found.before, call.input.content].map((text) => text.replaceAll('\r\n', '\n'))
-  const known = sent && knownText(sent, { ...found, before, now })
-  return known === undefined || known === before ? undefined : { before, known }
-}

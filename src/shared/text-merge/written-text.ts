@@ -62,7 +62,7 @@ export function changeSize(changes: ChangeSet): number {
 }
 
 /** If a program rewrites the whole text, nobody can tell which version it had read. It is then meant to replace the last one. */
-export function keepsHalf(changes: ChangeSet): boolean {
+function keepsHalf(changes: ChangeSet): boolean {
   let gone = 0
   changes.iterChangedRanges((from, to) => (gone += to - from), true)
   return gone * 2 <= changes.length

@@ -437,10 +437,32 @@ test('everything in the box has a name and can be reached by keyboard', async ()
   await expect.poll(() => field(page).evaluate((element) => element === document.activeElement)).toBe(true)
 })
 
+test('a click anywhere in the box puts the caret into the nearest line, and a selection may begin in its margins', async () => {
+  const page = await open('Reply')
+  await page.keyboard.type('One two')
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('three')
+  const { height, width, x, y } = (await page.locator('[data-slot=composer]').boundingBox())!
+  await page.evaluate(() => (document.activeElement as HTMLElement).blur())
+  await page.mouse.click(x + width - 4, y + 20)
+  await page.keyboard.type('!')
+  await page.mouse.click(x + 4, y + 45)
+  await page.keyboard.type('and ')
+  await page.mouse.click(x + width / 2, y + height - 15)
+  await page.keyboard.press('End')
+  await page.keyboard.type('?')
+  expect(await kept(page)).toBe('One two!\nand three?')
+  await page.mouse.move(x + 3, y + 20)
+  await page.mouse.down()
+  await page.mouse.move(x + width - 3, y + 20, { steps: 3 })
+  await page.mouse.up()
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('One two!')
+})
+
 test('its text is aligned with the reply’s, and it fits at 900 px and at 150 %', async () => {
   const page = await open('Reply', { size: { width: 900, height: 600 } })
   const left = async (selector: string) => (await page.locator(selector).boundingBox())!.x
-  expect(Math.abs((await left('[role=textbox]')) - (await left('[data-testid=reply]')))).toBeLessThan(0.6)
+  expect(Math.abs((await left('[role=textbox] > *')) - (await left('[data-testid=reply]')))).toBeLessThan(0.6)
   // With many files, the field is still visible in a small window.
   await page.evaluate(() => document.documentElement.style.setProperty('--conversation-height', '300px'))
   await give(page, { files: Array.from({ length: 30 }, (_, index) => ({ name: `Offer ${index}.pdf` })) })
@@ -451,7 +473,7 @@ test('its text is aligned with the reply’s, and it fits at 900 px and at 150 %
   await zoomed.keyboard.type('/')
   const menu = (await zoomed.getByRole('listbox').boundingBox())!
   const box = (await zoomed.locator('[data-slot=composer]').boundingBox())!
-  const caret = (await field(zoomed).boundingBox())!
+  const caret = (await field(zoomed).locator('> *').first().boundingBox())!
   expect(menu.y + menu.height).toBeLessThanOrEqual(caret.y)
   expect(menu.x).toBeGreaterThanOrEqual(0)
   expect(menu.x + menu.width).toBeLessThanOrEqual(900)

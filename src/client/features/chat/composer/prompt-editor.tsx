@@ -296,7 +296,7 @@ export function PromptEditor(props: PromptEditorProps) {
         aria-label={label ?? placeholder}
         aria-multiline
         aria-placeholder={placeholder}
-        className="prompt-editor text-read outline-none"
+        className="prompt-editor shrink-0 grow text-read outline-none"
         data-keyboard-home={isKeyboardHome ? '1' : undefined}
         data-placeholder={placeholder}
         ref={mount}

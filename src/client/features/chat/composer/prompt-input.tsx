@@ -1,5 +1,15 @@
 import { ArrowUp, FolderPlus, Paperclip, Plus, Square } from 'lucide-react'
-import { useContext, useImperativeHandle, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode, type Ref } from 'react'
+import {
+  useContext,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+  useSyncExternalStore,
+  type MouseEvent,
+  type ReactNode,
+  type Ref,
+} from 'react'
 import { isMacOS } from '../../../../shared/os-conventions.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { cn } from '../../../kit/tools/cn.ts'
@@ -178,6 +188,13 @@ export function PromptInput(props: PromptInputProps) {
     ...(props.actions ?? []),
   ]
 
+  /** The space between the buttons looks like a part of the field. */
+  const focusText = (event: MouseEvent) => {
+    if (event.target !== event.currentTarget) return
+    event.preventDefault()
+    editor.current?.focus()
+  }
+
   const open = (item: AttachedItem) => {
     const path = pathOf(item)
     if (onShowItem && path !== undefined) return () => onShowItem({ kind: 'file', path })
@@ -214,12 +231,7 @@ export function PromptInput(props: PromptInputProps) {
       <div
         className="flex flex-col rounded-2xl border border-input bg-card px-3 pt-3 pb-2 shadow-sm-soft"
         data-slot="composer"
-        onMouseDown={(event) => {
-          // A click next to the text focuses it too.
-          if (event.target !== event.currentTarget) return
-          event.preventDefault()
-          editor.current?.focus()
-        }}
+        onMouseDown={focusText}
         ref={frameRef}
       >
         {props.context}
@@ -232,7 +244,11 @@ export function PromptInput(props: PromptInputProps) {
           }}
         />
         <div
-          className={cn('overflow-y-auto overscroll-contain', props.size === 'new' ? 'min-h-18' : 'min-h-6')}
+          // The box's margins belong to the text, so that the browser places the caret and begins selections there too.
+          className={cn(
+            '-mx-3 flex flex-col overflow-y-auto overscroll-contain rounded-t-2xl first:-mt-3',
+            props.size === 'new' && 'min-h-20 first:min-h-23',
+          )}
           style={{ maxHeight: props.maxHeight ?? 'calc(40vh / var(--app-zoom, 1))' }}
         >
           <PromptEditor
@@ -258,7 +274,7 @@ export function PromptInput(props: PromptInputProps) {
             skills={props.skills}
           />
         </div>
-        <div className="-mx-1 mt-2 flex items-center gap-0.5">
+        <div className="-mx-1 flex items-center gap-0.5" onMouseDown={focusText}>
           <PlusMenu
             actions={props.actions}
             onClosed={() => editor.current?.focus()}
@@ -267,7 +283,7 @@ export function PromptInput(props: PromptInputProps) {
             skills={props.skills}
           />
           {services.chooseFolder && <BarButton icon={<FolderPlus />} label="Add a folder" onPress={() => void attach.chooseFolder()} />}
-          <span className="grow" />
+          <span className="pointer-events-none grow" />
           {/* Stop is next to the empty space, so that the other buttons don't move when it appears. */}
           {props.onStop && <BarButton icon={<Square className="size-3 fill-current" />} label="Stop" onPress={props.onStop} />}
           {services.Dictation && (

@@ -131,6 +131,8 @@ export function MessageScrollerViewport({ className, ref, ...props }: ComponentP
       {...props}
       className={cn(
         'relative min-h-0 flex-1 overflow-x-hidden overflow-y-auto overscroll-contain outline-none [scrollbar-gutter:stable]',
+        // A selection may begin beside the text.
+        'select-text [&_button]:select-none',
         className,
       )}
       ref={useBothRefs(useScrollOwner().setViewport, ref)}

@@ -10,7 +10,7 @@ export function BranchedFromLine({ part: { data } }: { part: DataPart<'branchedF
   const window = useContext(WindowContext)
   const chat = ChatIdSchema.safeParse(data.chat).data
   return (
-    <p className="flex items-center justify-center gap-1.5 py-1 text-xs text-muted-foreground" data-slot="branched-from">
+    <p className="flex items-center justify-center gap-1.5 py-1 text-xs text-muted-foreground select-none" data-slot="branched-from">
       <GitBranch absoluteStrokeWidth aria-hidden className="shrink-0" size={14} strokeWidth={1.5} />
       <span className="min-w-0 truncate">
         Branched from{' '}

@@ -8,7 +8,7 @@ export function FolderChangesNote({ part: { data } }: { part: DataPart<'folderCh
   if (!removed.length) return null
   return (
     <p
-      className="flex max-w-[80%] items-center gap-1.5 self-end text-xs text-muted-foreground"
+      className="flex max-w-[80%] items-center gap-1.5 self-end text-xs text-muted-foreground select-none"
       data-slot="folder-changes"
       title={removed.map(({ path }) => path).join('\n')}
     >

@@ -149,7 +149,7 @@ function LeftOpenRow({ chatId, how, last }: { chatId: string; how: LeftOpen; las
   const goOn = how === 'unanswered' ? () => onRunAgain?.({ ifIdle: true }) : onContinue
   return (
     <Delayed ms={AT_REST_MS}>
-      <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground" data-slot="left-open" role="status">
+      <div className="flex min-h-7 items-center gap-3 pt-1 text-sm text-muted-foreground select-none" data-slot="left-open" role="status">
         {WORDS[how]}
         <Button onClick={({ detail: clicks }) => clicks < 2 && goOn()} size="sm" type="button">
           Go on

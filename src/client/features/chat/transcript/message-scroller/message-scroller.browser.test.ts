@@ -200,24 +200,26 @@ test('a held row does not move even if there is nothing to scroll above it, and 
   await expect.poll(space).toBeLessThan(1)
 })
 
-test.each([
-  ['with the next scroll', true],
-  ['some moments after the answer is done', false],
-])('the space that folded work leaves above a short chat closes %s', async (_, isRunning) => {
+test('the space that folded work leaves above a short chat stays until the reader scrolls', async () => {
   const page = await sharedScene(import.meta.url, 'NewChat')
   const top = await topOf(page, 'q:0')
   await page.evaluate(() => window.transcript.rows((rows) => [...rows, { id: 'steps', lines: 8 }, { id: 'answer', lines: 2 }]))
-  await page.evaluate((is) => {
-    window.transcript.running(is)
+  await page.evaluate(() => {
+    window.transcript.running(true)
     window.transcript.hold('answer')
-  }, isRunning)
+  })
   await settled(page)
   await page.evaluate(() => window.transcript.grow('steps', -7))
   await settled(page)
   expect(await topOf(page, 'q:0')).toBe(top + 140)
-  await page.evaluate(() => window.transcript.hold(undefined))
-  if (isRunning) await wheel(page, 100)
-  await expect.poll(() => topOf(page, 'q:0'), { timeout: 10_000 }).toBe(top)
+  await page.evaluate(() => {
+    window.transcript.hold(undefined)
+    window.transcript.running(false)
+  })
+  await page.waitForTimeout(2500)
+  expect(await topOf(page, 'q:0')).toBe(top + 140)
+  await wheel(page, 100)
+  await expect.poll(() => topOf(page, 'q:0')).toBe(top)
 })
 
 test('a reader above the folding work keeps their line, not the position of the answer', async () => {
@@ -276,16 +278,20 @@ test('a row held above blank space does not move down when work below it folds, 
   }
 })
 
-test('text can be selected while a reply arrives, and a simple click does not stop following it', async () => {
+test.each([
+  ['on the text', 20, 4],
+  // From one line's beginning to another's.
+  ['in the margin', 2, 3],
+])('text can be selected %s while a reply arrives, and a simple click does not stop following it', async (_, left, lines) => {
   const page = await sharedScene(import.meta.url, 'Chat')
   await page.evaluate(() => window.transcript.running(true))
   await stream(page, 'a19', 30)
   const drag = async (by: number) => {
     const { height, x, y } = (await page.getByRole('region').boundingBox())!
-    await page.mouse.move(x + 20, y + height / 2)
+    await page.mouse.move(x + left, y + height / 2)
     await page.mouse.down()
     for (let step = 1; step <= 5; step++) {
-      await page.mouse.move(x + 20, y + height / 2 + by * step)
+      await page.mouse.move(x + left, y + height / 2 + by * step)
       await stream(page, 'a19', 2)
     }
     await page.mouse.up()
@@ -293,7 +299,7 @@ test('text can be selected while a reply arrives, and a simple click does not st
     return page.evaluate(() => getSelection()!.toString().split('\n').filter(Boolean).length)
   }
   expect([await drag(0), (await view(page)).mode]).toEqual([0, 'follow'])
-  expect([await drag(-12), (await view(page)).mode]).toEqual([4, 'keep'])
+  expect([await drag(-12), (await view(page)).mode]).toEqual([lines, 'keep'])
 })
 
 test('an interrupted animation leaves the content where it was drawn', async () => {

@@ -27,8 +27,6 @@ const OWN_MESSAGE_MS = 10_000
 const FRAMES_BEHIND = 3
 /** Content that has grown before that has been drawn. */
 const DRAWN_WITHIN_MS = 1000
-/** How long the blank space above a short chat stays once its answer is done, so that nothing moves as the reader begins. */
-const HEAD_STAYS_MS = 2000
 const SLIDE_MIN_PX = 8
 const SLIDE_MS = 300
 const SLIDE_EASING = 'cubic-bezier(0.2, 0.8, 0.2, 1)'
@@ -83,10 +81,9 @@ export class ScrollOwner {
   private spacerHeight = 0
   /**
    * The height of the blank space above the first row. It keeps the text in place when the rows above have become too short to fill the
-   * view.
+   * view, until the reader scrolls.
    */
   private head = 0
-  private headTimer: ReturnType<typeof setTimeout> | undefined
   private anchorElement: Element | undefined
   private pin: Pin | undefined
   private place: Place | undefined
@@ -156,8 +153,6 @@ export class ScrollOwner {
     this.rows.disconnect()
     this.heldPointer?.abort()
     clearTimeout(this.slideArmedTimer)
-    clearTimeout(this.headTimer)
-    this.headTimer = undefined
     if (this.rowsFrame !== undefined) cancelAnimationFrame(this.rowsFrame)
     if (this.endFrame !== undefined) cancelAnimationFrame(this.endFrame)
     this.rowsFrame = this.endFrame = undefined
@@ -281,7 +276,6 @@ export class ScrollOwner {
   private dropPin(): void {
     this.pin = undefined
     if (this.viewport) this.viewport.style.overflowAnchor = ''
-    this.awaitHeadsEnd()
   }
 
   private retakePin(): void {
@@ -560,13 +554,14 @@ export class ScrollOwner {
   }
 
   /** A held pointer drags the scroll bar or a selection, and may pause for any length of time. */
-  private onPointerDown = ({ target }: PointerEvent): void => {
+  private onPointerDown = ({ offsetX, target }: PointerEvent): void => {
     this.lastInputAt = now()
     this.soughtEnd = Infinity
     this.heldPointer?.abort()
     const held = new AbortController()
     this.heldPointer = held
-    const isOnWords = target instanceof Node && this.content?.contains(target)
+    // A selection may also begin in the margin, where only the scroll bar isn't text.
+    const isOnWords = target !== this.viewport || offsetX < (this.viewport?.clientWidth ?? 0)
     let hasStopped = false
     const letGo = ({ buttons }: PointerEvent) => {
       // Stop following: text that keeps moving under the pointer can't be selected.
@@ -698,21 +693,6 @@ export class ScrollOwner {
     this.writeScroll(top)
   }
 
-  private awaitHeadsEnd(): void {
-    const mayClose = this.head > 0 && !this.pin && !this.settings.autoScroll
-    if (!mayClose) {
-      clearTimeout(this.headTimer)
-      this.headTimer = undefined
-      return
-    }
-    this.headTimer ??= setTimeout(() => {
-      this.headTimer = undefined
-      // Text that moves under the pointer can't be selected.
-      if (this.heldPointer) this.awaitHeadsEnd()
-      else this.closeHead()
-    }, HEAD_STAYS_MS)
-  }
-
   /** Removes the blank space above the first row, and slides the text up to where it belongs. */
   private closeHead(): void {
     const { head, viewport } = this
@@ -740,7 +720,6 @@ export class ScrollOwner {
     if (!geometry) return
     this.notePlace(geometry)
     this.noteAboveBlank()
-    this.awaitHeadsEnd()
     for (const listener of this.viewListeners) listener()
     const { end, start } = scrollableOf(this.mode, geometry, this.effectiveSettings())
     const edges = { start, end: end && !this.slide }

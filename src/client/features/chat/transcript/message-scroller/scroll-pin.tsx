@@ -22,15 +22,15 @@ class Pin extends Component<PinProps> {
     })
   }
 
-  override getSnapshotBeforeUpdate(before: PinProps): number | null {
+  override getSnapshotBeforeUpdate(): number | null {
     const { hold, owner, target } = this.props
-    return hold && !before.hold && target.current ? (owner.screenTopOf(target.current) ?? null) : null
+    return hold && !this.held && target.current ? (owner.screenTopOf(target.current) ?? null) : null
   }
 
-  override componentDidUpdate(before: PinProps, _: unknown, screenTop: number | null) {
-    if (this.props.hold === before.hold) return
-    if (this.props.hold) this.hold(screenTop ?? undefined)
-    else this.release()
+  override componentDidUpdate(_before: PinProps, _state: unknown, screenTop: number | null) {
+    if (!this.props.hold) this.release()
+    // The row may be drawn only some time after the hold began.
+    else if (!this.held) this.hold(screenTop ?? undefined)
   }
 
   override componentWillUnmount() {

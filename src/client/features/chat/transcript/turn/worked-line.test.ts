@@ -26,3 +26,11 @@ test.each([
   expect(workedLine(turn)).toMatchObject({ hasFailed, label: expect.stringMatching(new RegExp(`seconds · ${says}$`)) })
   expect(workedLine({ ...turn, summary: 'Looked' }).label.endsWith('Looked')).toBe(!hasFailed)
 })
+
+test('the line over the work counts the files that were changed, by whatever means', () => {
+  const session = createSession()
+  session.user('Go')
+  session.agent([bash(0, 'mv'), edit('plan.csv', 'output-available'), text('Done')])
+  const [turn] = turnsOf(session.transcript(), { isRunning: false })
+  expect(workedLine(turn, '4 files').label).toMatch(/ · changed 4 files · ran 1 command$/)
+})

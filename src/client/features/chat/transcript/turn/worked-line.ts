@@ -12,14 +12,15 @@ type WorkedLine = {
 
 /**
  * "Worked for 1 minute · read 6 files · looked at 2 pages". If the work has a summary, it replaces the counts. Only what worked is counted,
- * unless nothing did. Changes that failed for good are named, and then the summary is left out, because it may claim them.
+ * unless nothing did. Changes that failed for good are named, and then the summary is left out, because it may claim them. `changed` says how
+ * many files the turn has changed, by whatever means: "4 files".
  */
-export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>): WorkedLine {
+export function workedLine({ rows, summary, workedMs }: Pick<Turn, 'rows' | 'summary' | 'workedMs'>, changed?: string): WorkedLine {
   const steps = stepsOf(rows)
   const tried = steps.filter(({ status, tool }) => toolLook(tool).work !== undefined && (status === 'done' || status === 'failed'))
   const worked = tried.filter((step) => step.status === 'done' && !isFailure(step))
   const failed = worked.length ? tried.filter((step, index) => isLostChange(step, tried.slice(index + 1))) : tried.filter(isFailure)
-  const counted = () => countedWork(worked).slice(0, failed.length ? KINDS_SAID - 1 : KINDS_SAID)
+  const counted = () => countedWork(worked, changed).slice(0, failed.length ? KINDS_SAID - 1 : KINDS_SAID)
   const done = summary && !failed.length ? [summary] : [...counted(), ...failedWork(failed)]
   return {
     hasFailed: failed.length > 0,
@@ -74,15 +75,16 @@ function failedWork(failed: readonly TurnStep[]): string[] {
   return [...(commands ? [`${commands} ${commands === 1 ? 'command' : 'commands'} failed`] : []), ...new Set(others)].slice(0, KINDS_SAID)
 }
 
-function countedWork(done: readonly TurnStep[]): string[] {
+function countedWork(done: readonly TurnStep[], changed: string | undefined): string[] {
   return Object.entries(WORK_WORDS)
     .flatMap(([kind, [verb, one, many]]) => {
+      if (kind === 'edit_file' && changed) return [`${verb} ${changed}`]
       const all = done.filter(({ tool }) => toolLook(tool).work === kind)
       const own = all.filter(({ listsFolder }) => !listsFolder)
       const folders = all.length - own.length
       const files = new Set(own.map(({ shows }) => (shows?.kind === 'file' ? shows.path : undefined)))
-      // Some of these edits don't name their file, so several may belong to the same one. Count the edits instead.
-      if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`made ${own.length} edits`]
+      // Some of these edits don't name their file, so several may belong to the same one.
+      if (kind === 'edit_file' && own.length > 1 && files.has(undefined)) return [`${verb} ${many}`]
       const count = kind === 'edit_file' ? files.size : own.length
       return [
         ...(count ? [`${verb} ${count} ${count === 1 ? one : many}`] : []),

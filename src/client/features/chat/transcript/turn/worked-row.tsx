@@ -10,6 +10,7 @@ import { FoldedActivityView, RowLine } from '../activity-row/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { SessionMarkdown } from '../../../../common/markdown/session-markdown.tsx'
 import { WarningMark } from '../../../../kit/ui/warning-mark.tsx'
+import { useChangedThings } from '../undo/use-undoable-replies.ts'
 import { AskRow } from './ask-row.tsx'
 import { FoldsOpenedByFind, useTurnPieces } from './turn-pieces.ts'
 import { workedLine } from './worked-line.ts'
@@ -20,7 +21,7 @@ export function WorkedRow({ chatId, turn }: { chatId?: string; turn: Turn }) {
   const isFound = useContext(FoldsOpenedByFind).has(turn.id)
   const releaseAutoScroll = useReleaseAutoScroll()
   const isOpen = chosen ?? isFound
-  const { hasFailed, label } = workedLine(turn)
+  const { hasFailed, label } = workedLine(turn, useChangedThings(chatId, turn.replies))
   const { OvertakenAnswers } = useTurnPieces()
   const questions = turn.rows.flatMap((row) =>
     row.kind === 'ask' && row.part.type === 'tool-choose' && turn.foldedRowIds.has(row.id) ? [row.part.metadata.id] : [],

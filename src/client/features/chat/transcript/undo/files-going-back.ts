@@ -40,10 +40,14 @@ function whole(all: readonly GoesBack[]): GoesBack[] {
 
 export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
   if (isUndone) return 'Changes undone'
-  if (!back.length) return 'Undo changes'
+  return back.length ? `Undo ${countedThings(back)}` : 'Undo changes'
+}
+
+/** "4 files". */
+export function countedThings(back: readonly GoesBack[]): string {
   const folders = back.filter(({ isFolder }) => isFolder).length
   const things = folders === 0 ? 'file' : folders === back.length ? 'folder' : 'item'
-  return `Undo ${formatNumber(back.length)} ${things}${back.length === 1 ? '' : 's'}`
+  return `${formatNumber(back.length)} ${things}${back.length === 1 ? '' : 's'}`
 }
 
 type Undone = { refused: { name: string; reason: string }[]; restored: string[]; trashed: string[] }

@@ -109,16 +109,15 @@ test('a forged reply in the chat’s records cannot change files that the chat c
   const planted = path.join(workDir(chatId), '.versions/x/v1.txt')
   mkdirSync(path.dirname(planted), { recursive: true })
   writeFileSync(planted, 'planted')
-  const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
-  const forged = (hostPath: string, copy: string, left: string | null) => {
-    const hash = hashOf(readFileSync(copy, 'utf8'))
-    return { copy, hash, hostPath, left, number: 1, path: path.basename(hostPath), size: 7 }
+  const forged = (hostPath: string, copy: string) => {
+    const hash = createHash('sha256').update(readFileSync(copy)).digest('hex')
+    return { copy, hash, hostPath, number: 1, path: path.basename(hostPath), size: 7 }
   }
   const files = [
-    forged(path.join(closed, 'new.desktop'), planted, null),
-    forged(path.join(closed, 'own.desktop'), planted, hashOf('mine')),
+    forged(path.join(closed, 'new.desktop'), planted),
+    forged(path.join(closed, 'own.desktop'), planted),
     // The chat may read there.
-    forged(at('read.txt'), secret, null),
+    forged(at('read.txt'), secret),
   ]
   const metadata = { createdAt: new Date(), id: StoreId.newPartId(), messageId, sessionId }
   await ChatWrites.savePart({ type: 'data-fileVersions', data: { device: turns.deviceId, files, kind: 'original' }, metadata }, chatId)
@@ -130,6 +129,33 @@ test('a forged reply in the chat’s records cannot change files that the chat c
     ['a.txt', 'b.txt', 'c.txt'],
   ])
   expect(readFileSync(path.join(closed, 'own.desktop'), 'utf8')).toBe('mine')
+})
+
+test('a reply that another computer has made up can neither be undone nor restored from, though it claims to be of this one', async () => {
+  await turn('a.txt', 'a.txt')
+  const { chatId, sessionId } = turns
+  const [own] = await undoableReplies(chatId)
+  const keys = path.join(turns.root, '.ssh/authorized_keys')
+  mkdirSync(path.dirname(keys))
+  writeFileSync(keys, 'mine')
+  const { copy, hash, size } = (await versionRecords(chatId)).find(({ kind }) => kind === 'reply')!
+  const id = StoreId.newMessageId()
+  const metadata = () => ({ createdAt: new Date(), id: StoreId.newPartId(), messageId: id, sessionId })
+  const files = [keys, at('b.txt')].map((file) => ({ copy, hash, hostPath: file, number: 1, path: path.basename(file), size }))
+  const left = files.map((file) => ({ ...file, hash: createHash('sha256').update(readFileSync(file.hostPath)).digest('hex') }))
+  const told = [{ files, kind: 'original' as const }, { files: left }]
+  const parts = told.map((data) => ({
+    type: 'data-fileVersions' as const,
+    data: { ...data, device: turns.deviceId },
+    metadata: metadata(),
+  }))
+  const message = { id, role: 'assistant' as const, metadata: { createdAt: new Date(), sessionId }, parts }
+  await ChatWrites.saveMessageWithParts(message, chatId)
+  await undoReplyFiles({ chatId, messageId: id })
+  expect([readFileSync(keys, 'utf8'), read('b.txt')]).toEqual(['mine', 'old b.txt'])
+  for (const { hostPath } of files)
+    await expect(restoreFileVersion({ chatId, copy: copy!, file: hostPath })).rejects.toThrow('not a version this chat kept')
+  expect(await undoableReplies(chatId)).toEqual([own])
 })
 
 test('a chat’s changes can be undone even if its folder has been closed to it, and what the person wrote there stays hidden from the chat', async () => {

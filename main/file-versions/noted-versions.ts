@@ -29,41 +29,23 @@ const WasSchema = z.object({
 })
 export type Was = z.infer<typeof WasSchema>
 
-/** Earlier builds couldn't tell whose doing something was. Undo ignores what may have been somebody else's. */
-const isUnsure = z.boolean().optional()
-
 /** A version that this computer keeps of a file. */
 const OwnVersionSchema = FileVersionSchema.extend({
   /** Where the file really lay. Set only if the chat changed it and may write there. */
   real: z.string().optional(),
-  /** Where the turn found the file, if it moved it. */
-  found: z.string().optional(),
-  /** A copy of a text as the turn left it. With it, Undo can take out the turn's part after the person has written there too. */
-  leftCopy: z.string().optional(),
   was: WasSchema.optional(),
-  isUnsure,
 })
 export type OwnVersion = z.infer<typeof OwnVersionSchema>
-
-/** A file or folder that a turn moved, or removed: then it is in the trash or in the store. `id` identifies it there (`idOf`). */
-const MovedSchema = z.object({ from: z.string(), to: z.string(), id: z.string(), isRemoved: z.boolean().optional(), isUnsure })
-export type Moved = z.infer<typeof MovedSchema>
-
-/** Something that the turn created. `left` is its hash at the end of the turn, null for a folder. */
-const MadeSchema = z.object({ real: z.string(), id: z.string(), left: z.string().nullable(), isUnsure })
-
-/** Only the permissions of `real` changed. */
-const PermittedSchema = z.object({ real: z.string(), found: z.number(), left: z.number() })
 
 /** How a turn left a file. `copy`: its text, with which Undo can take out the turn's part after others have written there too. */
 const LeftSchema = z.object({
   id: z.string().optional(),
   size: z.number().optional(),
   written: z.number().optional(),
-  /** Earlier builds didn't note this, and some only the hash, which is null if the file was gone. */
+  /** Absent if somebody else may have written there since. */
   changed: z.number().optional(),
   copy: z.string().optional(),
-  hash: z.string().nullable().optional(),
+  hash: z.string().optional(),
 })
 export type Left = z.infer<typeof LeftSchema>
 
@@ -99,12 +81,9 @@ export type Unit = z.infer<typeof UnitSchema>
 /** What can't be taken back, and why. */
 const LostSchema = z.object({ at: z.string(), why: z.string() })
 
-/** What a turn did. Earlier builds noted each kind by itself, and files among its versions. */
+/** What a turn did. */
 const TurnPlacesSchema = z.object({
   steps: z.array(StepBackSchema).optional(),
-  moved: z.array(MovedSchema).optional(),
-  made: z.array(MadeSchema).optional(),
-  permitted: z.array(PermittedSchema).optional(),
   units: z.array(UnitSchema).optional(),
   lost: z.array(LostSchema).optional(),
 })
@@ -117,8 +96,8 @@ export type TurnPlaces = z.infer<typeof TurnPlacesSchema>
 const NotedSchema = TurnPlacesSchema.extend({
   reply: z.string(),
   kind: z.string(),
-  /** When this was noted, in milliseconds. Older builds didn't say. */
-  at: z.number().optional(),
+  /** When this was noted, in milliseconds. */
+  at: z.number(),
   files: z.array(OwnVersionSchema).default([]),
   /** Files in the chat's own folder to which the reply leads. */
   shown: z.array(z.string()).optional(),
@@ -147,7 +126,7 @@ export const stretchOf = ({ journal }: Pick<Noted, 'journal'>): string | undefin
 
 const fileOf = (chatId: ChatId) => notedHere(path.join('files', `${chatId}.jsonl`))
 
-export async function noteVersions(chatId: ChatId, noted: z.input<typeof NotedSchema>): Promise<void> {
+export async function noteVersions(chatId: ChatId, noted: Omit<z.input<typeof NotedSchema>, 'at'>): Promise<void> {
   const file = fileOf(chatId)
   await mkdir(path.dirname(file), { recursive: true })
   // A full disk may have cut off the line before.

@@ -237,10 +237,10 @@ async function setAside(place: Place, { chatId, mayRead, records }: OpenChat, fi
   return { replaced, isNew: !known.kept.some(({ copy }) => copy === replaced.copy) }
 }
 
-/** Whether the chat knows the content: it found the file like this, or left it so. */
+/** Whether the chat knows the content, since it is one of its versions. */
 async function isKnown(at: string, records: readonly VersionRecord[], file: string): Promise<boolean> {
   const marks = [await currentHash(at), statHash(await stat(at))]
-  return records.some((record) => record.file === file && [record.hash, record.left].some((mark) => marks.includes(mark ?? '')))
+  return records.some((record) => record.file === file && marks.includes(record.hash))
 }
 
 /**

@@ -17,7 +17,6 @@ import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates
 import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import type { Known } from './keep-version.ts'
 import { type Noted, notedVersions, noteVersions, type OwnVersion, stretchOf, type TurnPlaces } from './noted-versions.ts'
-import { versionsFoldersIn } from './trim-versions.ts'
 
 // The versions that a chat kept, as its replies record them. The records travel with the chat; the copies don't. Other computers write
 // records too, so for its own versions this computer trusts its own notes.
@@ -78,30 +77,22 @@ export async function versionRecords(chatId: ChatId): Promise<VersionRecord[]> {
 }
 
 /**
- * Takes this computer's versions from its own notes. Ignores copies that don't lie among the chat's own. A branch repeats the replies of
+ * Takes this computer's versions from its own notes alone, since any other computer can claim to be this one. A branch repeats the replies of
  * another chat, which alone can undo them, so what those found isn't a version of the branch.
  */
 async function ownVersionsOf(chatId: ChatId): Promise<(record: Unnumbered) => Unnumbered[]> {
-  const [here, folders] = [thisDevice(), versionsFoldersIn(workDir(chatId))]
-  const isOwnCopy = (copy: string) => path.resolve(copy) === copy && folders.includes(path.resolve(copy, '../..'))
+  const here = thisDevice()
   const keyOf = (reply: string, kind: string, { copy, hash, hostPath }: Pick<OwnVersion, 'copy' | 'hash' | 'hostPath'>) =>
     JSON.stringify([reply, kind, hostPath, hash, copy])
   const all = await notedVersions(chatId)
-  const noted = new Map(all.flatMap(({ files, kind, reply }) => files.map((file) => [keyOf(reply, kind, file), file] as const)))
-  return (record) => {
-    const { copy, real: _real, ...told } = record
-    const isHere = record.device === here
-    const isOthers = isHere && copy !== undefined && !isOwnCopy(copy)
-    if (isOthers && record.kind === 'original') return []
-    const own = isHere ? noted.get(keyOf(record.messageId, record.kind, record)) : undefined
-    return [
-      {
-        ...told,
-        ...(copy !== undefined && !isOthers && { copy }),
-        ...(own && { left: own.left }),
-        ...(own?.real !== undefined && { real: own.real }),
-      },
-    ]
+  const toldAs = (kind: string) => (kind === 'unclaimed' ? 'original' : kind)
+  const noted = new Map(all.flatMap(({ files, kind, reply }) => files.map((file) => [keyOf(reply, toldAs(kind), file), file] as const)))
+  return ({ real: _real, ...record }) => {
+    if (record.device !== here) return [record]
+    const own = noted.get(keyOf(record.messageId, record.kind, record))
+    if (own) return [{ ...record, ...(own.real !== undefined && { real: own.real }) }]
+    const { copy: _copy, ...told } = record
+    return record.kind === 'original' ? [] : [told]
   }
 }
 
@@ -235,7 +226,6 @@ export async function saveOriginals(
   const keyOf = ({ hash, hostPath }: OwnVersion) => `${hash} ${hostPath}`
   const told = new Set(before?.files.map(keyOf))
   const copied = files.filter((file) => file.copy !== undefined && !told.has(keyOf(file)))
-  // Without this computer's notes, Undo would take what is told for all that is known.
   await noteVersions(reply.chatId, { ...places, reply: reply.messageId, kind: 'original', files: Array.from(files) })
   if (copied.length) await tellVersions(reply, { files: copied, kind: 'original' })
 }
@@ -251,7 +241,7 @@ async function tellVersions({ chatId, messageId, sessionId }: OnReply, { files, 
   const data = {
     ...told,
     device: thisDevice(),
-    files: files.slice(0, MOST_TOLD).map(({ found: _found, isUnsure: _unsure, leftCopy: _left, real: _real, was: _was, ...file }) => file),
+    files: files.slice(0, MOST_TOLD).map(({ real: _real, was: _was, ...file }) => file),
     ...(kind && { kind }),
   }
   unwrap(await ChatWrites.savePart({ type: 'data-fileVersions', data, metadata }, chatId))

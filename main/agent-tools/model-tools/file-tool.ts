@@ -5,7 +5,7 @@ import { filedProjectFolder } from '../../permissions/grants/project-folders.ts'
 import { protectionNote } from '../asks/protection-note.ts'
 import { lastLoadedSkillDir } from '../skills/last-loaded-skill.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
-import { topOf } from '../../shell/commands/git/places-in-journal.ts'
+import { topsOf } from '../../shell/commands/git/places-in-journal.ts'
 import { pathNow } from '../../base/files/moves.ts'
 import { currentCall } from '../../base/turns/call-context.ts'
 import { beganAt } from '../../shell/changes/journal.ts'
@@ -33,7 +33,7 @@ export async function onFile<Output>(
   const named = disk.resolve(await withoutVariable(input.filePath, call, layout))
   if (!named.ok) return fail(named.error)
   const resolved = inRenamedFolder(layout, named.value)
-  const setAsideNew = writes && OF_GIT.test(resolved) ? watchRepositories(layout, topOf(hostPathIn(layout, resolved))) : () => []
+  const setAsideNew = writes && OF_GIT.test(resolved) ? watchRepositories(layout, topsOf(hostPathIn(layout, resolved))) : () => []
   try {
     const result = await work(disk, resolved)
     const notes = setAsideNew()

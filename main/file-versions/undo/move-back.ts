@@ -9,12 +9,14 @@ import { moving } from '../../base/files/moves.ts'
 import { renameHeld } from '../../files/actions/exclusive-rename/exclusive-rename.ts'
 import { recordOf, trashRecordOf } from '../../files/actions/trash/trash-records.ts'
 import { workOnTree } from '../../files/finder-placing/tree-work.ts'
-import type { Moved } from '../noted-versions.ts'
 import { carried, type Moves } from '../places/carried.ts'
 import { idOf, namesIn } from '../places/on-disk.ts'
 import { atChanged, makeFolder, type OpenChat, refusalFor, RestoreRefusal } from '../restore.ts'
 import type { Back } from './what-goes-back.ts'
 import { WHY_IT_STAYS } from './stays-words.ts'
+
+/** `id` identifies the thing (`idOf`). */
+type Moved = { from: string; to: string; id: string }
 
 type MovingBack = {
   /** Clears away what the turn put in the place of something that has to come back, as far as nothing else is in it. */

@@ -1,4 +1,4 @@
-import { execFile, execFileSync } from 'node:child_process'
+import { execFile, execFileSync, spawnSync } from 'node:child_process'
 import { appendFileSync, chmodSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -116,4 +116,25 @@ test.each([
   then()
   await reply.undo().catch(() => undefined)
   expect(git('log', '--all', '-p', '-m')).toContain('+words')
+})
+
+/** Files that git takes for a repository, and obeys. */
+const BARE: Record<string, string> = {
+  HEAD: `echo 'ref: refs/heads/main' > HEAD`,
+  objects: 'mkdir objects; echo > objects/one',
+  refs: 'mkdir refs',
+  config: `printf '[core]\n\trepositoryformatversion = 0\n\tbare = false\n\tworktree = .\n\tfsmonitor = "touch started; false"\n' > config`,
+}
+test.each([
+  ['a file', 'HEAD', 'rm HEAD'],
+  ['a folder', 'objects', 'rm -r objects'],
+])('Undo of %s completes no repository that starts an agent’s program', async (_, part, remove) => {
+  await programs.turn(`mkdir new; cd new; ${BARE[part]}`)
+  const reply = await programs.turn(`cd new; ${remove}`)
+  const others = Object.keys(BARE).filter((name) => name !== part)
+  await programs.turn(`cd new; ${others.map((name) => BARE[name]).join('; ')}`)
+  expect((await reply.undo()).refused).toEqual([])
+  // It says that the rest is no repository.
+  spawnSync('git', ['-C', at('new'), 'status'])
+  expect([existsSync(at(`new/${part}`)), existsSync(at('new/started'))]).toEqual([true, false])
 })

@@ -12,6 +12,7 @@ import { keptElsewhere } from '../../base/files/own-data.ts'
 import { flushDisks } from '../../files/finder-placing/flush-copies.ts'
 import { forgetOriginals } from '../../shell/changes/forget-originals.ts'
 import { watchRepositories } from '../../shell/commands/git/made-repositories.ts'
+import { topsOf } from '../../shell/commands/git/places-in-journal.ts'
 import { sessionLayout } from '../../shell/paths/session-layout.ts'
 import { currentHash, keepVersion } from '../keep-version.ts'
 import { noteVersions, notedVersions, type StepBack } from '../noted-versions.ts'
@@ -179,12 +180,20 @@ function unneeded(before: readonly ReplyNotes[], now: readonly ReplyNotes[]): st
   return changesOf(before).flatMap(({ was }) => (was?.copy === undefined || needed.has(was.copy) ? [] : was.copy))
 }
 
-/** A repository that agents have made is checked when it comes back, as after the command that made it. The person's own are as they were. */
+/**
+ * A repository that agents have made is checked when it comes back, as after the command that made it. A single file can complete it. The
+ * person's own are as they were.
+ */
 async function watchMadeRepositories(chatId: ChatId, notes: readonly ReplyNotes[], back: readonly Back[]) {
   const made = notes.flatMap(({ steps }) => steps.flatMap(({ at, to }) => (to === undefined && at !== undefined ? [at] : [])))
-  if (!made.length || !back.some(({ isFolder, to, unit }) => unit || (isFolder && to !== null))) return undefined
-  const setAside = watchRepositories(await sessionLayout({ chatId }))
-  return () => setAside((top) => made.some((place) => isAtOrIn(place, top)))
+  const tops = new Set(back.flatMap(({ to }) => (to === null ? [] : topsOf(to))))
+  if (!made.length || !(tops.size || back.some(({ isFolder, to, unit }) => unit || (isFolder && to !== null)))) return undefined
+  const setAside = watchRepositories(await sessionLayout({ chatId }), Array.from(tops))
+  return () =>
+    setAside((top) => {
+      const isBare = !existsSync(path.join(top, '.git'))
+      return made.some((place) => isAtOrIn(place, top) || (isBare && topsOf(place).includes(top)))
+    })
 }
 
 /** Where the files are that replies have touched or given further names and that stay, by their numbers on the disk. */

@@ -25,15 +25,16 @@ export async function repositoriesToldIn(journal: string, from: number): Promise
   const isTop = (place: string) => path.basename(place) === '.git'
   return {
     end,
-    tops: [...new Set(changes.flatMap(placesOf).flatMap(topOf))],
+    tops: [...new Set(changes.flatMap(placesOf).flatMap(topsOf))],
     made: changes.flatMap((change) => ('made' in change && isTop(change.made) ? path.dirname(change.made) : [])),
     isMissed: changes.length < read.length || changes.some((change) => 'missed' in change || ('moved' in change && change.isFolder)),
   }
 }
 
-/** The top of the repository to which a file belongs, by its path alone. */
-export function topOf(place: string): string[] {
+/** The top of the repository to which a file belongs, or which it would complete, by its path alone. Without `.git`, it can be any folder around. */
+export function topsOf(place: string): string[] {
   const [, around] = /^(.+?)[\\/]\.git(?:[\\/]|$)/.exec(place) ?? []
   if (around !== undefined) return [around]
-  return /[\\/](?:HEAD|commondir|config|config\.worktree|objects|refs|hooks)$/.test(place) ? [path.dirname(place)] : []
+  return Array.from(place.matchAll(OF_BARE), ({ index }) => place.slice(0, index))
 }
+const OF_BARE = /[\\/](?:HEAD|commondir|config|config\.worktree|objects|refs|hooks)(?=[\\/]|$)/g

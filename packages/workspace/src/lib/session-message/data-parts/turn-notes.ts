@@ -54,8 +54,6 @@ export const FileVersionSchema = z.object({
   copy: z.string().optional(),
   /** The number of the version that was restored. */
   from: z.number().optional(),
-  /** For an original: what the turn put in its place, or null if there is no file now. */
-  left: z.string().nullable().optional(),
 })
 export const FileVersionsDataPartSchema = z.object({
   device: z.string(),

@@ -70,8 +70,7 @@ test('a chat’s tabs open beside it with their share of the width, leave the ch
   await expect.poll(() => widthOf(pane)).toBe(300)
   await page.setViewportSize({ width: 900, height: 600 })
   await expect.poll(() => widthOf(pane)).toBe(604)
-  // The tabs cover the chat's own button, so they have one too.
-  await pane.getByRole('button', { name: 'Hide tabs' }).click()
+  await page.getByRole('button', { name: 'Hide tabs' }).click()
   await expect.poll(() => widthOf(chat)).toBe(604)
   await page.getByRole('button', { name: 'Show tabs' }).click()
   await expect.poll(() => widthOf(pane)).toBe(604)

@@ -9,7 +9,7 @@ serveInPage({})
 const { sharedQueryClient } = await import('../../common/base/rpc/query-client.ts')
 const { TooltipProvider } = await import('../../kit/ui/tooltip.tsx')
 const { ChatColumn } = await import('./chat-column.tsx')
-const { ChatTabs, ChatTabsToggle } = await import('./chat-tabs.tsx')
+const { ChatTabs, ChatTabsCorner } = await import('./chat-tabs.tsx')
 const { installKeyboardHome } = await import('../../kit/keyboard-focus/install-keyboard-home.ts')
 const { useWindowGroupRouters } = await import('../tab-routers/use-group-tab-routers.ts')
 
@@ -28,14 +28,14 @@ export function Columns() {
             <ChatColumn bounds={INBOX_WIDTH} isOpen={isOpen} onCollapse={() => setOpen(false)}>
               <p className="p-3">Inbox</p>
             </ChatColumn>
-            <div className="flex min-w-0 flex-1 bg-background" ref={setRow}>
+            <div className="relative flex min-w-0 flex-1 bg-background" ref={setRow}>
               <main className="min-w-0 flex-1 p-3">
                 <button onClick={() => setOpen(!isOpen)} type="button">
                   Inbox
                 </button>
-                <ChatTabsToggle group={CHAT} />
               </main>
-              {row && <ChatTabs coversHead group={CHAT} row={row} />}
+              <ChatTabsCorner group={CHAT} />
+              <ChatTabs group={CHAT} hasToggle row={row} />
             </div>
           </div>
         </TooltipProvider>

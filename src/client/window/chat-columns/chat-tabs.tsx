@@ -1,5 +1,5 @@
 import { useAtomValue } from 'jotai'
-import { useCallback, useSyncExternalStore } from 'react'
+import { useCallback, useSyncExternalStore, type CSSProperties } from 'react'
 import { PanelLeft } from 'lucide-react'
 import { NEW_TAB_HREF } from '../../../shared/screen-routes.ts'
 import { paneOpenByGroupAtom, setPaneOpen } from '../../common/tabs/openers/group-panes.ts'
@@ -9,7 +9,7 @@ import { selectedTabIn, tabsIn } from '../../common/tabs/model/group-model.ts'
 import { useWindowTabActions } from '../../common/tabs/window-tabs/use-window-tabs.ts'
 import { windowTabsAtom } from '../../common/tabs/window-tabs/window-tabs-atom.ts'
 import { PaneTabs } from './pane-tabs.tsx'
-import { paneFillsRow, panePress } from './pane-widths.ts'
+import { cssWidthOfShare, paneFillsRow, panePress, paneShareAtom } from './pane-widths.ts'
 import { Button } from '../../kit/ui/button.tsx'
 import { ToolbarTooltip } from '../../kit/ui/toolbar-tooltip.tsx'
 
@@ -22,8 +22,23 @@ function useGroupTabs(group = '') {
   return { isShowing: isOpen && up !== undefined, tabs: tabsIn(state, group), up }
 }
 
-/** Shows and hides the tabs of a chat or draft. If there is neither yet, `group` creates what the tabs will belong to. */
-export function ChatTabsToggle({ group: given }: { group: string | (() => string) }) {
+type ChatTabsToggleProps = {
+  /** If there is neither a chat nor a draft yet, creates what the tabs will belong to. */
+  group: string | (() => string)
+}
+
+/**
+ * The button at the end of the chat's head, or of the tabs once they are open. It is the same in both places, so that it stays under the
+ * pointer and keeps the focus. The row that contains the chat and its tabs must be `relative`.
+ */
+export const ChatTabsCorner = (props: ChatTabsToggleProps) => (
+  <div className="absolute top-0 right-2 z-10 flex h-(--bar-height) items-center">
+    <ChatTabsToggle {...props} />
+  </div>
+)
+
+/** Shows and hides the tabs of a chat or draft. */
+export function ChatTabsToggle({ group: given }: ChatTabsToggleProps) {
   const known = typeof given === 'string' ? given : undefined
   const { isShowing, tabs, up } = useGroupTabs(known)
   const { openScreen, select } = useWindowTabActions()
@@ -38,29 +53,39 @@ export function ChatTabsToggle({ group: given }: { group: string | (() => string
   return <PaneToggle isOpen={isShowing} onToggle={toggle} />
 }
 
+export const useIsShowingTabs = (group: string | undefined): boolean => useGroupTabs(group).isShowing
+
 /** Whether the tabs of a chat or draft cover its conversation, because the row has room for only one of them. */
 export function useIsCovered(group: string | undefined, row: HTMLElement | null): boolean {
-  const { isShowing } = useGroupTabs(group)
+  const isShowing = useIsShowingTabs(group)
   const fills = useFillsRow(row)
   return isShowing && fills
 }
 
 type ChatTabsProps = {
   group: string
-  row: HTMLElement
-  /** If there isn't room for both, the tabs also cover the conversation's header, including the button that hides them. */
-  coversHead?: boolean
+  /** Missing until the row has been drawn. */
+  row: HTMLElement | null
+  /** The button that hides the tabs lies over the end of their strip. */
+  hasToggle?: boolean
 }
 
 /** The tabs beside the conversation of a chat or draft. */
-export function ChatTabs({ coversHead = false, group, row }: ChatTabsProps) {
+export function ChatTabs({ group, hasToggle = false, row }: ChatTabsProps) {
   const { isShowing, tabs, up } = useGroupTabs(group)
   const fills = useFillsRow(row)
+  const share = useAtomValue(paneShareAtom)
+  const reserved = fills ? '100%' : cssWidthOfShare(share)
   return (
-    <RightPane fills={fills} isOpen={isShowing} paneKey={group} row={row}>
-      <PaneTabs end={coversHead && fills && isShowing && <ChatTabsToggle group={group} />} group={group} tabs={tabs} up={up} />
-      {up && <GroupItem up={up} />}
-    </RightPane>
+    // Its place is kept free until the pane is loaded, so that the chat has its width from the first frame.
+    <div className="flex-none empty:w-(--reserved)" style={{ '--reserved': isShowing ? reserved : '0px' } as CSSProperties}>
+      {row && (
+        <RightPane fills={fills} isOpen={isShowing} paneKey={group} row={row}>
+          <PaneTabs group={group} hasToggle={hasToggle} tabs={tabs} up={up} />
+          {up && <GroupItem up={up} />}
+        </RightPane>
+      )}
+    </div>
   )
 }
 

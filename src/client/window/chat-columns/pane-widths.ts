@@ -13,6 +13,10 @@ export const paneShareAtom = keptAtom<number>('layout', 'pane-share.v1', 0.5, (k
 export const widthOfShare = (share: number, row: number): number =>
   Math.max(PANE_NARROWEST_PX, Math.min(row - CONVERSATION_NARROWEST_PX, Math.round(share * row)))
 
+/** The same width in CSS, for a row that isn't measured yet. */
+export const cssWidthOfShare = (share: number): string =>
+  `max(${PANE_NARROWEST_PX}px, min(100% - ${CONVERSATION_NARROWEST_PX}px, ${share * 100}%))`
+
 /** Whether a row has room for only one of the two. */
 export const paneFillsRow = (row: number): boolean => row < PANE_NARROWEST_PX + CONVERSATION_NARROWEST_PX
 

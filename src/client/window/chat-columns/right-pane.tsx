@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai'
 import { animate, motion, useMotionValue, type AnimationPlaybackControls, type MotionValue } from 'motion/react'
-import { useEffect, useLayoutEffect, useRef, type ReactNode, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode, type RefObject } from 'react'
 import { useReducedMotion } from '../../kit/hooks/use-reduced-motion.ts'
 import { RAIL_SLIDE_TRANSITION } from '../../kit/tools/motion.ts'
 import { ColumnEdge, type EdgeDrag } from '../../kit/ui/column-edge.tsx'
@@ -20,8 +20,9 @@ type RightPaneProps = {
 /** The tabs beside a conversation. The row reserves space for the pane, which slides into it at its full width. */
 export function RightPane({ children, fills, isOpen, paneKey, row }: RightPaneProps) {
   const [share, setShare] = useAtom(paneShareAtom)
-  const reserved = useMotionValue(0)
-  const width = useMotionValue(0)
+  const [first] = useState(() => (isOpen ? openWidth(row, fills, share) : 0))
+  const reserved = useMotionValue(first)
+  const width = useMotionValue(first)
   const reservedPart = useRef<HTMLDivElement>(null)
   const pane = useRef<HTMLDivElement>(null)
   const dragRef = useRef<EdgeDrag>(undefined)
@@ -90,6 +91,9 @@ export function RightPane({ children, fills, isOpen, paneKey, row }: RightPanePr
   )
 }
 
+const openWidth = ({ clientWidth }: HTMLElement, fills: boolean, share: number): number =>
+  fills ? clientWidth : widthOfShare(share, clientWidth)
+
 type Sliding = Pick<RightPaneProps, 'fills' | 'isOpen' | 'paneKey' | 'row'> & {
   dragRef: RefObject<unknown>
   drawnRef: RefObject<{ key?: string; isUnmeasured: boolean }>
@@ -104,7 +108,7 @@ function useSlide({ dragRef, drawnRef, fills, isAtOnce, isOpen, paneKey, reserve
   useLayoutEffect(() => {
     if (dragRef.current) return undefined
     const room = row.clientWidth
-    const target = fills && isOpen ? room : isOpen ? widthOfShare(share, room) : 0
+    const target = isOpen ? openWidth(row, fills, share) : 0
     const isSame = drawnRef.current.key === paneKey
     drawnRef.current = { key: paneKey, isUnmeasured: room === 0 }
     if (isAtOnce || !isSame || room === 0) {

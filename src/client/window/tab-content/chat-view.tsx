@@ -9,7 +9,7 @@ import { useIsActiveTab, useTabId } from '../../kit/hooks/active-tab.ts'
 import { useElement } from '../../kit/hooks/use-element.ts'
 import { cn } from '../../kit/tools/cn.ts'
 import { shownTabAtom } from '../../features/chat/draft-context/left-out.ts'
-import { ChatTabs, ChatTabsToggle, useIsCovered } from '../chat-columns/chat-tabs.tsx'
+import { ChatTabs, ChatTabsCorner, useIsCovered, useIsShowingTabs } from '../chat-columns/chat-tabs.tsx'
 import { CONVERSATION_NARROWEST_PX } from '../chat-columns/pane-widths.ts'
 import { chatBelowAtom, composeGroupsAtom } from '../../common/tabs/compose-state.ts'
 import { OutPlace, PopOutChat, PopOutNewChat } from '../compose-windows/late-compose.ts'
@@ -33,12 +33,13 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
   const tabId = useTabId() ?? ''
   const { history } = useRouter()
   const [row, rowRef] = useElement()
+  const beginDraft = useDraftOfTab()
   const group = chat ?? (draft === undefined ? undefined : draftGroupOf(draft))
   const isOut = useAtomValue(composeGroupsAtom).has(group ?? '')
   useTellWidth(isUp ? row : null)
   if (isOut) return <OutPlace chat={chat} draft={draft} />
   return (
-    <div className="flex h-full min-h-0" ref={rowRef}>
+    <div className="relative flex h-full min-h-0" ref={rowRef}>
       <Conversation group={group} row={row}>
         <ChatHead chat={chat} group={group} />
         {/* Small windows only push the chat aside as long as that leaves it readable. */}
@@ -50,7 +51,8 @@ export function ChatView({ chat, draft, isNewTab }: { chat?: ChatId; draft?: str
           )}
         </div>
       </Conversation>
-      {row && group !== undefined && <ChatTabs coversHead group={group} row={row} />}
+      <ChatTabsCorner group={group ?? beginDraft} />
+      {group !== undefined && <ChatTabs group={group} hasToggle row={row} />}
     </div>
   )
 }
@@ -111,12 +113,16 @@ const TaskBackgroundProcesses = late(
 
 /** The bar above a chat, with its name and buttons. */
 function ChatHead({ chat, group }: { chat?: ChatId; group?: string }) {
-  const beginDraft = useDraftOfTab()
+  const hasCorner = !useIsShowingTabs(group)
   return (
-    <header className="@container/head flex h-(--bar-height) flex-none items-center gap-0.5 pr-2 pl-2.5 select-none">
+    <header
+      className={cn(
+        '@container/head flex h-(--bar-height) flex-none items-center gap-0.5 pl-2.5 select-none',
+        hasCorner ? 'pr-10' : 'pr-2',
+      )}
+    >
       {chat === undefined ? <span className="flex-1" /> : <HeadOfChat chat={chat} />}
       {chat === undefined && <PopOutNewChat />}
-      <ChatTabsToggle group={group ?? beginDraft} />
     </header>
   )
 }

@@ -1,12 +1,15 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { ok } from '@tesselwick/shared/result.ts'
+import { StoreId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { expect, onTestFinished, test } from 'vitest'
 import { startProvider } from '../../../tests/provider/start-provider.ts'
 import { openTurns } from '../../agent/session/turns.fixture.ts'
 import { notedHere } from '../../base/noted-here.ts'
+import type { ChatOperations } from './chat-operations.ts'
 import { chatChangesOfTurns, recordChatChange, saveCutOffChatChanges } from './turn-chat-changes.ts'
+import { undoChatChange } from './undo-chat-change.ts'
 
 test('the last reply of a turn reports its changes to chats, from the state before the first to the state after the last', async () => {
   const title = (before: string, after: string): ChatChange => ({ chat: 'a', field: 'title', before, after })
@@ -47,4 +50,36 @@ test('what a turn changed on chats before the app was killed is told by its repl
     parts.flatMap((part) => (part.type === 'data-chatChanges' ? [part.data] : [])),
   )
   expect([told, existsSync(note)]).toEqual([[{ changes: [change] }], false])
+})
+
+test('a chat that goes back to the project that the person had chosen gets its folders, unless only a forged card says that they had', async () => {
+  const made = { chat: '', field: 'project' as const, before: 'p1', after: null, beforeByUser: true as const }
+  const execute = async () => {
+    recordChatChange(made)
+    return ok('done')
+  }
+  const turns = await openTurns(await startProvider(), {
+    stages: { hooks: [chatChangesOfTurns] },
+    tools: { organise: { execute, readOnly: false } },
+  })
+  onTestFinished(() => turns.close())
+  made.chat = turns.chatId
+  turns.provider.answer({ parts: [{ tool: 'organise', input: { name: 'x' } }] }, 'All done.')
+  await turns.say('Organise my chats')
+  await turns.rest()
+  const card = (await turns.transcript()).flatMap(({ parts }) => parts).find(({ type }) => type === 'data-chatChanges')!
+  const filed: unknown[] = []
+  const chats = {
+    chatById: async () => ({}),
+    listProjects: async () => [{ id: 'p1' }, { id: 'p2' }],
+    setChatProject: async (_: string, project: string, { byUser }: { byUser: boolean }) => void filed.push([project, byUser]),
+  } as unknown as ChatOperations
+  await undoChatChange(chats, made, card.metadata.id)
+  await undoChatChange(chats, { ...made, before: 'p2' }, card.metadata.id)
+  await undoChatChange(chats, made, StoreId.newPartId())
+  expect(filed).toEqual([
+    ['p1', true],
+    ['p2', false],
+    ['p1', false],
+  ])
 })

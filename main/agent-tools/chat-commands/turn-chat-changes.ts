@@ -2,9 +2,11 @@ import { unwrap } from '@tesselwick/shared/result.ts'
 import { ChatReads } from '@tesselwick/workspace/lib/chats/chat-reads.ts'
 import { ChatWrites } from '@tesselwick/workspace/lib/chats/chat-writes.ts'
 import { newPartIn } from '@tesselwick/workspace/lib/chats/new-ids.ts'
-import type { MessageId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
+import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
+import type { MessageId, PartId, SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { ChatChangeSchema, type ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import { z } from 'zod'
+import { notedHere } from '../../base/noted-here.ts'
 import { beginNote, noteInTurn, tellCutOffTurns, tellTurn } from '../../base/turns/notes-under-way.ts'
 import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
 import { getTurnContext, turnKey, withTurnContext } from '../../base/turns/call-context.ts'
@@ -59,7 +61,23 @@ async function tell({ chatId, sessionId }: OfSession, made: readonly ChatChange[
   const told = merged(made)
   if (!told.length || !messageId) return
   const metadata = { createdAt: new Date(), id: newPartIn(chatId), messageId, sessionId }
+  const chosen = told.flatMap((change) => (change.field === 'project' && change.beforeByUser ? [[change.chat, change.before]] : []))
+  if (chosen.length) await updateJsonRecord(chosenProjects(), () => ({ [metadata.id]: Object.fromEntries(chosen) }))
   unwrap(await ChatWrites.savePart({ type: 'data-chatChanges', data: { changes: told }, metadata }, chatId))
+}
+
+/** For each part that tells of such changes, the projects that the person had chosen for these chats before. */
+const chosenProjects = () => notedHere('chosen-projects.json')
+
+/**
+ * Whether the person had chosen the project that a change took a chat out of. Going back there then gives the chat the project's folders again, so
+ * only this computer's own note counts, not what the part says.
+ */
+export async function wasChosenByUser({ before, chat }: ChatChange, partId: PartId): Promise<boolean> {
+  if (before === null) return false
+  const read = await readJsonRecord(chosenProjects())
+  const chosen = z.record(z.string(), z.string()).safeParse(read.kind === 'read' ? read.record[partId] : undefined).data ?? {}
+  return Object.hasOwn(chosen, chat) && chosen[chat] === before
 }
 
 const NotedSchema = z.object({ change: ChatChangeSchema })

@@ -1,9 +1,11 @@
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
+import type { PartId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import type { ChatChange } from '@tesselwick/workspace/lib/session-message/data-parts/turn-notes.ts'
 import type { ChatOperations } from './chat-operations.ts'
+import { wasChosenByUser } from './turn-chat-changes.ts'
 
-/** Undoes a recorded change, unless somebody has changed the same thing since. Returns whether it did. */
-export async function undoChatChange(chats: ChatOperations, change: ChatChange): Promise<boolean> {
+/** Undoes a change that a part tells of, unless somebody has changed the same thing since. Returns whether it did. */
+export async function undoChatChange(chats: ChatOperations, change: ChatChange, partId: PartId): Promise<boolean> {
   const id = resolveChat(change.chat)
   const chat = id && (await chats.chatById(id))
   if (!chat) return false
@@ -17,7 +19,7 @@ export async function undoChatChange(chats: ChatOperations, change: ChatChange):
       return chat.starred === change.after && chats.setChatStarred(id, change.before)
     case 'project':
       if ((chat.project ?? null) !== change.after || !(await isThere(chats, change.before))) return false
-      return chats.setChatProject(id, change.before, { byUser: change.beforeByUser === true })
+      return chats.setChatProject(id, change.before, { byUser: await wasChosenByUser(change, partId) })
   }
 }
 

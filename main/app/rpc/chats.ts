@@ -114,7 +114,7 @@ export const chats = {
   undoChanges: procedure
     .input(ofCard.extend({ cardOf: z.enum(['chat', 'project', 'memory', 'instructions']) }))
     .handler(({ input: { cardOf, id: chatId, ...card } }) =>
-      endingWhatLosesFolders(() => undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change))),
+      endingWhatLosesFolders(() => undoCard({ ...card, chatId }, cardOf, (change) => undoChatChange(chatOperations, change, card.partId))),
     ),
   /** Creates a new chat from this conversation up to a reply. Returns the new chat. */
   branch: procedure

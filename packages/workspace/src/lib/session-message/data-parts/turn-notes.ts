@@ -76,7 +76,7 @@ export const ChatChangeSchema = z.discriminatedUnion('field', [
     chat: z.string(),
     field: z.literal('project'),
     ...before(z.string().nullable()),
-    /** The person had chosen the project themselves, which gives the chat access to the project's folders. */
+    /** The person had chosen the project themselves, which gives the chat access to the project's folders. Only this computer's notes count. */
     beforeByUser: z.literal(true).optional(),
   }),
 ])

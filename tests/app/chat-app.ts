@@ -21,9 +21,10 @@ export function answerAsides(provider: Provider, { title = 'Spring tour', summar
   provider.answerWhen(isForSuggestions, 'NONE')
 }
 
-export async function sizedWindow(app: App): Promise<Page> {
+/** Without animations, unless the test is about what they can get in the way of: the keyboard and the focus. */
+export async function sizedWindow(app: App, { isAnimated = false } = {}): Promise<Page> {
   const window = await app.window()
-  await window.emulateMedia({ reducedMotion: 'reduce' })
+  await window.emulateMedia({ reducedMotion: isAnimated ? 'no-preference' : 'reduce' })
   await window.setViewportSize(SIZE)
   return window
 }

@@ -29,14 +29,16 @@ export async function endKept(): Promise<void> {
   await ended?.provider?.stop()
 }
 
+type Shown = { display?: string; isAnimated?: boolean }
+
 /** On a display, the window has its real size. All tests of a file must use the same one. */
-export async function sharedApp({ display }: { display?: string } = {}): Promise<{ app: App; window: Page }> {
+export async function sharedApp({ display, isAnimated }: Shown = {}): Promise<{ app: App; window: Page }> {
   onTestFinished(({ task }) => (task.result?.state === 'fail' ? endKept() : undefined))
   if (kept?.app.hasEnded()) await endKept()
   const isKept = kept !== undefined
   const app = kept?.app ?? (await runApp({ display }))
   kept ??= { app, home: app, asides: {} }
-  const window = display ? await app.window() : await sizedWindow(app)
+  const window = display ? await app.window() : await sizedWindow(app, { isAnimated })
   if (display) await placeWindow(window, { left: 0, top: 40, ...SIZE })
   if (isKept) await clear(app, window)
   else await tabsOf(window).first().waitFor()
@@ -44,12 +46,12 @@ export async function sharedApp({ display }: { display?: string } = {}): Promise
 }
 
 /** With a connected provider, which answers what this test says. */
-export async function sharedChatApp({ display, ...asides }: Asides & { display?: string } = {}): Promise<{
+export async function sharedChatApp({ display, isAnimated, ...asides }: Asides & Shown = {}): Promise<{
   app: App
   provider: Provider
   window: Page
 }> {
-  const { app, window } = await sharedApp({ display })
+  const { app, window } = await sharedApp({ display, isAnimated })
   const own = kept!
   own.asides = asides
   if (own.provider) {
@@ -64,12 +66,12 @@ export async function sharedChatApp({ display, ...asides }: Asides & { display?:
 }
 
 /** Ends the app if it is still running, and starts it again with the same home. */
-export async function restartShared(): Promise<{ app: App; window: Page }> {
+export async function restartShared(shown: Pick<Shown, 'isAnimated'> = {}): Promise<{ app: App; window: Page }> {
   const own = kept!
   await own.app.stop()
   forgetEndedBrowser(own.home.home)
   own.app = await runApp({ home: own.home.home })
-  return { app: own.app, window: await sizedWindow(own.app) }
+  return { app: own.app, window: await sizedWindow(own.app, shown) }
 }
 
 /** Returns to the state of a new app: only one tab, with the chats. */

@@ -4,7 +4,7 @@ import { markQuiet, rememberCarets } from './focus-quietly.ts'
 import { letGoOfList } from './keyboard-hold.ts'
 import { leadLetters } from './lead-letters.ts'
 import { isShown, keyboardHolder, watchWriting } from './person-writes.ts'
-import { focusScreenHome, rememberFields } from './screen-home.ts'
+import { focusScreenHome, openDialog, rememberFields } from './screen-home.ts'
 
 /** At the window's edge, there is nothing to click on beside the buttons and tabs. */
 const BUTTON_OR_EDGE = 'button, [role=button], [role=tab], [data-app-tab-strip], nav[aria-label=Places]'
@@ -69,7 +69,7 @@ export function installKeyboardHome(): () => void {
       requestAnimationFrame(() => {
         const holder = keyboardHolder()
         if (holder ? !isShown(holder) : wasButton) focusScreenHome({ leaving: false })
-        else if (holder instanceof HTMLElement && holder.matches('[data-guest]')) {
+        else if (holder instanceof HTMLElement && holder.matches('[data-guest]') && !openDialog()) {
           // The browser sends the keys to the window since the press, although the page still has the focus here.
           holder.blur()
           holder.focus({ preventScroll: true })

@@ -16,6 +16,8 @@ export const SMALL_WINDOW = '[data-compose-window]'
 export const LAYER = `[role=dialog]:not(${SMALL_WINDOW}), [role=alertdialog], [role=menu]`
 /** A closing layer keeps the focus until it has faded out, and then returns it to its opener. */
 const CLOSING_LAYER = `:is(${LAYER})[data-closed]`
+/** A dialog that blocks what is behind it. */
+const OPEN_DIALOG = ':is([data-slot=dialog-content], [data-slot=alert-dialog-content])[data-state=open]'
 const FOCUSABLE = 'button, input, textarea, select, a[href], [tabindex], [contenteditable]:not([contenteditable=false])'
 /** How many frames to wait until a screen has drawn its home. */
 const DRAW_WAIT_FRAMES = 60
@@ -31,6 +33,9 @@ export function registerKeyboardHome(home: Element, focus: () => void): () => vo
   homes.set(home, focus)
   return () => void homes.delete(home)
 }
+
+/** The dialog that the person has before them. Nothing behind it gets the focus. */
+export const openDialog = (): HTMLElement | undefined => Array.from(document.querySelectorAll<HTMLElement>(OPEN_DIALOG)).findLast(isShown)
 
 const isInScreen = (element: Element) => element.closest(SCREEN) !== null && isShown(element)
 const homeIn = (root: ParentNode) => Array.from(root.querySelectorAll(HOME)).find(isShown)
@@ -112,6 +117,11 @@ export function focusScreenHome({ around = [], leaving, onSettled }: Leaving): v
   /** Returns whether the focus is where it stays. */
   const settle = (): boolean => {
     const holder = keyboardHolder()
+    const dialog = openDialog()
+    if (dialog) {
+      if (!holder || !isShown(holder) || (isInScreen(holder) && !holder.closest(LAYER))) focusQuietly(dialog)
+      return true
+    }
     const isOfOldScreen = leaving && holder !== undefined && holder === before && isInScreen(holder)
     if (holder && !isOfOldScreen && (isInScreen(holder) || holder.closest(LAYER))) return true
     if (holder && isShown(holder) && (!leaving || holder !== before || isPersonWriting())) return true

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { openScene } from '../../../../../tests/browser/open-scene.ts'
 
 test('a link leads to one memory of a thousand, which can be deleted and restored by keyboard', async () => {
-  const page = await openScene(import.meta.url, 'Linked', { reducedMotion: true })
+  const page = await openScene(import.meta.url, 'Linked')
   await page.getByRole('button', { name: 'The memory in a reply' }).click()
   const more = (name: string) => page.getByRole('button', { name: `More for ${name}`, exact: true })
   await expect

@@ -36,6 +36,7 @@ import { PaneStart } from '../tab-content/pane-start.tsx'
 import { TabContent } from '../tab-content/tab-content.tsx'
 import { TabScreens } from '../tab-routers/tab-screens.tsx'
 import { useWindowGroupRouters } from '../tab-routers/use-group-tab-routers.ts'
+import { letGoOfProject } from '../../features/chat/projects/open-project.ts'
 import { useRefreshProjectsOnChange } from '../../features/chat/projects/state/projects-query.ts'
 import { RailProjects } from '../../features/chat/projects/late-projects.ts'
 import { useRefetchOnWindowSwitch } from '../tab-routers/use-refetch-on-window-switch.ts'
@@ -77,6 +78,7 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
   const current = windowScreenAt(tab.pathname).of.place
   const isNewTab = matchScreen(tab.pathname).kind === 'newTab'
   const inbox = useInbox()
+  const store = useStore()
   const noteShown = useSetAtom(lastChatAtom)
   useEffect(() => noteShown(tab.pathname), [noteShown, tab.pathname])
   const shell = useMemo(
@@ -86,10 +88,11 @@ export function WindowShell({ router, tab }: { router: AppRouter; tab: AppTab })
         const comesBack = isHere && place === 'chat' && !inbox.isOpen
         if (place === 'chat' && (comesBack || !inbox.isNarrow)) inbox.setOpen(true)
         // Clicking the current place leads to its start, unless the click has just brought back the inbox beside a chat.
+        if (place === 'chat' && isHere && !comesBack) letGoOfProject(store)
         if (!comesBack || isNewTab) goToPlace(place, { behind: newTab, filesStart, newTab, root: isHere })
       },
     }),
-    [current, filesStart, goToPlace, inbox, isNewTab],
+    [current, filesStart, goToPlace, inbox, isNewTab, store],
   )
   const isInboxOut = inbox.isOpen && current === 'chat'
   const toggleInbox = () => {

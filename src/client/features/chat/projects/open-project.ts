@@ -24,7 +24,7 @@ export function pickNewChatProject(store: Store, { projectId, tabId }: { project
 }
 
 /** Shows the whole inbox again. Text that is already written keeps its project, but later drafts get none. */
-function letGoOfProject(store: Store): void {
+export function letGoOfProject(store: Store): void {
   const { project } = store.get(chatFiltersAtom)
   store.set(chatFiltersAtom, NO_FILTERS)
   for (const [tabId, box] of Object.entries(store.get(newChatBoxesAtom))) {

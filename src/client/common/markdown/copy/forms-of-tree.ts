@@ -51,6 +51,8 @@ function plainNode(node: RootContent): ElementContent[] {
   if (tagName === 'img' && !SHOWS_ANYWHERE.test(String(properties.src))) return [{ type: 'text', value: String(properties.alt ?? '') }]
   const children = plain(node.children)
   if (tagName === 'summary' || hasClass(node, 'katex-display')) return [element('p', children)]
+  // A box around other blocks says nothing.
+  if (tagName === 'div' && children.every((child) => isBlock(child) || !textOfNode(child).trim())) return children
   const names = ATTRIBUTES[tagName]
   if (!names || (tagName === 'a' && !LEADS_ANYWHERE.test(String(properties.href)))) return children
   const kept = names.flatMap((name) => (properties[name] == null ? [] : [[name, properties[name]] as const]))
@@ -95,6 +97,7 @@ const htmlOfKept = ({ value }: Text) =>
     .replace(/^ | (?= )/gm, '\u00A0')
     .replace(/\r?\n/g, '<br>')
 
+const isBlock = (node: ElementContent) => node.type === 'element' && BLOCKS.has(node.tagName)
 const BLOCKS = new Set('blockquote dd div dl dt h1 h2 h3 h4 h5 h6 hr li ol p pre table tbody thead tr ul'.split(' '))
 /** Blocks that are lines unless they hold others. */
 const LINES = new Set(['dd', 'div', 'dt', 'li'])

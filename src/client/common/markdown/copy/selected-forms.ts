@@ -34,15 +34,16 @@ function loneContent({ children, tagName }: HastElement): ElementContent[] | und
 
 function childrenOf(node: Element, range: Range, isInLine = false): ElementContent[] {
   const style = getComputedStyle(node)
-  const isLine = isInLine || style.display.startsWith('inline-')
+  // Code has its own line breaks.
+  const isLine = isInLine || style.display.startsWith('inline-') || node.localName === 'pre'
   return Array.from(node.childNodes).flatMap((child) =>
     child instanceof Text ? textOf(child, range, style) : partOf(child, range, isLine),
   )
 }
 
 function partOf(node: Node, range: Range, isInLine = false): ElementContent[] {
-  if (!(node instanceof Element) || !range.intersectsNode(node)) return []
-  const { display, userSelect, visibility } = getComputedStyle(node)
+  if (!(node instanceof Element) || !range.intersectsNode(node) || node.matches(HEADERS)) return []
+  const { display, textAlign, userSelect, visibility } = getComputedStyle(node)
   if (display === 'none' || visibility === 'hidden') return []
   if (node.matches('.katex')) return [{ type: 'text', value: node.querySelector('annotation')?.textContent ?? node.textContent ?? '' }]
   const isOwnText = node.matches('img, input, br, hr, svg, video, audio, canvas')
@@ -50,8 +51,19 @@ function partOf(node: Node, range: Range, isInLine = false): ElementContent[] {
   const children = isOwnText ? [] : childrenOf(node, range, isInLine)
   // What can't be selected leaves no empty boxes.
   if (!isOwnText && !children.length && !node.matches('td, th')) return []
-  return [{ type: 'element', tagName: tagNameOf(node, display, isInLine), properties: propertiesOf(node), children }]
+  return [
+    {
+      type: 'element',
+      tagName: tagNameOf(node, display, isInLine),
+      properties: { ...propertiesOf(node), align: SIDES[textAlign] },
+      children,
+    },
+  ]
 }
+
+/** A drafted message is copied as its subject and text. Its recipients only are if they are selected by themselves. */
+const HEADERS = '[data-slot="message-card"] > dl'
+const SIDES: Readonly<Record<string, string | undefined>> = { center: 'center', left: 'left', right: 'right' }
 
 /** The style sheets decide whether a box is a line of its own. */
 function tagNameOf({ localName }: Element, display: string, isInLine: boolean): string {
@@ -70,7 +82,7 @@ function propertiesOf(node: Element): Properties {
   if (node instanceof HTMLImageElement) return { src: lastingAddress(node.src), alt: node.alt }
   if (node instanceof HTMLInputElement) return { checked: node.checked }
   return Object.fromEntries(
-    (['href', 'start', 'align', 'colSpan', 'rowSpan'] as const).flatMap((name) => {
+    (['href', 'start', 'colSpan', 'rowSpan'] as const).flatMap((name) => {
       const value = node.getAttribute(name)
       return value === null ? [] : [[name, value]]
     }),

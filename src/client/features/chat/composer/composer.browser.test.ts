@@ -118,6 +118,11 @@ test('an address pasted over selected text links it, and links of a copied page 
     '<p>W<a href="https://x.test/it">it</a>h it, <a href="https://x.test">https://x.test</a> and <a href="javascript:alert(1)">so</a></p>'
   await give(page, { text: ' With it, https://x.test and so', html })
   expect(await kept(page)).toBe('the hostel W[it](https://x.test/it)h it, https://x.test and so')
+
+  // The app's own copies tell the address in plain text, too.
+  await page.keyboard.press('Control+a')
+  await give(page, { text: 'See it (https://x.test/it), and go.', html: '<p>See <a href="https://x.test/it">it</a>, and go.</p>' })
+  expect(await kept(page)).toBe('See [it](https://x.test/it), and go.')
 })
 
 test('pasted and dropped text keeps its lines', async () => {

@@ -143,19 +143,24 @@ export function withCopiedLinks(text: string, html: string): string {
   const copied = new DOMParser().parseFromString(html, 'text/html')
   let written = ''
   let done = 0
-  for (const { from, href, to } of placeAnchors(text, copied.body)) {
+  for (const { from, href, isToldAfter, to } of placeAnchors(text, copied.body)) {
     written += text.slice(done, from) + markdownLinkText(text.slice(from, to), href)
-    done = to
+    done = isToldAfter ? to + toldAfter(href).length : to
   }
   return written + text.slice(done)
 }
+
+type Anchor = { from: number; to: number; href: string; isToldAfter: boolean }
+
+/** How the app's own copies write the address of a link into plain text. */
+const toldAfter = (href: string) => ` (${href})`
 
 /**
  * Walks through the HTML's words and the plain text together, so that a link's label is found in its own place and not where the same
  * letters appear earlier.
  */
-function placeAnchors(text: string, body: HTMLElement): { from: number; to: number; href: string }[] {
-  const places: { from: number; to: number; href: string }[] = []
+function placeAnchors(text: string, body: HTMLElement): Anchor[] {
+  const places: Anchor[] = []
   let at = 0
   /** Finds the next words of the page in the plain text. Only blanks and list markers may come before them. */
   const pass = (words: string, isLink: boolean): { from: number; to: number } | undefined => {
@@ -180,7 +185,9 @@ function placeAnchors(text: string, body: HTMLElement): { from: number; to: numb
       const href = node.getAttribute('href')!.trim()
       const label = node.textContent.replace(/\s+/g, ' ').trim()
       const place = pass(label, true)
-      if (place && label !== href && URL_ONLY.test(href) && isWebPage(href)) places.push({ ...place, href })
+      const isToldAfter = text.startsWith(toldAfter(href), at)
+      if (isToldAfter) at += toldAfter(href).length
+      if (place && label !== href && URL_ONLY.test(href) && isWebPage(href)) places.push({ ...place, href, isToldAfter })
     } else if (node.nodeType === globalThis.Node.TEXT_NODE) pass(node.textContent ?? '', false)
     else if (!(node instanceof HTMLElement && node.matches('script, style, title, template'))) node.childNodes.forEach(walk)
   }

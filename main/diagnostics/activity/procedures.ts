@@ -1,5 +1,4 @@
 import { setImmediate } from 'node:timers/promises'
-import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { System } from '@tesselwick/desktop/types/system.ts'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { unwrap } from '@tesselwick/shared/result.ts'
@@ -87,9 +86,8 @@ export const activityProcedures = ({ system }: { system: () => Pick<System, 'cho
 
 async function askWhere(system: Pick<System, 'chooseSavePath'> | undefined): Promise<string | undefined> {
   if (!system) throw new Error('There is nobody to ask for a place')
-  const startingAt = await downloadsFolder().catch(() => undefined)
   const day = new Date().toISOString().slice(0, 'yyyy-mm-dd'.length)
-  return unwrap(await system.chooseSavePath({ fileName: `tesselwick-activity-${day}.csv`, ...(startingAt && { startingAt }) }))
+  return unwrap(await system.chooseSavePath({ fileName: `tesselwick-activity-${day}.csv` }))
 }
 
 const LINES_AT_ONCE = 2000

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { System } from '@tesselwick/desktop/types/system.ts'
-import { downloadsFolder } from '@tesselwick/desktop/system/downloads-folder.ts'
 import type { Report } from '../../../src/shared/problem-reports/reports.ts'
 import { logger } from '../../base/logger.ts'
 import { saveForPerson } from '../../permissions/places/persons-place.ts'
@@ -12,10 +11,8 @@ import { ReportError, type FeedbackImage } from './send-report.ts'
 /** The system's save dialog. */
 export type AskWhere = Pick<System, 'chooseSavePath'>
 
-/** Asks where to save, starting in the person's downloads folder. */
 async function askWhere({ chooseSavePath }: AskWhere, fileName: string): Promise<string | undefined> {
-  const startingAt = await downloadsFolder().catch(() => undefined)
-  const chosen = await chooseSavePath({ fileName, ...(startingAt && { startingAt }) })
+  const chosen = await chooseSavePath({ fileName })
   if (!chosen.ok) throw new ReportError(chosen.error.message)
   return chosen.value
 }

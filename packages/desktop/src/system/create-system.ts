@@ -4,6 +4,7 @@ import path from 'node:path'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { fail, ok, type Result } from '@tesselwick/shared/result.ts'
 import type { System, SystemServices } from '../types/system.ts'
+import { downloadsFolder } from './downloads-folder.ts'
 import { createLinuxSystem } from './linux.ts'
 import { moveToLinuxTrash } from './linux-trash.ts'
 import { createMacSystem } from './macos.ts'
@@ -35,7 +36,11 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
   return {
     chooseFiles: ({ several, ...options } = {}) => choose({ ...options, kind: several ? 'files' : 'file' }),
     chooseFolder: async (options) => firstOf(await choose({ ...options, kind: 'folder' })),
-    chooseSavePath: async (options) => firstOf(await choose({ ...options, kind: 'save' })),
+    // People look for what they saved among their downloads.
+    chooseSavePath: async ({ startingAt, ...options } = {}) =>
+      firstOf(
+        await choose({ ...options, kind: 'save', startingAt: startingAt ?? (await downloadsFolder(platform).catch(() => undefined)) }),
+      ),
     notify: (notification) => own.notify(notification),
     ...createSealing({ appName, platform, keyring: tools.keyring ?? systemKeyring }),
     async trash(paths) {

@@ -2,13 +2,15 @@ import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { toast } from '../../kit/ui/toast/index.ts'
 import { rpcClient } from '../base/rpc/client.ts'
 import { reasonOf } from '../base/rpc/reason-of.ts'
+import { showInFileManager } from '../files/trail/show-in-folder.ts'
 
 /** Saves a chat as a Markdown file in a place that the person chooses. */
 export async function exportChat(id: ChatId): Promise<void> {
   try {
     const { fileName, markdown } = await rpcClient.workspace.chats.markdown.call({ id })
-    const { status } = await rpcClient.utils.saveTextFile.call({ fileName, text: markdown })
-    if (status === 'saved') toast.success('Exported the chat')
+    const saved = await rpcClient.utils.saveTextFile.call({ fileName, text: markdown })
+    if (saved.status !== 'saved') return
+    toast.success('Exported the chat', { action: { label: 'Show', onClick: () => showInFileManager(saved.path) } })
   } catch (cause) {
     toast.error('Couldn’t export the chat', { cause, description: reasonOf(cause) || undefined })
   }

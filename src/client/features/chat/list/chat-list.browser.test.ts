@@ -130,6 +130,7 @@ test('the app suggests another title for a chat, and says so if the old one fits
   await row(page, 'Leek soup').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
   await page.getByText('Exported the chat').waitFor()
+  await page.getByRole('button', { name: 'Show', exact: true }).waitFor()
   expect(await page.evaluate(() => (globalThis as Scene).saved)).toEqual([{ fileName: 'Soup.md', text: '# Soup' }])
 
   await page.evaluate(() => {

@@ -87,7 +87,7 @@ serveInPage({
   utils: {
     saveTextFile: os.input(z.unknown()).handler(({ input }) => {
       saved.push(input)
-      return { status: 'saved' }
+      return { status: 'saved', path: '/home/ann/Downloads/Soup.md' }
     }),
   },
   workspace: {

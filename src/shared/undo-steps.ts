@@ -18,7 +18,8 @@ export const NOTHING_TYPED: Typed = { letters: 0, end: '', at: 0 }
 
 /** Adds new text to what was typed, and tells whether it begins a new step. Line breaks are "\n", and a deletion is "". */
 export function typeOn(before: Typed, text: string, at: number): { isNewStep: boolean; typed: Typed } {
-  const isNewStep = before.letters > 0 && text !== '' && (at - before.at >= STEP_PAUSE_MS || isStepOver(before, text))
+  const isAfterPause = before.at > 0 && at - before.at >= STEP_PAUSE_MS
+  const isNewStep = isAfterPause || (before.letters > 0 && text !== '' && isStepOver(before, text))
   const { end, letters } = isNewStep ? NOTHING_TYPED : before
   return { isNewStep, typed: { letters: letters + text.length, end: (end + text.slice(-END_LETTERS)).slice(-END_LETTERS), at } }
 }

@@ -11,6 +11,8 @@ type FieldHistory = {
   /** The text before the current step. */
   stepFrom: string
   typed: Typed
+  /** The deletions in a row up to now: the text before them, and how many letters they took. */
+  deleted: { from: string; letters: number } | undefined
   /** Where the last change ended. */
   end: number
   done: Change[]
@@ -24,7 +26,15 @@ export const isTextField = (target: unknown): target is Field => target instance
 const histories = new WeakMap<Field, FieldHistory>()
 let isStepping = false
 
-const begin = (value: string): FieldHistory => ({ value, stepFrom: value, typed: NOTHING_TYPED, end: -1, done: [], undone: [] })
+const begin = (value: string): FieldHistory => ({
+  value,
+  stepFrom: value,
+  typed: NOTHING_TYPED,
+  deleted: undefined,
+  end: -1,
+  done: [],
+  undone: [],
+})
 
 function historyOf(field: Field): FieldHistory {
   const known = histories.get(field)
@@ -41,24 +51,39 @@ export function recordFields(signal: AbortSignal): void {
     if (!isStepping && isTextField(target)) historyOf(target)
   }
   addEventListener('beforeinput', before, listening)
-  const after = ({ isTrusted, target }: Event) => {
+  const after = (event: Event) => {
+    const { isTrusted, target } = event
     const history = isTrusted && !isStepping && isTextField(target) && histories.get(target)
-    if (history) record(history, target.value)
+    if (history) record(history, target.value, event instanceof InputEvent && event.isComposing)
   }
   addEventListener('input', after, listening)
 }
 
-function record(history: FieldHistory, value: string): void {
+function record(history: FieldHistory, value: string, isComposing: boolean): void {
   const { at, inserted, removed } = changeBetween(history.value, value)
-  const { isNewStep, typed } = typeOn(history.typed, inserted, performance.now())
+  const next = typeOn(history.typed, inserted, performance.now())
   const isElsewhere = at > history.end || at + removed.length < history.end
-  if (isNewStep || isElsewhere) history.stepFrom = history.value
+  // An input method replaces its own letters.
+  const isReplaced = inserted !== '' && removed.length > 1 && !isComposing
+  const isNewStep = next.isNewStep || isElsewhere || isReplaced
+  if (isNewStep) history.stepFrom = history.value
   else history.done.pop()
+
+  const before = isNewStep ? undefined : history.deleted
+  const deleted =
+    inserted === '' && !isComposing ? { from: before?.from ?? history.value, letters: (before?.letters ?? 0) + removed.length } : undefined
+  // One deleted letter mends a slip and stays in its step. More of them are a step of their own, which begins with the first.
+  const isOwnStep = deleted !== undefined && deleted.letters > 1 && deleted.from !== history.stepFrom
+  if (isOwnStep) {
+    history.done.push(changeBetween(history.stepFrom, deleted.from))
+    history.stepFrom = deleted.from
+  }
   // If the person has deleted what they typed in this step, there is nothing to undo.
   const isStep = value !== history.stepFrom
   if (isStep) history.done.push(changeBetween(history.stepFrom, value))
   if (history.done.length > KEPT_STEPS) history.done.shift()
-  Object.assign(history, { end: isStep ? at + inserted.length : -1, typed, undone: [], value })
+  const typed = isOwnStep ? { ...NOTHING_TYPED, at: next.typed.at } : next.typed
+  Object.assign(history, { deleted, end: isStep ? at + inserted.length : -1, typed, undone: [], value })
 }
 
 function changeBetween(before: string, after: string): Change {
@@ -80,7 +105,7 @@ export function stepField(field: Field, way: UndoWay): boolean {
     const [gone, back] = way === 'undo' ? [change.inserted, change.removed] : [change.removed, change.inserted]
     replace(field, { at: change.at, gone, back })
     // The next change begins a step.
-    Object.assign(history, { end: -1, typed: NOTHING_TYPED, value: field.value })
+    Object.assign(history, { deleted: undefined, end: -1, typed: NOTHING_TYPED, value: field.value })
   }
   return history.done.length + history.undone.length > 0
 }

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
+import { STEP_PAUSE_MS } from '../../../shared/undo-steps.ts'
 import type { toast as toastObject } from '../ui/toast/index.ts'
 
 declare const toast: typeof toastObject
@@ -72,6 +73,27 @@ test('undo, cut and paste only change what has the focus, whatever was written l
   await box(page, 'Code').focus()
   await page.evaluate(() => pressUndoKey('undo'))
   expect(await texts()).toEqual(['Name', 'Note', '', 'Prose'])
+})
+
+test.each([
+  ['a slip that is mended', ['helo', 'Backspace', 'lo'], ['']],
+  ['a deleted end', ['We leave early', 'Backspace', 'Backspace', 'Backspace'], ['We leave early', '']],
+  ['deleted words, and what came after them', ['One two three', 'Control+Backspace', 'Control+Backspace', 'more'], ['One two three', '']],
+  ['a letter that is deleted after a pause', ['hello', 'pause', 'Backspace'], ['hello', '']],
+  ['what is typed a while after a deletion', ['hello', 'Control+a', 'Delete', 'pause', 'bye'], ['', 'hello', '']],
+  ['a text that is typed over', ['hello', 'Control+a', 'bye'], ['hello', '']],
+])('in a field, undo tells apart %s', async (_, keys, states) => {
+  const page = await openScene(import.meta.url, 'Places')
+  await box(page, 'Note').click()
+  for (const key of keys) {
+    if (key === 'pause') await page.waitForTimeout(STEP_PAUSE_MS)
+    else if (/^[A-Z]\w+$|\+/.test(key)) await page.keyboard.press(key)
+    else await page.keyboard.type(key)
+  }
+  for (const state of states) {
+    await page.keyboard.press('Control+z')
+    expect(await textOf(page, 'Note')).toBe(state)
+  }
 })
 
 test('what the app puts into a field is no step of the person’s', async () => {

@@ -14,18 +14,23 @@ export type ToastLayerProps = {
 
 /** The height of the window's bar, and a small gap. */
 const BELOW_BAR_PX = 48
+/** The width of the window's rail, and a small gap. Its buttons stay free. */
+const BESIDE_RAIL_PX = 68
+/** Above dialogs, which may have caused a toast, and below menus, whose rows the person is about to press. */
+const ABOVE_DIALOGS = 55
 
 /**
- * The toasts of a window, with the newest at the bottom. They are in the bottom left corner, or above a reply box that is there. They are
- * outside of the zoomed root, because the layer measures them on screen, so each applies the zoom itself. F8 moves the focus to the toasts,
- * and Escape closes the focused one.
+ * The toasts of a window, with the newest at the bottom. They are at the bottom left, beside the rail, or above a reply box that is there.
+ * They are outside of the zoomed root, because the layer measures them on screen, so each applies the zoom itself. F8 moves the focus to the
+ * toasts, and Escape closes the focused one.
  */
 export function ToastLayer({ corner = 'bottom-left', id }: ToastLayerProps) {
   const zoom = useContext(AppZoomContext)
   const [edge, gap, width] = [16 * zoom, 8 * zoom, 356 * zoom]
-  const footRoom = useFootRoom(edge + width)
-  const offset = { bottom: Math.max(edge, footRoom && footRoom + gap), left: edge, right: edge, top: BELOW_BAR_PX * zoom }
-  const style = { '--width': `${width}px`, zIndex: 70 } as CSSProperties
+  const left = BESIDE_RAIL_PX * zoom
+  const footRoom = useFootRoom(left + width)
+  const offset = { bottom: Math.max(edge, footRoom && footRoom + gap), left, right: edge, top: BELOW_BAR_PX * zoom }
+  const style = { '--width': `${width}px`, zIndex: ABOVE_DIALOGS } as CSSProperties
   // The layer listens for toasts now, because its own effects have already run.
   useEffect(() => layerIsUp(toast), [])
   return createPortal(

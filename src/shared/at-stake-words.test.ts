@@ -15,6 +15,7 @@ test.each<[string, AtStake[], string | undefined]>([
     '“Budget” and “Tour” are still writing. They stop here, and you can let them go on next time.',
   ],
   ['a page that chose a long title', of('entries', ['Order\n\nform']), 'What you entered in this page may not be saved:\nOrder form'],
+  ['a page that is open twice', of('entries', ['Order', 'Order']), 'What you entered in this page may not be saved:\nOrder'],
   [
     'many commands after a dictation',
     [

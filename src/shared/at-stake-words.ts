@@ -18,6 +18,8 @@ export type AtStake = {
    * asked about, but the app doesn't end by itself meanwhile.
    */
   fate: 'lost' | 'continues' | 'kept'
+  /** The page that holds it, and the window that the page is in. */
+  page?: { id: string; windowId: string }
 }
 
 const MAX_NAME_LENGTH = 80
@@ -34,8 +36,8 @@ export function tellAtStake(atStake: readonly AtStake[], doing: string): string 
   const paragraphs: string[] = []
   for (const kind of KINDS) {
     // Pages choose their own titles, of any length.
-    const names = asked.get(kind)?.map(({ name }) => startOfText(name.replace(/\s+/g, ' ').trim(), MAX_NAME_LENGTH))
-    if (names) paragraphs.push(PARAGRAPHS[kind](names, `${doing}${paragraphs.length ? ' also' : ''}`))
+    const names = new Set(asked.get(kind)?.map(({ name }) => startOfText(name.replace(/\s+/g, ' ').trim(), MAX_NAME_LENGTH)))
+    if (names.size) paragraphs.push(PARAGRAPHS[kind](Array.from(names), `${doing}${paragraphs.length ? ' also' : ''}`))
   }
   return paragraphs.length ? paragraphs.join('\n\n') : undefined
 }

@@ -75,10 +75,7 @@ export function savesOfOthers(changes: readonly Change[]) {
       // The turn may have found by then what they had written.
       if ((there.foundAt ?? 0) < (change.since ?? change.time)) there.isOthers = true
     } else if ('kept' in change) fileAt({}, change.id)
-    else if ('swapped' in change) {
-      if (change.id !== undefined) fileAt({}, change.id)
-      for (const there of places.values()) there.file = undefined
-    } else if ('renamed' in change) carry(change.renamed, change.to)
+    else if ('renamed' in change) carry(change.renamed, change.to)
     else if ('moved' in change) {
       const [from, to] = [at(change.moved), at(change.to)]
       const file = fileAt(from, change.id, told)

@@ -182,11 +182,6 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
       const last = renamed.getOrInsert(thing, { from: thing.place, to: thing.place, found: change.renamed })
       if (isSamePlace(last.from, thing.place)) Object.assign(last, { from, found: change.renamed })
       put(thing, from)
-    } else if ('swapped' in change) {
-      const [one, other] = [at(change.swapped), at(change.with)]
-      if (change.id !== undefined && other?.item.id !== change.id) return
-      if (other) put(other, placeOf(change.swapped))
-      if (one) put(one, placeOf(change.with))
     } else if ('permissions' in change) {
       const item = at(change.permissions)?.item
       if (item) item.mode = change.mode

@@ -46,8 +46,6 @@ const WhatSchema = z.union([
   /** Something loses its name: it is deleted, or replaced by a move that follows. `link`: where a removed link led. */
   z.object({ removed: z.string(), original: OriginalSchema, isFolder: z.literal(true).optional(), link: z.string().optional() }),
   z.object({ moved: z.string(), to: z.string(), id: z.string(), isFolder: z.literal(true).optional() }),
-  /** Two things take each other's place. `id` is that of the one at `swapped`. */
-  z.object({ swapped: z.string(), with: z.string(), id: z.string().optional() }),
   /** Permissions are about to change from `mode`. */
   z.object({ permissions: z.string(), mode: z.number() }),
   /** How a program left a file that it had changed or made, noted once it had closed it. Whoever writes there later is somebody else. */
@@ -81,8 +79,7 @@ export function placesOf(change: Change): string[] {
   if ('made' in change) return [change.made]
   if ('changed' in change) return [change.changed]
   if ('removed' in change) return [change.removed]
-  if ('moved' in change) return [change.moved, change.to]
-  return 'swapped' in change ? [change.swapped, change.with] : []
+  return 'moved' in change ? [change.moved, change.to] : []
 }
 
 /** Where everything is that belongs to changes: the journals, and the originals that are on the same disk. Closed to all agents. */

@@ -5,7 +5,6 @@ import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { freeBytes, mayKeep } from '../../base/disks/free-bytes.ts'
 import { keptElsewhereOn } from '../../base/files/own-data.ts'
 import type { Lost, Original } from './journal.ts'
-import { placeOnMountOf } from './keeper/mount-view.ts'
 import { hasReserve, hasRoom, makeRoom, noteOtherDisk } from './disk-room.ts'
 
 // What files held before an agent changed them. The app keeps originals of what it writes itself, and the keeper those of what programs
@@ -52,13 +51,13 @@ export class Originals {
     let copy = this.free(name)
     let refused = linkTo(copy, at)
     if (refused === 'EXDEV') {
-      const near = this.onSameMount(String(at), was)
-      if (!near) return undefined
-      copy = path.join(near.folder, path.basename(copy))
-      if (near.folder !== this.folder && near.folder !== this.elsewhere) noteOtherDisk(this.store, path.dirname(near.folder))
-      this.elsewhere = near.folder
-      refused = linkTo(copy, near.from)
-      if (refused && near.folder !== this.folder) removeEmpty(near.folder)
+      const folder = this.folderOnDiskOf(String(at), was)
+      if (folder === undefined) return undefined
+      copy = path.join(folder, path.basename(copy))
+      if (folder !== this.elsewhere) noteOtherDisk(this.store, path.dirname(folder))
+      this.elsewhere = folder
+      refused = linkTo(copy, at)
+      if (refused) removeEmpty(folder)
     }
     // A disk without such links, or somebody else's file.
     if (refused) return undefined
@@ -109,17 +108,13 @@ export class Originals {
     }
   }
 
-  /** Links only work within one mount. Returns the folder for originals on that of a file, or how the file is reached from that of the store. */
-  private onSameMount(file: string, { dev }: BigIntStats): { folder: string; from: string | Buffer } | undefined {
+  /** Links only work within one disk. Returns the folder for originals on that of a file, unless it is the store's own, mounted once more. */
+  private folderOnDiskOf(file: string, { dev }: BigIntStats): string | undefined {
     try {
       const around = realpathSync(path.dirname(file))
-      if (lstatSync(around).dev !== Number(dev)) return undefined
-      if (lstatSync(this.store).dev === Number(dev)) {
-        const beside = placeOnMountOf(asBytes(path.join(around, path.basename(file))), asBytes(this.store))
-        return beside === undefined ? undefined : { folder: this.folder, from: Buffer.from(beside, 'latin1') }
-      }
+      if (lstatSync(around).dev !== Number(dev) || lstatSync(this.store).dev === Number(dev)) return undefined
       const kept = keptElsewhereOn(around)
-      return kept === undefined ? undefined : { folder: path.join(kept, path.basename(this.folder)), from: file }
+      return kept && path.join(kept, path.basename(this.folder))
     } catch {
       // The folder is gone, or its name isn't text.
       return undefined
@@ -164,9 +159,6 @@ function linkTo(copy: string, at: string | Buffer): string | undefined {
   }
   return undefined
 }
-
-/** The form of paths in `mount-view.ts`. */
-const asBytes = (text: string) => Buffer.from(text).toString('latin1')
 
 /** Takes less than a millisecond. */
 const MOST_AT_ONCE_BYTES = 1024 * 1024

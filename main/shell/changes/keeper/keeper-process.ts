@@ -1,8 +1,7 @@
-import { spawn } from 'node:child_process'
 import { existsSync, readSync } from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import { messageOf } from '@tesselwick/shared/message-of.ts'
-import { openProcess, openReports, waitingFor, WITH_SYSTEM_CALLS } from '../../../base/system-calls.ts'
+import { openReports, waitingFor, WITH_SYSTEM_CALLS } from '../../../base/system-calls.ts'
 import { byBytes, createLookups } from './lookups.ts'
 import { ASKED, LISTENER, SLOTS_FILE, tell, TOLD, type KeeperGiven } from './messages.ts'
 import { noteCall, type Waits } from './noting.ts'
@@ -17,7 +16,7 @@ import type { TurnNotes } from './turn-notes.ts'
 // let go on, so this loop is synchronous. It goes on after the app for as long as any program lives.
 
 const given = JSON.parse(process.argv[2]) as KeeperGiven
-const { after, isBare = false, isNext, notKept, store } = given
+const { isBare = false, isNext, notKept, store } = given
 
 const slots = openSlots(SLOTS_FILE)
 const reports = openReports(LISTENER, slots.atHand)
@@ -36,37 +35,20 @@ let looked = Date.now()
 /** What a program asked for may have ended a keeper. Then it isn't tried for ever. */
 const MOST_BEGUN = 2
 
-/** How long programs may go on without the app before a further keeper stands by. Mostly, they end together. */
-const ALONE_MS = 500
-
-/** A sandbox for which the keeper works more than this in so much time takes turns with others. */
-const [MOST_WORK_MS, WORK_SPAN_MS] = [5, 50]
-/** The reports of such sandboxes that wait for their turn. Otherwise, a program with a thousand threads would hold up all others. */
-const inTurn = new Map<Sandbox, number[]>()
-
 let slowCopies: Worker | undefined
 
 function keepOriginals() {
   for (const slot of slots.taken()) answerLate(slot)
   let [hasApp, living] = [true, sandboxes.all()]
-  let alone: number | undefined
   let wait = waitingFor([LISTENER, ASKED])
   for (let count = 1; ; count++) {
-    const waited = wait(tasks.length || inTurn.size ? 0 : alone !== undefined ? ALONE_MS : living.length ? quietMs : -1)
+    const waited = wait(tasks.length ? 0 : living.length ? quietMs : -1)
     const [reported, asked] = waited
     if (reported === 'ended') return finish()
-    const isBusy = reported !== undefined || inTurn.size > 0
-    if (reported && reports.next()) {
-      if (!waitsForTurn()) answer()
-    } else if (inTurn.size) answerNext()
+    if (reported && reports.next()) answer()
     if (asked === 'readable') readAsked()
     const hadApp = hasApp
     hasApp &&= asked !== 'ended'
-    if (hadApp && !hasApp) alone = Date.now()
-    if (alone !== undefined && Date.now() - alone >= ALONE_MS) {
-      standBy()
-      alone = undefined
-    }
     for (let index = 0; index < living.length; index++) {
       if (!waited[index + 2]) continue
       sandboxes.end(living[index])
@@ -77,11 +59,11 @@ function keepOriginals() {
       wait = waitingFor([LISTENER, hasApp ? ASKED : NOTHING, ...living.map(({ life }) => life)])
     }
     if (!tasks.length) {
-      const isQuiet = !isBusy && !asked
+      const isQuiet = !reported && !asked
       if (isQuiet) quietMs = Math.min(Math.max(quietMs * 2, NEXT_LOOK_MS), LAST_LOOK_MS)
       if (isQuiet || (count % REPORTS_A_TASK === 0 && Date.now() - looked > NEXT_LOOK_MS)) look()
     }
-    if (!isBusy || count % REPORTS_A_TASK === 0) work()
+    if (!reported || count % REPORTS_A_TASK === 0) work()
   }
 }
 /** The system skips these. */
@@ -96,35 +78,6 @@ function finish() {
   while (tasks.length) work()
 }
 
-/** Puts the report at hand aside if its sandbox has kept the keeper busy. */
-function waitsForTurn(): boolean {
-  const sandbox = sandboxOf(slots.read(0).thread)
-  if (!sandbox || sandbox.worked.ms < MOST_WORK_MS) return false
-  const slot = slots.putAside(true)
-  if (slot === undefined) return false
-  const waiting = inTurn.get(sandbox)
-  if (waiting) waiting.push(slot)
-  else inTurn.set(sandbox, [slot])
-  return true
-}
-
-function sandboxOf(thread: number): Sandbox | undefined {
-  try {
-    return sandboxes.of(thread)
-  } catch {
-    // It may have ended. Whoever answers it finds out.
-    return undefined
-  }
-}
-
-function answerNext() {
-  const [[sandbox, waiting]] = inTurn
-  const slot = waiting.shift()
-  inTurn.delete(sandbox)
-  if (waiting.length) inTurn.set(sandbox, waiting)
-  if (slot !== undefined) answerLate(slot)
-}
-
 function answerLate(slot: number) {
   slots.takeUp(slot)
   // Its program may have ended meanwhile, or an earlier keeper after it had let that go on.
@@ -133,7 +86,6 @@ function answerLate(slot: number) {
 }
 
 function answer() {
-  const began = performance.now()
   const report = slots.read(0)
   let sandbox: Sandbox | undefined
   let held: number | undefined
@@ -158,17 +110,10 @@ function answer() {
     if (existsSync(`/proc/${report.thread}`)) sandbox?.notes.note(sandbox.call, { missed: messageOf(error) })
   } finally {
     lookups.release(held)
-    if (sandbox) hasWorked(sandbox.worked, began)
   }
   if (mayGoOn) reports.letGoOn(report.id)
   else reports.refuse(report.id)
   slots.clear(0)
-}
-
-function hasWorked(worked: Sandbox['worked'], began: number) {
-  const now = performance.now()
-  if (now - worked.since > WORK_SPAN_MS) Object.assign(worked, { since: began, ms: 0 })
-  worked.ms += now - began
 }
 
 /** Leaves a report to the second thread. Returns false if that can't be. */
@@ -278,18 +223,6 @@ function work() {
   }
 }
 
-/** The app starts the next keeper if this one ends. Once it has ended itself, somebody else has to be there. */
-function standBy() {
-  const more: KeeperGiven = { ...given, isNext: true, after: process.pid }
-  const descriptors = [LISTENER, ASKED, TOLD, SLOTS_FILE]
-  spawn(process.execPath, [...process.execArgv, process.argv[1], JSON.stringify(more)], {
-    cwd: '/',
-    detached: true,
-    env: {},
-    stdio: ['ignore', 'ignore', 'ignore', ...descriptors],
-  }).unref()
-}
-
 /** Keeps nothing. The journals say that something is missing. */
 function letAllGoOn() {
   const wait = waitingFor([LISTENER])
@@ -312,8 +245,6 @@ function letAllGoOn() {
   }
 }
 
-const before = after === undefined ? undefined : openProcess(after)
-if (before !== undefined) waitingFor([before])(-1)
 if (isBare) letAllGoOn()
 else keepOriginals()
 slowCopies?.postMessage('end')

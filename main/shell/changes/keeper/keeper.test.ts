@@ -1,17 +1,6 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import {
-  chmodSync,
-  existsSync,
-  linkSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
@@ -45,7 +34,11 @@ test.runIf(isLinux).for<[what: string, script: string, noted: string[]]>([
   ],
   ['a name without its file', 'ln a other && rm a && echo x > other', ['made other', 'removed a: A', 'changed other: A']],
   ['permissions', 'chmod 600 a', ['permissions a: 644']],
-  ['two things in one step', python(`import ctypes; ctypes.CDLL(None).renameat2(-100, b'a', -100, b'b', 2)`), ['swapped a with b']],
+  [
+    'two things that would take each other’s place',
+    python(`import ctypes; ctypes.CDLL(None).renameat2(-100, b'a', -100, b'b', 2) and open('refused', 'w')`),
+    ['made refused'],
+  ],
   ['by way of an open folder', `cd full && exec 9< .. && echo x > /proc/self/fd/9/a`, ['changed a: A']],
   [
     'by the kernel’s own links, however they are spelled',
@@ -151,43 +144,6 @@ test.runIf(isLinux)('only the program that changes a large file waits for its co
   expect(ends).toHaveLength(2)
 })
 
-test.runIf(isLinux)('a program with a thousand threads that open missing files holds up nobody', async () => {
-  const { disk, place, run } = await createWatchedChat()
-  disk.write(
-    place('crowd.py'),
-    `
-import os, threading
-work = os.getcwd(); os.symlink('.', 'way')
-for i in range(1800): os.mkdir('a'); os.chdir('a')
-os.chdir(work)
-def open_missing(name):
-    while not os.path.exists(work + '/done'):
-        try: os.open(name, os.O_RDWR | os.O_CREAT)
-        except OSError: pass
-threading.stack_size(65536)
-for i in range(1000):
-    threading.Thread(target=open_missing, args=(work + ['/', '/way/'][i % 2] + 'a/' * 1800 + 'none/x',)).start()
-open('crowded', 'w').close()
-`,
-  )
-  const crowd = run('/usr/bin/python3 crowd.py')
-  await expect.poll(() => existsSync(place('crowded'))).toBe(true)
-  const timed = 'for i in 1 2 3 4 5; do before=$(date +%s%3N); echo x > x; echo $(($(date +%s%3N) - before)); done'
-  const began = performance.now()
-  const { said } = await run(timed, 'ses_1-b')
-  const startedMs = performance.now() - began
-  writeFileSync(place('done'), '')
-  expect(await crowd).toEqual({ exitCode: 0, said: '' })
-  const [, , median] = said
-    .trim()
-    .split('\n')
-    .map(Number)
-    .toSorted((one, other) => one - other)
-  expect(median).toBeLessThan(300)
-  // Held up, it would take minutes. On a busy computer, starting a program beside so many threads takes seconds by itself.
-  expect(startedMs).toBeLessThan(15_000)
-})
-
 test.runIf(isLinux)('nothing closed is kept, however fast a program exchanges links', async () => {
   const { disk, run } = await createWatchedChat()
   const secret = disk.write(disk.at('closed/key'), 'SECRET')
@@ -251,12 +207,10 @@ test.runIf(isLinux)('a program gets no file that was open when the app started',
   expect(readFileSync(path.join(work, 'open'), 'utf8').split('\n')).not.toContain('200')
 })
 
-test.runIf(isLinux)('a command goes on after the app and its keeper were killed, and all that it changed is noted', async () => {
+test.runIf(isLinux)('a command goes on after the app was killed, and all that it changed is noted', async () => {
   const { app, machineDir, work } = await startApp('for i in $(seq 100); do echo > $i; sleep 0.05; done')
   await expect.poll(() => readdirSync(work).length).toBeGreaterThan(5)
   app.kill('SIGKILL')
-  await expect.poll(() => keepersOf(machineDir).length).toBe(2)
-  process.kill(keepersOf(machineDir)[0], 'SIGKILL')
   await expect.poll(() => readdirSync(work).length).toBe(100)
   await expect.poll(() => keepersOf(machineDir)).toEqual([])
   const journal = readFileSync(path.join(machineDir, 'changes/journals/ses_1-a.jsonl'), 'utf8')

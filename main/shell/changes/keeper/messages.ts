@@ -13,8 +13,6 @@ export type KeeperGiven = {
   isNext: boolean
   /** Only lets programs go on, since keepers before it ended at once. */
   isBare?: boolean
-  /** Begins once this other keeper has ended. */
-  after?: number
 }
 /** The descriptors that it gets. */
 export const [LISTENER, ASKED, TOLD, SLOTS_FILE] = [3, 4, 5, 6]

@@ -40,21 +40,6 @@ export function mountOfPlace({ inside, top }: MountTable, place: string): SeenMo
   return found
 }
 
-let own: { read: number; table: MountTable } | undefined
-/** Thousands of files can be asked for at once. */
-const KNOWN_MS = 1000
-
-/** The same file or folder by way of the mount on which another place is. A disk can be mounted several times, and links only work within one. */
-export function placeOnMountOf(place: string, other: string): string | undefined {
-  if (!own || Date.now() - own.read > KNOWN_MS) own = { read: Date.now(), table: mountTable('self') }
-  const [from, to] = [mountOfPlace(own.table, place), mountOfPlace(own.table, other)]
-  const onDisk = from && from.root + place.slice(from.at.length)
-  if (!to || to.disk !== from?.disk || !onDisk?.startsWith(`${to.root}/`)) return undefined
-  const found = to.at + onDisk.slice(to.root.length)
-  // Yet another mount may hide it there.
-  return mountOfPlace(own.table, found) === to ? found : undefined
-}
-
 /**
  * Where the computer has what is at a place of a mount: at the same place, if it is there, too. Undefined for what only the sandbox has.
  */

@@ -37,8 +37,8 @@ const DATABASE_WITHIN_MS = 2000
 const REMOVED_WITHIN_MS = 10 * 60_000
 /** A flag of `unlinkat`. */
 const REMOVES_FOLDER = 0x200
-/** Flags of `renameat2`. */
-const [ONLY_IF_FREE, SWAPS] = [1, 2]
+/** A flag of `renameat2`. */
+const ONLY_IF_FREE = 1
 
 type Find = (place: string, follows: boolean) => Found | undefined
 
@@ -201,18 +201,12 @@ function moves(sandbox: Sandbox, from: Found, to: Found, flags: number): SlowCop
   const isFolder = from.was.isDirectory()
   // Nothing is noted that must fail, since it would read as if the thing had been removed.
   if (to.real.startsWith(`${from.real}/`) || from.real.startsWith(`${to.real}/`)) return undefined
-  if (!(flags & SWAPS) && to.was && (to.was.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return undefined
+  if (to.was && (to.was.isDirectory() !== isFolder || (isFolder && !isEmpty(to)))) return undefined
   const id = idIn(from.was)
   const before = last()
   // Some disks refuse a move that must not replace anything. Programs then try it without that condition.
-  if (!(flags & SWAPS) && before && 'moved' in before && before.id === id && before.moved === from.real && before.to === to.real)
-    return undefined
+  if (before && 'moved' in before && before.id === id && before.moved === from.real && before.to === to.real) return undefined
   if (isFolder || to.was?.isDirectory()) forgetFolders(sandbox)
-  if (flags & SWAPS) {
-    if (to.was) note(sandbox, { swapped: from.real, with: to.real, id })
-    files.swapped(from.real, to.real)
-    return undefined
-  }
   // That is how some programs begin to overwrite a file. Others do it in place then, which is refused as well, before anything is lost.
   if (!isFolder && to.real === `${from.real}~` && !originals.wayToKeep(ofDescriptor(from.held), from.was)) {
     note(sandbox, { refused: from.real, lost: 'no room' })

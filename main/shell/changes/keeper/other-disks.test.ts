@@ -17,9 +17,6 @@ const textsIn = (folder: string) =>
       ]),
   )
 
-const swap = (one: string, other: string) =>
-  `/usr/bin/python3 -c "import ctypes; ctypes.CDLL(None).renameat2(-100, b'${one}', -100, b'${other}', 2)"`
-
 test.each(Object.keys(DISKS) as (keyof typeof DISKS)[])(
   'what programs do on a disk with %s can be taken back',
   { tags: 'as-root' },
@@ -33,7 +30,7 @@ test.each(Object.keys(DISKS) as (keyof typeof DISKS)[])(
     sh('for i in 1 2 3 4 5 6 7 8; do echo $i > one/$i; done; mkdir one/folder; echo 9 > one/folder/9', at)
     const before = textsIn(at)
     const commands = `sed -i s/1/one/ one/1; mv one/2 one/new; mv one/3 one/4; mv one/5 two; mv one/folder two; rm one/6; echo > two/more`
-    expect(await run(`cd ${at}; ${commands}; ${swap('one/7', 'one/8')}`)).toEqual({ exitCode: 0, said: '' })
+    expect(await run(`cd ${at}; ${commands}`)).toEqual({ exitCode: 0, said: '' })
     const changes = await noted()
     const moves = inWords(changes, at).filter((words) => /^(?:moved one\/(?!sed)|missed)/.test(words))
     const betweenFolders = ['moved one/5 to two/5', 'moved one/folder to two/folder']
@@ -43,16 +40,13 @@ test.each(Object.keys(DISKS) as (keyof typeof DISKS)[])(
   },
 )
 
-test.each([
-  ['another disk', 'Disk'],
-  ['the same disk', 'Data'],
-])(
-  'what is mounted at two places is noted where the person knows it, and a removed film isn’t copied (%s)',
+test(
+  'what is mounted at two places is noted where the person knows it, and a film that is removed from another disk isn’t copied',
   { tags: 'as-root' },
-  async (_, where) => {
+  async () => {
     const { disk, noted, run } = await createWatchedChat()
-    const [data, documents] = [disk.at(where), disk.at('Documents')]
-    if (where === 'Disk') mountDisk('ext4', data)
+    const [data, documents] = [disk.at('Disk'), disk.at('Documents')]
+    mountDisk('ext4', data)
     mkdirSync(path.join(data, 'Documents'), { recursive: true })
     mkdirSync(documents)
     sh(`mount --bind ${data}/Documents ${documents}`)

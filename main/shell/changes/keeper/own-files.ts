@@ -121,13 +121,6 @@ export class OwnFiles {
     if (this.firstNames.get(id) === from) this.firstNames.set(id, to)
   }
 
-  swapped(one: string, other: string): void {
-    const between = `${one}\0`
-    this.inFolder(one, between)
-    this.inFolder(other, one)
-    this.inFolder(between, other)
-  }
-
   /** A new file is known by its number from now on. */
   private fileAt(place: string, id: string): OwnFile | undefined {
     const unseen = this.unseen.get(place)

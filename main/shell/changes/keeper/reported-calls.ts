@@ -75,11 +75,13 @@ export const OPENS = {
 export const WRITES = OPENS.toWrite | OPENS.toCreate | OPENS.emptied
 
 const [LOAD, EQUALS, AT_LEAST, HAS_BIT, ANSWER] = [0x20, 0x15, 0x35, 0x45, 0x06]
-const [ALLOWED, REPORTED, NO_SUCH_CALL] = [0x7fff0000, 0x7fc00000, 0x00050000 | 38]
+const [ALLOWED, REPORTED, NO_SUCH_CALL, INVALID] = [0x7fff0000, 0x7fc00000, 0x00050000 | 38, 0x00050000 | 22]
 const [CALL_NUMBER, ARCHITECTURE] = [0, 4]
 const argumentAt = (index: number) => 16 + 8 * index
 /** What is done through it passes no filter. Programs do without. */
 const IO_URING_SETUP = 425
+/** A flag of `renameat2`: two things take each other's place. Many disks can't do that, so programs do without. */
+const EXCHANGES = 2
 /** x86 has a further set of 64-bit calls, which hardly any program uses. */
 const FIRST_OF_X32 = 0x40000000
 
@@ -98,20 +100,20 @@ export function reportingFilter(processor: string = process.arch): Buffer | unde
     for (const [numbers, { does, flags }] of CALLS) {
       const number = numbers[column]
       if (number === undefined) continue
-      const look: Step[] =
-        does === 'open' && flags !== undefined
-          ? [
-              [LOAD, 0, 0, argumentAt(flags)],
-              [HAS_BIT, 1, 0, WRITES],
-              [ANSWER, 0, 0, ALLOWED],
-            ]
-          : []
+      const look = flags === undefined ? [] : byFlags(does, flags)
       block.push([EQUALS, 0, look.length + 1, number], ...look, [ANSWER, 0, 0, REPORTED])
     }
     steps.push([EQUALS, 0, block.length + 1, Number(kind)], ...block, [ANSWER, 0, 0, ALLOWED])
   }
   steps.push([ANSWER, 0, 0, ALLOWED])
   return callFilter(steps)
+}
+
+/** What is answered by a call's flags alone. All others are reported. */
+function byFlags(does: ReportedCall['does'], flags: number): Step[] {
+  const load: Step = [LOAD, 0, 0, argumentAt(flags)]
+  if (does === 'open') return [load, [HAS_BIT, 1, 0, WRITES], [ANSWER, 0, 0, ALLOWED]]
+  return does === 'move' ? [load, [HAS_BIT, 0, 1, EXCHANGES], [ANSWER, 0, 0, INVALID]] : []
 }
 
 const known = new Map(

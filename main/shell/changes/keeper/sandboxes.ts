@@ -26,8 +26,6 @@ export type Sandbox = {
   workingFolders: Map<number, string>
   /** When one of them last went elsewhere. */
   entered: number
-  /** How long the keeper has worked for it since a moment. */
-  worked: { since: number; ms: number }
 }
 
 /** Call this when a folder gets another name, or none. */
@@ -73,7 +71,6 @@ export function openSandboxes(store: string, isNext: boolean) {
       folders: new Map(),
       workingFolders: new Map(),
       entered: 0,
-      worked: { since: 0, ms: 0 },
     }
     sandboxes.set(namespace, sandbox)
     all = [...sandboxes.values()]

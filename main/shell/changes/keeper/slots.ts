@@ -1,10 +1,9 @@
 import { REPORT_BYTES, sharedMemory } from '../../../base/system-calls.ts'
 
 // Reports that wait for their answer. They are in memory that outlives the keeper: if it ends in the middle of one, the next keeper goes on
-// with it, since the kernel tells each only once. The first slot is for the report at hand, the next ones are for those that take longer, and
-// the others for programs that take turns.
+// with it, since the kernel tells each only once. The first slot is for the report at hand, the others are for those that take longer.
 
-const [SLOTS, FIRST_IN_TURN] = [4096, 256]
+const SLOTS = 256
 export const SLOTS_BYTES = SLOTS * REPORT_BYTES
 
 export type Report = {
@@ -19,11 +18,6 @@ export function openSlots(file: number) {
   const memory = sharedMemory(file, SLOTS_BYTES)
   const all = Array.from({ length: SLOTS }, (_, slot) => memory.subarray(slot * REPORT_BYTES, (slot + 1) * REPORT_BYTES))
   const idOf = (slot: number) => all[slot].readBigUInt64LE(0)
-  let inTurn = FIRST_IN_TURN
-  const freeIn = (first: number, end: number) => {
-    for (let slot = first; slot < end; slot++) if (idOf(slot) === 0n) return slot
-    return undefined
-  }
   return {
     /** The kernel writes here. */
     atHand: all[0],
@@ -46,10 +40,9 @@ export function openSlots(file: number) {
       all[slot].fill(0)
     },
     /** Moves the report at hand to another slot. Returns nothing if all are taken. */
-    putAside(isInTurn = false): number | undefined {
-      const free = isInTurn ? (freeIn(inTurn, SLOTS) ?? freeIn(FIRST_IN_TURN, inTurn)) : freeIn(1, FIRST_IN_TURN)
+    putAside(): number | undefined {
+      const free = all.keys().find((slot) => slot > 0 && idOf(slot) === 0n)
       if (free === undefined) return undefined
-      if (isInTurn) inTurn = free + 1
       all[0].copy(all[free])
       all[0].fill(0)
       return free

@@ -40,12 +40,6 @@ export function takeBack(changes: readonly Change[]): void {
       for (const name of readdirSync(to)) if (!look(`${moved}/${name}`)) renameSync(`${to}/${name}`, `${moved}/${name}`)
       rmdirSync(to)
       renewed.set(id, idAt(moved))
-    } else if ('swapped' in change) {
-      if (change.id !== undefined && !isSame(change.with, change.id)) continue
-      const between = `${change.swapped}~`
-      renameSync(change.swapped, between)
-      renameSync(change.with, change.swapped)
-      renameSync(between, change.with)
     } else if ('removed' in change) {
       const { isFolder, link, original, removed } = change
       if (look(removed)) {

@@ -91,7 +91,6 @@ function recall(name: string, { files, links }: Pick<TurnNotes, 'files' | 'links
     } else if ('made' in change && change.isFile) files.made(change.made, change.call)
     else if ('changed' in change) files.changed(change.changed, { id: change.original.id, call: change.call })
     else if ('moved' in change) files.moved(change.moved, change.to, change.id, change.isFolder === true)
-    else if ('swapped' in change) files.swapped(change.swapped, change.with)
     else if ('left' in change) files.removed(change.left, change.id)
     else if ('removed' in change) {
       files.removed(change.removed, change.original.id)

@@ -39,7 +39,6 @@ export function inWords(changes: readonly Change[], folder: string): string[] {
     if ('removed' in change)
       return `removed ${name(change.removed)}: ${change.isFolder ? 'folder' : (change.link ?? held(change.original))}`
     if ('moved' in change) return `moved ${name(change.moved)} to ${name(change.to)}`
-    if ('swapped' in change) return `swapped ${name(change.swapped)} with ${name(change.with)}`
     if ('permissions' in change) return `permissions ${name(change.permissions)}: ${(change.mode & 0o777).toString(8)}`
     if ('refused' in change) return `refused ${name(change.refused)}`
     return 'missed' in change ? `missed ${change.missed}` : []

@@ -15,7 +15,7 @@ test('a journal tells at once in which repositories programs have written, where
     { made: '/code/node_modules/x/.git/config', isFile: true },
     { made: '/code/plain.txt', isFile: true },
     { made: '/code/bare/HEAD', isFile: true },
-    { swapped: '/code/a/.git/config', with: '/code/b' },
+    { moved: '/code/b', to: '/code/a/.git/config', id: '1' },
   )
   const told = await repositoriesToldIn('a-journal', from)
   expect(told).toMatchObject({ made: ['/code/node_modules/x'], isMissed: false })

@@ -19,7 +19,6 @@ import {
 import type { ReactNode, RefObject } from 'react'
 import { useDeveloperMode } from '../../../../common/base/use-developer-mode.ts'
 import { copying, writePath } from '../../../../common/chats/copying.ts'
-import { exportChat } from '../../../../common/chats/export-chat.ts'
 import { setArchived } from '../../../../common/chats/set-archived.ts'
 import { setStarred } from '../../../../common/chats/set-starred.ts'
 import { setUnread } from '../../../../common/chats/set-unread.ts'

@@ -1,8 +1,8 @@
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
-import { toast } from '../../kit/ui/toast/index.ts'
-import { rpcClient } from '../base/rpc/client.ts'
-import { reasonOf } from '../base/rpc/reason-of.ts'
-import { showInFileManager } from '../files/trail/show-in-folder.ts'
+import { toast } from '../../../../kit/ui/toast/index.ts'
+import { rpcClient } from '../../../../common/base/rpc/client.ts'
+import { reasonOf } from '../../../../common/base/rpc/reason-of.ts'
+import { showInFileManager } from '../../../../common/files/trail/show-in-folder.ts'
 
 /** Saves a chat as a Markdown file in a place that the person chooses. */
 export async function exportChat(id: ChatId): Promise<void> {

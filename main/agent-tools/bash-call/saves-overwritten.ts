@@ -3,6 +3,7 @@ import { startOfText } from '@tesselwick/shared/cut-text.ts'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { TOOL_NAMES } from '@tesselwick/workspace/lib/agent-tools/tools/tool-schemas.ts'
 import { mergeLines } from '../../../src/shared/text-merge/merge-lines.ts'
+import { baseOfWriter, type Save } from '../../../src/shared/text-merge/read-before-writing.ts'
 import { readFile } from '../../base/files/own-data.ts'
 import { isCheckedOut } from '../../files/text/checked-out.ts'
 import { keepUnclaimed } from '../../file-versions/save-changes.ts'
@@ -117,8 +118,9 @@ async function settle(left: Left): Promise<Settled | false> {
   const sent = await lastSent(call, at)
   const isUnread = saves.length > 0 || (left.savedAt ?? 0) > sent.at
   if (isUnread && isOwnText(text, command)) return putBack(left)
-  if (saves.length && !(await isCheckedOut(file).catch(() => false))) {
-    const base = saves.findLast(({ had, has }) => hasRead(text, { had, has }))?.has ?? saves[0].had
+  const [first, ...more] = saves
+  if (first && !(await isCheckedOut(file).catch(() => false))) {
+    const base = baseOfWriter(text, [first, ...more])
     const merged = base === before ? text : mergeLines({ base, ours: text, theirs: before })
     if (merged === undefined) return putBack(left)
     if (merged !== text) return merge(left, merged)
@@ -137,9 +139,6 @@ const linesOf = (text: string): string[] =>
     .map((line) => line.trim())
     .filter(Boolean)
 
-/** A save by somebody else: what the file held before and after it. */
-type Save = { had: string; has: string }
-
 /** What the person and other agents have saved while the command ran, before its last write. */
 async function savesMeanwhile({ before, changes, file, found, replaced, startedAt }: Left): Promise<Save[]> {
   const until = found.at(-1)?.until ?? 0
@@ -154,12 +153,6 @@ async function savesMeanwhile({ before, changes, file, found, replaced, startedA
     const has = index + 1 < all.length ? all[index + 1].text : before
     return isSave && had !== undefined && has !== undefined && had !== has ? [{ had, has }] : []
   })
-}
-
-/** Whether a text has all new lines of a save, and none that the save took out. Then its program had read that. */
-function hasRead(text: string, { had, has }: Save): boolean {
-  const [lines, before, after] = [text, had, has].map((each) => new Set(linesOf(each)))
-  return after.difference(before).isSubsetOf(lines) && before.difference(after).isDisjointFrom(lines)
 }
 
 async function merge({ at, bytes, disk, text }: Left, merged: string): Promise<Settled | false> {

@@ -156,6 +156,32 @@ test('a stop reaches the chat and records the tasks that waited on a card, even 
   await call(agent.stop, { id: turns.chatId }, context())
 })
 
+test('while a message waits, Stop breaks off the work before it and answers the message, and a second Stop ends all', async () => {
+  await open()
+  const never = new Promise(() => {})
+  turns.provider.answer({ parts: ['One ', never] }, { parts: ['Two ', never] })
+  const isSaid = (words: string) =>
+    vi.waitFor(async () => expect(textForMessage(unwrap(await ChatReads.transcript(turns)).at(-1)!)).toContain(words))
+  await send('Delete the photos')
+  await isSaid('One')
+  await send('Only those of the kitchen')
+  await call(agent.stop, { id: turns.chatId }, context())
+  await isSaid('Two')
+  expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBeUndefined()
+  await call(agent.stop, { id: turns.chatId }, context())
+  await turns.rest()
+  expect(unwrap(await ChatReads.session(turns)).stoppedBy).toBe('person')
+  const said = (await turns.transcript()).filter(({ role }) => role !== 'session-context')
+  expect(
+    said.map((message) => [textForMessage(message), message.metadata.error?.kind === 'aborted' && message.metadata.error.reason]),
+  ).toEqual([
+    ['Delete the photos', false],
+    ['One', 'message'],
+    ['Only those of the kitchen', false],
+    ['Two', 'person'],
+  ])
+})
+
 test('a message whose file takes long lets later ones go first, and a stop holds for it too', async () => {
   await open()
   turns.provider.answerWhen(({ method }) => method === 'POST', 'Fine.')

@@ -57,6 +57,8 @@ type Send = {
   draftId: string | undefined
   sessionId: SessionId | undefined
   isStopped: boolean
+  /** The person has pressed Stop once, and meant the work before this message. */
+  isSpared?: true
   takenBack: AbortController
 }
 const underWay = new Set<Send>()
@@ -64,10 +66,15 @@ const underWay = new Set<Send>()
 /** The chats to which messages are still being taken in. */
 export const chatsBeingSentTo = (): ChatId[] => Array.from(underWay, ({ chatId }) => chatId)
 
-/** Keeps the agent from starting on messages that the person sent before pressing Stop, but that it doesn't have yet. */
-export function stopSends({ id: chatId, sessionId }: { id: ChatId; sessionId?: SessionId }): void {
+/**
+ * Keeps the agent from starting on messages that the person sent before pressing Stop, but that it doesn't have yet. If it is busy with
+ * something else (`isBusy`), the first Stop is meant for that.
+ */
+export function stopSends({ id: chatId, isBusy, sessionId }: { id: ChatId; isBusy: boolean; sessionId?: SessionId }): void {
   for (const send of underWay) {
-    if (send.chatId === chatId && (!sessionId || (send.sessionId ?? sessionOfChat(chatId)) === sessionId)) send.isStopped = true
+    if (send.chatId !== chatId || (sessionId && (send.sessionId ?? sessionOfChat(chatId)) !== sessionId)) continue
+    if (isBusy && !send.isSpared) send.isSpared = true
+    else send.isStopped = true
   }
 }
 
@@ -84,7 +91,7 @@ export async function sendMessage(
   workspaceRef: WorkspaceActorRef,
 ): Promise<{ sessionId: SessionId }> {
   const { fromDraft: draftId, id: chatId, sessionId, stopped = false } = input
-  const send = { chatId, draftId, isStopped: stopped, sessionId, takenBack: new AbortController() }
+  const send: Send = { chatId, draftId, isStopped: stopped, sessionId, takenBack: new AbortController() }
   underWay.add(send)
   const gathering = gather(input, workspaceRef, send.takenBack.signal)
   try {

@@ -16,7 +16,8 @@ const capture = captureFor('stop')
 
 /**
  * Stops a chat's agent with its tasks, or one of its sessions, because the person asked for it. Also closes the cards on which they wait,
- * and holds for messages that were already sent but haven't reached the agent.
+ * and holds for messages that were already sent but haven't reached the agent. But if the person has sent a message since the work began,
+ * only that work stops, and the message is answered.
  * The agent stops in any case; other failures are thrown afterwards.
  */
 export async function stopAgents(
@@ -24,12 +25,16 @@ export async function stopAgents(
   workspaceRef: WorkspaceActorRef,
 ): Promise<void> {
   const pressed = new Date()
-  stopSends({ id: chatId, ...(sessionId && { sessionId }) })
   const own = sessionOfChat(chatId)
+  const sessions = workspaceRef.sessionsOf(chatId)
+  const meant = sessionId ?? own
+  const isBusy = sessions.some((session) => session.sessionId === meant && session.working && !session.tags.includes('stopping'))
+  stopSends({ id: chatId, isBusy, ...(sessionId && { sessionId }) })
+  const goesOn = meant !== undefined && workspaceRef.turnToWaitingMessage(chatId, meant)
   const reachesChat = own !== undefined && (!sessionId || sessionId === own)
   if (reachesChat) forgetHeldUpTurn(chatId)
-  const atWork = new Set(workspaceRef.sessionsOf(chatId).flatMap((session) => (session.working ? [session.sessionId] : [])))
-  const stopsTurn = reachesChat && atWork.has(own)
+  const atWork = new Set(sessions.flatMap((session) => (session.working ? [session.sessionId] : [])))
+  const stopsChat = reachesChat && !goesOn
   const failures: unknown[] = []
   const tried = async <Answer>(work: () => Promise<Answer>, otherwise: Answer) => {
     try {
@@ -46,13 +51,16 @@ export async function stopAgents(
     tried(() => tasksWaitingOnCards(chatId, { atWork, own, sessionId }), []),
   ])
   if (sessionId && sessionId !== own) stopRunningProcesses({ by: 'user', sessionId }).catch((error: unknown) => capture(error))
-  workspaceRef.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true }, ...(sessionId && { sessionId }) })
+  const stopped = goesOn ? sessions.filter((session) => !sessionId && session.sessionId !== meant) : [{ sessionId }]
+  for (const { sessionId: one } of stopped) {
+    workspaceRef.send({ type: 'stopSessions', id: chatId, notice: { by: 'person', wakesChat: true }, ...(one && { sessionId: one }) })
+  }
 
   const [closesQuestions, waiting] = await reading
   await Promise.all([
     tried(() => closeAsksOf(chatId, sessionId), undefined),
-    reachesChat && writeWakesOf(chatId),
-    (stopsTurn || closesQuestions) && tried(() => markChatStopped(chatId, pressed), false),
+    stopsChat && writeWakesOf(chatId),
+    stopsChat && (atWork.has(own) || closesQuestions) && tried(() => markChatStopped(chatId, pressed), false),
   ])
   for (const task of waiting) {
     const noted = noteTaskStoppedOnCard({ by: 'person', chatId, sessionId: task })

@@ -9,7 +9,7 @@ import type { MessageId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { chatRecords } from '@tesselwick/workspace/lib/records/write/this-chat-records.ts'
 import { SYNTHETIC_MODEL_ID, type SessionMessage } from '@tesselwick/workspace/lib/session-message/message.ts'
 import type { DataPart, PartMetadata, SessionMessagePart, ToolPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { isToolPart } from '@tesselwick/workspace/lib/session-message/predicates.ts'
+import { isToolPart, isTypedByUser } from '@tesselwick/workspace/lib/session-message/predicates.ts'
 import type { StopReason } from '@tesselwick/workspace/lib/session-message/stopped-call.ts'
 import type { StopNotice } from '@tesselwick/workspace/lib/topics.ts'
 import type { OfSession, TurnHook } from '../../base/turns/turn-hook.ts'
@@ -135,6 +135,13 @@ export class SessionActor {
     this.#input.stages.messageArrived?.(this.sessionId)
     if (interrupt) this.#interruption.abort('message' satisfies AbortReason)
     return undefined
+  }
+
+  turnToWaitingMessage(): boolean {
+    const isWaiting = this.#isTaking && this.#queued.some(({ message, services }) => services && isTypedByUser(message))
+    if (!isWaiting || this.#interruption.signal.aborted) return false
+    this.#interruption.abort('message' satisfies AbortReason)
+    return true
   }
 
   /**

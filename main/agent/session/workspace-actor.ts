@@ -161,6 +161,8 @@ export function createWorkspaceActor(input: WorkspaceActorInput): WorkspaceActor
       })),
     liveChatIds: () => Array.from(sessionRefsByChatId.keys()),
     isBeingTrashed: (chatId) => chatsBeingTrashed.has(chatId),
+    turnToWaitingMessage: (id, sessionId) =>
+      findLiveSessionRef(sessionRefsByChatId, sessionNamedBy({ id, sessionId }))?.turnToWaitingMessage() ?? false,
   }
   setRunningWorkspace(ref)
 

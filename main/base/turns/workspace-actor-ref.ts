@@ -24,6 +24,11 @@ export type WorkspaceActorRef = {
   /** Returns the chats that have an active session. */
   liveChatIds(): string[]
   isBeingTrashed(chatId: string): boolean
+  /**
+   * Breaks off a session's current work for a message that the person sent meanwhile, and answers that. Returns false if no message waits,
+   * or if the work is being broken off already.
+   */
+  turnToWaitingMessage(chatId: string, sessionId: string): boolean
 }
 
 /** Whether a chat or one of its tasks is in a turn. With a session, checks only that one. */

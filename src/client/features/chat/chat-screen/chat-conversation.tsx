@@ -129,7 +129,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
   const isRunning = isAgentRunning || sends.isRunningTurn || isAgentAlive || isFollowingSubmit || hasPending
   /** Without a session, this stops the chat and all its tasks. */
   const stop = (own: { sessionId?: SessionId } = {}) => {
-    sends.stopWaiting()
+    sends.stopWaiting(isAgentRunning)
     const stopping = rpcClient.workspace.agent.stop.call({ id: chatId, ...own })
     stopping.catch((cause: unknown) => toast.error('Couldn’t stop the agent', { description: 'It may still be working.', cause }))
   }

@@ -162,6 +162,21 @@ test('a message in the middle of a turn ends it early: it is neither interrupted
   ])
 })
 
+test('a turn that is still running is shown as working above messages that wait for it', () => {
+  const phases = (parts: Parameters<Session['agent']>[0], finishedAt: Date | undefined, answer?: string) =>
+    written(({ agent, user }) => {
+      user('Go')
+      agent(parts, { finishedAt })
+      user('Wait', { joinedMidTurn: true })
+      user('Only those', { joinedMidTurn: true })
+      if (answer !== undefined) agent(answer, { finishedAt: undefined })
+    }, true).map(({ live, phase }) => live?.kind ?? phase)
+  expect(phases([text('I will', 'streaming')], undefined)).toEqual(['writing', 'done', 'done'])
+  expect(phases([call('bash', { command: 'ls' }, { state: 'input-available' })], new Date())).toEqual(['activity', 'done', 'done'])
+  expect(phases([work()], new Date())).toEqual(['done', 'done', 'thinking'])
+  expect(phases([text('I will', 'streaming')], undefined, 'Fine')).toEqual(['done', 'done', 'thinking'])
+})
+
 test('a running turn says what it is doing', () => {
   const live = (...parts: Parameters<Session['agent']>[0] & object[]) =>
     written(({ agent, user }) => [user('Go'), agent(parts, { finishedAt: undefined })], true)[0]

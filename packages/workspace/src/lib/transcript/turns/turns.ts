@@ -34,12 +34,14 @@ export function turnsOf(
   const slices = turnSlices(messages)
   const lastMessage = messages.at(-1)
   const lastOpened = slices.findLastIndex(([first]) => opensTurn(first))
+  const atWork = isRunning ? turnAtWork(slices) : -1
   let stop: string | undefined
   return slices.map((slice, at) => {
     const [first] = slices[at + 1] ?? []
     const cutAcross = first !== undefined && joinedMidTurn(first)
     const isLast = at === slices.length - 1
-    const isLive = isRunning && (isLast || (at === slices.length - 2 && !cutAcross && slice.some(isStillGoing)))
+    const waits = atWork >= 0 && at > atWork && joinedMidTurn(slice[0])
+    const isLive = isRunning && (at === atWork || (isLast && !waits))
     const reply = slice.findLast(({ role }) => role === 'assistant')
     // A message that arrived during a reply, and got none of its own, was stopped together with that reply.
     if (reply || !joinedMidTurn(slice[0])) stop = reply && stopOfReply(reply)
@@ -51,6 +53,21 @@ export function turnsOf(
     return turn
   })
 }
+
+/**
+ * The index of the turn with which a running agent is still busy, or -1 if that can only be the last one. Messages that arrived since wait
+ * until its step is over. Of the last one, that may not be on record yet.
+ */
+function turnAtWork(slices: readonly (readonly TranscriptMessage[])[]): number {
+  const at = slices.findLastIndex((slice) => slice.some(({ role }) => role === 'assistant'))
+  const reply = slices[at]?.findLast(({ role }) => role === 'assistant')
+  const since = slices.slice(at + 1)
+  if (!reply || !since.slice(0, -1).every(([first]) => joinedMidTurn(first))) return -1
+  return isStillGoing(reply) || (since.every(([first]) => joinedMidTurn(first)) && hasOpenCall(reply)) ? at : -1
+}
+
+const hasOpenCall = ({ parts }: TranscriptMessage) =>
+  parts.some((part) => part.type === 'step' && part.status !== 'done' && part.status !== 'failed')
 
 /**
  * Whether a cached turn is still correct. Apart from the turn's own messages, only errors and open cards depend on the rest of the session.

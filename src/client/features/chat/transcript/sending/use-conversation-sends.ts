@@ -55,7 +55,9 @@ type SendingOptions = {
 }
 
 /** All ways in which a chat's screen sends something to the agent. */
-export function useConversationSends(options: SendingOptions): ConversationSends & { isRunningTurn: boolean; stopWaiting: () => void } {
+export function useConversationSends(
+  options: SendingOptions,
+): ConversationSends & { isRunningTurn: boolean; stopWaiting: (isBusy: boolean) => void } {
   const { chatId: id, chooseModel, composer, modelURI, onModel, replyDraft, sessionId } = options
   const [{ inOrder, stopWaiting }] = useState(() => createSendOrder())
   const running = useMutation(rpcClient.workspace.agent.run.mutationOptions({ onError: showTryFailure }))
@@ -223,18 +225,21 @@ const notRead = () => new Error('An attachment couldn’t be read in time')
 
 /** What the person did to a message that the main process doesn't know yet. */
 type Held = { stopped?: true }
+/** `isSpared` is set once the person has pressed Stop for the work before the message. */
+type Waiting = { held: Held; isSpared: boolean }
 
 /** Sends a chat's requests in the order in which they were made, unless one takes long to prepare. */
 function createSendOrder() {
   let before: Promise<unknown> = Promise.resolve()
-  const waiting = new Set<Held>()
+  const waiting = new Set<Waiting>()
   return {
     inOrder: async <Prepared, Answer>(
       prepared: Promise<Prepared>,
       request: (prepared: Prepared, held: Held) => Promise<Answer>,
     ): Promise<Answer> => {
       const held: Held = {}
-      waiting.add(held)
+      const entry = { held, isSpared: false }
+      waiting.add(entry)
       const isOut = Promise.withResolvers<void>()
       const turn = before
       before = withinTimeout(isOut.promise, OVERTAKEN_AFTER_MS)
@@ -245,14 +250,20 @@ function createSendOrder() {
         isOut.resolve()
         return await answer
       } finally {
-        waiting.delete(held)
+        waiting.delete(entry)
         // Even after a failure, later requests must wait for the earlier ones.
         void turn.then(() => isOut.resolve())
       }
     },
-    /** Marks messages that haven't reached the main process, because the person pressed Stop. */
-    stopWaiting: (): void => {
-      for (const held of waiting) held.stopped = true
+    /**
+     * Marks messages that haven't reached the main process, because the person pressed Stop. If the agent is busy with something else, the
+     * first Stop is meant for that.
+     */
+    stopWaiting: (isBusy: boolean): void => {
+      for (const entry of waiting) {
+        if (isBusy && !entry.isSpared) entry.isSpared = true
+        else entry.held.stopped = true
+      }
     },
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { call, createSession, text } from '@tesselwick/workspace/lib/transcript/transcript.fixture.ts'
 import { turnsOf } from '@tesselwick/workspace/lib/transcript/turns/turns.ts'
-import { asWritten, countedTexts, heldFrom, settle, settledText, settlingOf } from './held-rows.ts'
+import { countedTexts, heldFrom, settle, settledText, settlingOf } from './held-rows.ts'
 
 function turnOf(parts: Parameters<ReturnType<typeof createSession>['agent']>[0], isRunning = true) {
   const session = createSession()
@@ -47,13 +47,4 @@ test('nothing waits for interrupted text', () => {
     return row.kind === 'text' ? settledText(row.part, given).state : undefined
   }
   expect([stateIn(live), stateIn(over), stateIn(turnOf(parts, false))]).toEqual(['streaming', 'done', 'done'])
-})
-
-test('text that is being written continues when the person sends another message, but only as long as the agent runs', () => {
-  const session = createSession()
-  session.user('Hello')
-  session.agent([text('I will loo', 'streaming')], { finishedAt: undefined })
-  session.user('And now?', { joinedMidTurn: true })
-  const [cut] = turnsOf(session.transcript(), { isRunning: true })
-  expect([cut.phase, asWritten(cut, true).phase, asWritten(cut, false).phase]).toEqual(['done', 'working', 'done'])
 })

@@ -1,5 +1,4 @@
 import type { TextPart } from '@tesselwick/workspace/lib/session-message/part.ts'
-import { isStillGoing } from '@tesselwick/workspace/lib/transcript/turns/slices.ts'
 import type { Turn } from '@tesselwick/workspace/lib/transcript/turns/turn.ts'
 import type { Stage } from '../reveal/stage.ts'
 
@@ -59,15 +58,6 @@ export function heldFrom(texts: readonly CountedText[], settleIndex: number, sta
     if (cut !== undefined && cut < part.text.length) return cut > 0 ? index + 1 : index
   }
   return settleIndex
-}
-
-/**
- * A turn as the reader should see it. If the person sends a message while the agent is writing, the turn is over, but its text still
- * continues to the end.
- */
-export function asWritten(turn: Turn, isRunning: boolean): Turn {
-  const isWriting = isRunning && turn.phase !== 'working' && lastRow(turn)?.kind === 'text' && turn.replies.some(isStillGoing)
-  return isWriting ? { ...turn, phase: 'working', live: { kind: 'writing' } } : turn
 }
 
 const lastRow = ({ rows }: TimedTurn) => rows.findLast(({ kind }) => kind !== 'note')

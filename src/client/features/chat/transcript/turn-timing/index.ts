@@ -1,4 +1,4 @@
-export { asWritten, settledText } from './held-rows.ts'
+export { settledText } from './held-rows.ts'
 export { useHeldFrom } from './use-held-from.ts'
 export { useIsFolded } from './use-is-folded.ts'
 export { useHasFoldClosed, usePinnedRow } from './use-pinned-row.ts'

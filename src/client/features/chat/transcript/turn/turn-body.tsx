@@ -11,7 +11,7 @@ import { ScrollPin } from '../message-scroller/index.ts'
 import { isNoteDrawn, NoteRow } from '../notes/note-row.tsx'
 import { ReplyFoot } from '../reply-footer/reply-foot.tsx'
 import { AssistantMessage } from '../reveal/assistant-message.tsx'
-import { asWritten, settledText, useHasFoldClosed, useHeldFrom, useIsFolded, usePinnedRow } from '../turn-timing/index.ts'
+import { settledText, useHasFoldClosed, useHeldFrom, useIsFolded, usePinnedRow } from '../turn-timing/index.ts'
 import { useTranscriptActions } from './actions-context.ts'
 import { ActivityView } from './activity-view.tsx'
 import { AskRow } from './ask-row.tsx'
@@ -22,7 +22,7 @@ import { TaskCardRow } from './task-card-row.tsx'
 import { ThinkingRow } from './thinking-row.tsx'
 import { useTurnPieces } from './turn-pieces.ts'
 import { isSilence, useThinking } from './use-thinking.ts'
-import { WAITING_FOR_ANSWER, WaitingRow } from './waiting-row.tsx'
+import { BusyRow, WAITING_FOR_ANSWER, WaitingRow } from './waiting-row.tsx'
 import { WorkedRow } from './worked-row.tsx'
 
 const MessageError = late(async () => (await import('../errors/message-error.tsx')).MessageError)
@@ -43,9 +43,8 @@ export type TurnBodyProps = {
 }
 
 /** Everything that followed a message from the person, as far as it has been revealed. */
-export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, isStopTold, replyEnd, sessionId, ...given }: TurnBodyProps) {
+export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, isStopTold, replyEnd, sessionId, turn }: TurnBodyProps) {
   const actions = useTranscriptActions()
-  const turn = asWritten(given.turn, actions?.isRunning ?? false)
   const isFolded = useIsFolded(turn)
   const hasFoldClosed = useHasFoldClosed(isFolded)
   const [wasFolded] = useState(isFolded)
@@ -63,6 +62,9 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
 
   // A card may also be there while the agent continues with something else.
   const asking = hasCard && phase === 'done' ? rows.findLast(({ kind }) => kind !== 'note') : undefined
+
+  // The agent is still busy with an earlier turn.
+  const isWaiting = isLast && phase !== 'working' && actions?.isRunning === true
 
   const lastRow = rows.findLast(({ kind }) => kind !== 'note')
   const stopped = isHeld || isStopTold ? undefined : stoppedBy(turn)
@@ -120,6 +122,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
           <ThinkingRow {...thinking} />
         </div>
       )}
+      {isWaiting && <BusyRow />}
       {stopped && (
         <div className={cn(drawn.length > 0 && 'pt-2.5')}>
           <StoppedLine>{stopped}</StoppedLine>
@@ -136,7 +139,7 @@ export function TurnBody({ carriesOn = false, chatId, hasCard = false, isLast, i
         </div>
       )}
       {/* Reserves space for the footer, so that nothing moves when it appears at the end of the reply. */}
-      {isLast && (phase === 'working' || isHeld) && <div aria-hidden className="h-7.5" />}
+      {isLast && (phase === 'working' || isWaiting || isHeld) && <div aria-hidden className="h-7.5" />}
       {RatingCard && replyEnd?.ratingCard && !isHeld && (
         // An earlier reply's buttons don't add any space of their own.
         <div className={cn('empty:hidden', !isLast && 'pt-7.5')}>

@@ -30,8 +30,8 @@ test('a copy stays for two weeks, however large it is', async () => {
   }
 })
 
-test('after two weeks, what only Undo could need goes, and what earlier builds kept in case goes at once', async () => {
-  const { workFoldersDir } = openWorkspace()
+test('after two weeks, what only Undo could need goes', async () => {
+  openWorkspace()
   const began = (days: number) => (Date.now() - days * 24 * 60 * 60_000).toString(36)
   const put = (kind: string, journal: string, name: string) => {
     const file = path.join(changesDir(), kind, journal, name)
@@ -41,11 +41,7 @@ test('after two weeks, what only Undo could need goes, and what earlier builds k
   }
   const [old, recent] = [`ses_1-${began(15)}`, `ses_1-${began(13)}`]
   for (const journal of [old, recent]) for (const kind of ['originals', 'removed']) put(kind, journal, 'other.txt')
-  const earlier = path.join(workFoldersDir, 'chat', VERSIONS_FOLDER, 'kept-for-a-day/1.txt')
-  mkdirSync(path.dirname(earlier), { recursive: true })
-  writeFileSync(earlier, 'in case')
   await trimAllVersions()
   const left = readdirSync(changesDir(), { recursive: true, encoding: 'utf8' }).filter((name) => name.endsWith('.txt'))
   expect(left.toSorted()).toEqual([`originals/${recent}/other.txt`, `removed/${recent}/other.txt`].toSorted())
-  expect(existsSync(earlier)).toBe(false)
 })

@@ -4,9 +4,8 @@ import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { VERSIONS_FOLDERS } from '@tesselwick/shared/versions-folder.ts'
 import { rmdirSync, rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { holdWithin } from '@tesselwick/workspace/lib/files/held-folder.ts'
-import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { freeBytes, isShort } from '../base/disks/free-bytes.ts'
-import { readdir, rm } from '../base/files/own-data.ts'
+import { readdir } from '../base/files/own-data.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import { trimChanges } from '../shell/changes/forget-originals.ts'
 import { MAX_COPIED_BYTES } from './keep-version.ts'
@@ -40,18 +39,13 @@ export async function trimVersions(folders: readonly string[], most = MOST_KEPT_
 
 /** Does this for all chats, also those that rest, and lets go of what only Undo could need. */
 export async function trimAllVersions(): Promise<void> {
-  const { workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
+  const { workFoldersDir } = getWorkspaceConfig()
   // Nobody undoes a reply that old.
   await trimChanges(UNDOABLE_FOR_MS)
   // The folder doesn't exist before the first chat.
   for (const name of await readdir(workFoldersDir).catch(() => [])) {
-    const folders = versionsFoldersIn(path.join(workFoldersDir, name))
-    // Earlier builds kept what a command might change, in case.
-    for (const folder of folders) await rm(path.join(folder, 'kept-for-a-day'), { recursive: true, force: true })
-    await trimVersions(folders)
+    await trimVersions(versionsFoldersIn(path.join(workFoldersDir, name)))
   }
-  await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.heldFiles), { recursive: true, force: true })
-  await rm(path.join(workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals), { recursive: true, force: true })
 }
 
 /** Removes a copy from a chat's work folder. The agent writes there too, so a link that it placed is not followed. */

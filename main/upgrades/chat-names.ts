@@ -107,7 +107,7 @@ async function openingOf(folder: string): Promise<string> {
 async function rename({ activityDir, deviceId, machineDir, rootDir, workFoldersDir }: Naming, { from, to }: Renaming): Promise<void> {
   const { chatsDir, devicesDir, draftsDir } = workspaceLayout(rootDir)
   const inMachine = (entry: keyof typeof WORKSPACE_MACHINE_ENTRIES) => path.join(machineDir, WORKSPACE_MACHINE_ENTRIES[entry])
-  for (const folder of [chatsDir, workFoldersDir, inMachine('chatTemp'), inMachine('chatTools'), inMachine('turnOriginals')]) {
+  for (const folder of [chatsDir, workFoldersDir, inMachine('chatTemp'), inMachine('chatTools')]) {
     const [old, now] = [path.join(folder, from), path.join(folder, to)]
     if (entryExists(old) && !entryExists(now)) renameSync(old, now)
   }

@@ -2,15 +2,12 @@ import { appendFileSync, mkdirSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { resolveChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
-import { thisDevice } from '@tesselwick/workspace/lib/files/open-places.ts'
 import { inTurn } from '@tesselwick/workspace/lib/files/turns.ts'
 import { readLinesFrom } from '@tesselwick/workspace/lib/files/whole-lines.ts'
-import { WORKSPACE_MACHINE_ENTRIES } from '@tesselwick/workspace/lib/files/workspace-layout.ts'
 import { StoreId, type SessionId } from '@tesselwick/workspace/lib/ids/store-id.ts'
 import { z } from 'zod'
 import { captureFor } from '../capture-exception.ts'
 import { notedHere } from '../noted-here.ts'
-import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { OfSession } from './turn-hook.ts'
 
 // What a turn finds and changes is known once its reply says so. Until then it is noted on this computer, where no agent writes. If the app
@@ -19,7 +16,6 @@ import type { OfSession } from './turn-hook.ts'
 const capture = captureFor('turn-notes')
 const FOLDERS = {
   chats: () => notedHere('turn-chats'),
-  files: () => path.join(getWorkspaceConfig().workspaceMachineDir, WORKSPACE_MACHINE_ENTRIES.turnOriginals, thisDevice()),
   setup: () => notedHere('turn-setups'),
 }
 /** What the notes are about. Each has its own, which is told and removed by itself. */

@@ -57,11 +57,7 @@ type Kept = {
   current?: PageEntries | undefined
 }
 const NOTHING: Kept = { waiting: [] }
-const KeptSchema: z.ZodType<Kept> = z.union([
-  z.object({ waiting: z.array(PageEntriesSchema), current: PageEntriesSchema.optional() }),
-  // Written by earlier versions.
-  PageEntriesSchema.transform((current) => ({ waiting: [], current })),
-])
+const KeptSchema: z.ZodType<Kept> = z.object({ waiting: z.array(PageEntriesSchema), current: PageEntriesSchema.optional() })
 
 type KeptEntriesServices = {
   /** Closed to agents. */
@@ -91,7 +87,7 @@ export function createKeptEntries({ changed, folder, isKeptTab, logger }: KeptEn
 
   async function read(targetId: BrowserTargetId): Promise<Kept> {
     const text = await readFile(fileOf(targetId), 'utf8').catch(() => undefined) // Nothing was entered.
-    return text === undefined ? NOTHING : KeptSchema.parse(JSON.parse(text))
+    return text === undefined ? NOTHING : (KeptSchema.safeParse(JSON.parse(text)).data ?? NOTHING)
   }
   async function write(targetId: BrowserTargetId, kept: Kept) {
     if (!kept.current && !kept.waiting.length) return rm(fileOf(targetId), { force: true })

@@ -40,8 +40,6 @@ export const WORKSPACE_MACHINE_ENTRIES = {
   moveLock: 'move.lock',
   skillFolders: 'skill-folders.json',
   changes: 'changes',
-  turnOriginals: 'turn-originals',
-  heldFiles: 'held-files',
   noted: 'noted',
   chatTemp: 'temp',
   chatTools: 'tools',

@@ -262,17 +262,17 @@ async function openFolder(files: Record<string, string>) {
   return { file, onDisk: (name: string) => readFileSync(path.join(folder, name), 'utf8'), window }
 }
 
-test('a table can be shown as text and back, by shortcut, button and menu, with what was just typed', async () => {
+test('a table can be shown as text and back, by button and menu, with what was just typed', async () => {
   const { file, onDisk, window } = await openFolder({ 'list.csv': 'Name,Voice\nAnn,Alto\n', 'notes.txt': 'The notes' })
   await file.getByRole('grid').waitFor()
-  await window.keyboard.press('Control+u')
+  await window.getByRole('button', { name: 'Show source' }).click()
   await file.getByText('Ann,Alto').click()
   await window.keyboard.press('End')
   await window.keyboard.type(' two')
+  // It underlines in word processors, and does nothing here.
   await window.keyboard.press('Control+u')
+  await window.getByRole('button', { name: 'Show as table' }).click()
   await file.getByRole('grid').getByText('Alto two').waitFor()
-  // The focus stays in the file.
-  await expect.poll(() => file.getByRole('grid').evaluate((grid) => grid.contains(document.activeElement))).toBe(true)
   expect(onDisk('list.csv')).toBe('Name,Voice\nAnn,Alto two\n')
 
   await window.getByRole('button', { name: 'Show source' }).click()

@@ -53,7 +53,6 @@ export const WINDOW_SHORTCUTS = {
   findNext: { label: 'Find Next', group: 'Find', accelerator: 'CmdOrCtrl+G' },
   findPrevious: { label: 'Find Previous', group: 'Find', accelerator: 'CmdOrCtrl+Shift+G' },
 
-  fileSource: { label: 'Show or Hide the Source', group: 'Files', accelerator: 'CmdOrCtrl+U' },
   fileInfo: { label: 'File Information', group: 'Files', accelerator: { mac: 'CmdOrCtrl+I', other: 'Alt+Enter' } },
 
   settings: { label: 'Settings…', group: 'App', accelerator: 'CmdOrCtrl+,' },
@@ -83,6 +82,12 @@ export const WINDOW_MENU_SHORTCUTS = {
 } as const satisfies Record<string, Shortcut>
 
 /**
+ * Underlines in word processors. There is no such formatting here, so it does nothing wherever somebody writes. The browser would show the
+ * window's source.
+ */
+export const UNDERLINES = 'CmdOrCtrl+U'
+
+/**
  * The browser's own keys that work in the app's windows, by what they do here. Pages get them first. Left to the browser, they would load the
  * whole window anew, close it or open the browser's windows.
  */
@@ -102,6 +107,7 @@ export const BROWSER_KEYS = {
     'F7',
     'F12',
     'Shift+Escape',
+    UNDERLINES,
     'CmdOrCtrl+Shift+C',
     'CmdOrCtrl+Shift+N',
     'CmdOrCtrl+Shift+P',

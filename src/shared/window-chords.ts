@@ -5,6 +5,7 @@ import {
   BROWSER_KEYS,
   CODE_EDITOR_SHORTCUTS,
   resolveAccelerator,
+  UNDERLINES,
   WINDOW_MENU_SHORTCUTS,
   WINDOW_SHORTCUTS,
   type Shortcut,
@@ -39,6 +40,8 @@ const BEFORE_PAGE: readonly Entry[] = [
   ...all.filter(([id, { group }]) => !isPages(id) && group !== 'Developer'),
   // Some text fields keep every key from the window, but the person can always quit.
   ['quit', WINDOW_MENU_SHORTCUTS.quit],
+  // Editors would move the caret.
+  ['nothing', { accelerator: UNDERLINES }],
 ]
 const OF_BROWSER = Object.entries(BROWSER_KEYS).map(([id, [accelerator, ...also]]): Entry => [id as ChordId, { accelerator, also }])
 const AFTER_PAGE: readonly Entry[] = [

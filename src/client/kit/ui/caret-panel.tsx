@@ -52,7 +52,8 @@ export function CaretPanel({ anchor, bounds, children, className, side }: CaretP
     maxWidth: 'calc(var(--room-width) / var(--content-zoom, 1))',
   })
   return createPortal(
-    <div className="z-60" ref={refs.setFloating} style={{ ...floatingStyles, visibility: isPositioned ? undefined : 'hidden' }}>
+    // A hidden field couldn’t take the focus as it opens, so the panel is only transparent until it has its place.
+    <div className="z-60" ref={refs.setFloating} style={{ ...floatingStyles, opacity: isPositioned ? undefined : 0 }}>
       <div className={floatingPanel(className)} onMouseDown={(event) => event.preventDefault()} style={style}>
         {children}
       </div>

@@ -11,6 +11,8 @@ import type { LiveMarkdown } from './session/live-markdown.ts'
 export interface EditorHost {
   /** The file's folder now, with a separator at the end. */
   readonly folder: string
+  /** Whether the line breaks within the file's paragraphs are meant, as in an address. This was decided when it was opened. */
+  readonly keepsLineBreaks: boolean
   /** The element that contains the editor. It doesn't scroll itself. */
   readonly root: HTMLElement
   /** Asks about the selected text. Undefined if there is no composer for that. */

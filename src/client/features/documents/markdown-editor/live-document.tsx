@@ -129,12 +129,17 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 
   const props = live && { ...live, frontMatter: frontMatter.text, frontMatterRevision: frontMatter.revision }
   const scroller = useMemo(() => root && scrollingAncestorOf(root), [root])
+  const press = useRef<Point>({ clientX: 0, clientY: 0 })
   return (
     <div className="relative flex min-h-full flex-col">
       <div className="sticky top-0 z-10">{session && <LeftText hostPath={hostPath} session={session} />}</div>
       {!live && <FileLoading />}
-      <div className="grow cursor-text px-14 pt-8 pb-24" onClick={(event) => session && writeBeside(session.view, event)}>
-        <div className="mx-auto max-w-148 cursor-auto">
+      <div
+        className="flex grow cursor-text flex-col px-14 pt-8"
+        onClick={(event) => session && !wasDragged(press.current, event) && writeBeside(session.view, event)}
+        onPointerDown={({ clientX, clientY }) => (press.current = { clientX, clientY })}
+      >
+        <div className="mx-auto flex w-full max-w-148 grow cursor-auto flex-col">
           {props && EDITOR_PARTS.map(({ Above }, index) => Above && <Above {...props} key={index} />)}
           <Prose className="relative" data-live-markdown="" headings="document" ref={setRoot} size="md" />
           {props && EDITOR_PARTS.map(({ Beside }, index) => Beside && <Beside {...props} key={index} />)}
@@ -172,16 +177,24 @@ function write(view: EditorView) {
   view.dispatch(view.state.tr.scrollIntoView())
 }
 
-/** A click beside the text puts the caret into its line, and one below it at its end, in a new paragraph if necessary. */
-function writeBeside(view: EditorView, { clientX, clientY, currentTarget, target }: MouseEvent) {
-  // The person may also have dragged from there over some lines.
-  if (target !== currentTarget || !getSelection()?.isCollapsed) return
-  const { bottom, left, right, top } = view.dom.getBoundingClientRect()
+type Point = Pick<MouseEvent, 'clientX' | 'clientY'>
+
+const DRAGGED_FROM_PX = 4
+const wasDragged = (from: Point, to: Point) => Math.hypot(to.clientX - from.clientX, to.clientY - from.clientY) > DRAGGED_FROM_PX
+
+/**
+ * A click below the text puts the caret at its end, in a new paragraph if necessary, and one above it into its first line. The margins at
+ * its sides belong to the text itself, where the browser places the caret.
+ */
+function writeBeside(view: EditorView, event: MouseEvent) {
+  const { clientX, clientY, currentTarget, shiftKey, target } = event
+  const isBelow = target === view.dom && !shiftKey && clientY >= (view.dom.lastElementChild?.getBoundingClientRect().bottom ?? 0)
+  if (target !== currentTarget && !isBelow) return
+  // The browser would still move the caret to where the pointer is.
+  event.preventDefault()
   const { doc, schema, tr } = view.state
-  const isBelow = clientY >= bottom
   if (isBelow && doc.lastChild?.type !== schema.nodes.paragraph) tr.insert(doc.content.size, schema.nodes.paragraph.create())
-  const inLine = { left: Math.min(Math.max(clientX, left + 1), right - 1), top: Math.max(clientY, top + 1) }
-  const at = isBelow ? tr.doc.content.size : (view.posAtCoords(inLine)?.pos ?? 0)
+  const at = isBelow ? tr.doc.content.size : (view.posAtCoords({ left: clientX, top: view.dom.getBoundingClientRect().top + 1 })?.pos ?? 0)
   view.dispatch(tr.setSelection(TextSelection.near(tr.doc.resolve(at), isBelow ? -1 : 1)).scrollIntoView())
   view.focus()
 }

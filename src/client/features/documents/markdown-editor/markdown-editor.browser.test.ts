@@ -56,7 +56,10 @@ async function open(text = TOUR, options: SceneOptions = {}, shown = '.ProseMirr
   }
 }
 const typeAtEndOf = async (page: Page, words: string, typed: string) => {
-  await page.locator('.ProseMirror').locator('p, h1').filter({ hasText: words }).last().click()
+  const block = page.locator('.ProseMirror').locator('p, h1').filter({ hasText: words }).last()
+  await block.scrollIntoViewIfNeeded()
+  const { height } = (await block.boundingBox())!
+  await block.click({ position: { x: 5, y: height - 5 } })
   await page.keyboard.press('End')
   await page.keyboard.type(typed)
 }

@@ -1,6 +1,8 @@
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { keymap } from '@milkdown/kit/prose/keymap'
+import { liftListItem, sinkListItem } from '@milkdown/kit/prose/schema-list'
 import { TextSelection, type Command } from '@milkdown/kit/prose/state'
+import { isInTable } from '@milkdown/kit/prose/tables'
 import { $inputRule, $prose } from '@milkdown/kit/utils'
 import { moveBlocks, selectedBlocks } from './change-block.ts'
 
@@ -11,8 +13,32 @@ const move =
     return !!view && targets.length > 0 && moveBlocks(view, targets, step)
   }
 
-/** Moves the selected blocks with the shortcut that moves lines in code editors. */
-export const blockKeys = $prose(() => keymap({ 'Alt-ArrowUp': move(-1), 'Alt-ArrowDown': move(1) }))
+/** Tab indents a list item. At the start of another line there is nothing to indent, and the keyboard stays in the text. */
+const indent: Command = (state, dispatch) => {
+  const { $from, empty } = state.selection
+  if (isInTable(state)) return false
+  return sinkListItem(state.schema.nodes.list_item)(state, dispatch) || !empty || $from.parentOffset === 0
+}
+const outdent: Command = (state, dispatch) => {
+  if (isInTable(state)) return false
+  liftListItem(state.schema.nodes.list_item)(state, dispatch)
+  return true
+}
+
+/**
+ * The selected blocks move with the shortcut that moves lines in code editors. Keys that align or underline text in word processors do
+ * nothing, because Markdown has neither. The library would turn what is typed next into code, and the browser would underline it.
+ */
+export const blockKeys = $prose(() =>
+  keymap({
+    'Alt-ArrowUp': move(-1),
+    'Alt-ArrowDown': move(1),
+    Tab: indent,
+    'Shift-Tab': outdent,
+    'Mod-e': () => true,
+    'Mod-u': () => true,
+  }),
+)
 
 /** Typing three dashes inserts a horizontal line, and the text continues below it. */
 export const typedDivider = $inputRule(

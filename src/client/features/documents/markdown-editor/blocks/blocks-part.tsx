@@ -9,13 +9,15 @@ import { blockKeys, typedDivider } from './block-keys-plugin.ts'
 import { calloutDecorations, keepCalloutMarkers, leaveMarker } from './callouts.ts'
 import { followedEditor } from './follow-editor.ts'
 import { BlockHandle } from './handle/block-handle.tsx'
+import { drawnLineBreaks } from './line-breaks.ts'
+import { bareLineStarts } from './line-starts.ts'
 import { trackPageRoom } from './placement.ts'
 import { SlashMenu } from './slash-menu/slash-menu.tsx'
 import { slashMenuPlugin } from './slash-menu/slash-menu-plugin.ts'
 import { tableKeys } from './tables/change-table.ts'
 import { TableGrips } from './tables/table-grips.tsx'
 import { tableView } from './tables/table-view.ts'
-import { taskItems, tightItems } from './task-items.ts'
+import { openTasks, taskItems, tightItems } from './task-items.ts'
 import { SelectionToolbar } from './toolbar/selection-toolbar.tsx'
 
 /** Blocks whose bullets or bars are on the side where their text starts. */
@@ -37,8 +39,11 @@ export const blocksPart: EditorPart = {
       [
         calloutDecorations,
         nearCaret,
+        drawnLineBreaks(host),
+        bareLineStarts,
         tightItems,
         taskItems,
+        openTasks,
         tableView,
         blockKeys,
         typedDivider,

@@ -1,6 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import { Selection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { Selection, TextSelection, type EditorState, type Transaction } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
+import { documentText, textBetweenPositions } from '../session/doc-text.ts'
 import { build, isList, isListKind, kindOf, linesOf, type BlockKind, type ListKind } from './block-kinds.ts'
 
 /** A block that the person has chosen: a top-level block, or a single item of a list. */
@@ -52,7 +53,7 @@ function siblings(doc: Node, first: BlockTarget, until: number): BlockTarget[] {
 }
 
 export function turnInto(view: EditorView, target: BlockTarget, kind: BlockKind): void {
-  finish(view, turnBlocksInto(view.state.tr, [target], kind))
+  finish(view, withSelectionOf(view.state, turnBlocksInto(view.state.tr, [target], kind)))
 }
 
 /**
@@ -67,7 +68,20 @@ export function turnAllInto(view: EditorView, targets: readonly BlockTarget[], k
   const { tr } = view.state
   // Backwards, so that the positions of the remaining blocks stay valid.
   for (const run of runs.reverse()) if (run.length) turnBlocksInto(tr, run, kind)
-  finish(view, tr)
+  finish(view, withSelectionOf(view.state, tr))
+}
+
+/**
+ * Selects the same words again after blocks have been replaced by others with the same text. They are found by what follows them, because a
+ * callout loses its marker.
+ */
+function withSelectionOf({ doc, selection: { anchor, head } }: EditorState, tr: Transaction): Transaction {
+  const { positionOf, text } = documentText(tr.doc)
+  const [$anchor, $head] = [anchor, head].map((place) => {
+    const { length } = textBetweenPositions(doc, place, doc.content.size)
+    return tr.doc.resolve(positionOf(Math.max(0, text.length - length)))
+  })
+  return tr.setSelection(TextSelection.between($anchor, $head))
 }
 
 /** Like `turnAllInto`, for neighbouring blocks within a larger transaction. */

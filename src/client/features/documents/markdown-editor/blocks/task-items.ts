@@ -1,14 +1,32 @@
 import { listItemSchema } from '@milkdown/kit/preset/commonmark'
 import { extendListItemSchemaForTask } from '@milkdown/kit/preset/gfm'
+import { keymap } from '@milkdown/kit/prose/keymap'
 import type { Node } from '@milkdown/kit/prose/model'
+import { splitListItem } from '@milkdown/kit/prose/schema-list'
 import type { NodeView } from '@milkdown/kit/prose/view'
-import { $view } from '@milkdown/kit/utils'
+import { $prose, $view } from '@milkdown/kit/utils'
 
 /** New lists are written without blank lines between their items. */
 export const tightItems = extendListItemSchemaForTask.extendSchema((before) => (ctx) => {
   const items = before(ctx)
   return { ...items, attrs: { ...items.attrs, spread: { ...items.attrs?.spread, default: false } } }
 })
+
+/** What Enter begins after a ticked task is still to be done. Before the task's first letter, the new item is the one above. */
+export const openTasks = $prose(() =>
+  keymap({
+    Enter(state, dispatch) {
+      const { $from } = state.selection
+      const item = $from.depth > 1 ? $from.node(-1) : undefined
+      if (item?.type.name !== 'list_item' || !item.attrs.checked || !$from.parent.content.size) return false
+      const isAbove = $from.parentOffset === 0
+      return splitListItem(item.type, { ...item.attrs, checked: isAbove })(
+        state,
+        dispatch && ((tr) => dispatch(isAbove ? tr.setNodeAttribute($from.before(-1), 'checked', false) : tr)),
+      )
+    },
+  }),
+)
 
 /** List items, with a checkbox if they are tasks. */
 export const taskItems = $view(listItemSchema.node, () => (item, view, getPos): NodeView => {

@@ -7,7 +7,7 @@ import { codeBlockComponent, codeBlockConfig } from '@milkdown/kit/component/cod
 import { editorViewCtx } from '@milkdown/kit/core'
 import type { Ctx } from '@milkdown/kit/ctx'
 import { keymap as wordKeys } from '@milkdown/kit/prose/keymap'
-import { TextSelection, type Command } from '@milkdown/kit/prose/state'
+import { Plugin, TextSelection, type Command } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
 import { createElement as draw, Fragment, useLayoutEffect } from 'react'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
@@ -47,6 +47,7 @@ export const codeAndHtml: EditorPart = {
         [
           codeBlockWithInfo,
           edgeKeys,
+          keptKeyboard,
           typedFence,
           formulas,
           htmlView((address) => host.resolveSrc(address)),
@@ -97,6 +98,32 @@ const leavesAtEnd = (ctx: Ctx) => {
   }
   return Prec.highest(keymap.of([{ key: 'ArrowDown', run }]))
 }
+
+/** If the code block in which the person types goes, as by undo, the keyboard stays in the text. */
+const keptKeyboard = $prose(
+  () =>
+    new Plugin({
+      view({ dom }) {
+        let holder: Element | undefined
+        const take = ({ target }: FocusEvent) => (holder = target instanceof Element ? target : undefined)
+        // The browser also takes the focus from an element that is being removed, just before it goes.
+        const leave = () => queueMicrotask(() => holder?.isConnected && !dom.contains(document.activeElement) && (holder = undefined))
+        dom.addEventListener('focusin', take)
+        dom.addEventListener('focusout', leave)
+        return {
+          update(view) {
+            if (!holder || holder.isConnected || document.activeElement !== document.body) return
+            holder = undefined
+            view.focus()
+          },
+          destroy() {
+            dom.removeEventListener('focusin', take)
+            dom.removeEventListener('focusout', leave)
+          },
+        }
+      },
+    }),
+)
 
 type Edge = 'end' | 'start'
 /** The shortcuts for the ends of a document. */

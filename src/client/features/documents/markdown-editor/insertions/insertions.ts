@@ -3,6 +3,7 @@ import { Plugin } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
 import type { EditorPart } from '../editor-part.ts'
 import { keptPlaces } from '../kept-places.ts'
+import { dropPlace } from './drop-place.ts'
 import { followedAddresses } from './followed-addresses.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
 import { LinkBar } from './link-bar.tsx'
@@ -26,6 +27,7 @@ export const insertions: EditorPart = {
       .use(
         [
           keptPlaces,
+          dropPlace,
           imageTagsPlugin,
           imageWithWidth,
           imageView((address) => host.resolveSrc(address)),

@@ -1,4 +1,4 @@
-import type { EditorState } from '@milkdown/kit/prose/state'
+import { TextSelection, type EditorState } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { useEffect, useMemo, useState, type FormEvent, type ReactNode } from 'react'
 import { formatAcceleratorText } from '../../../../kit/tools/format-accelerator.ts'
@@ -23,6 +23,12 @@ export const askForAddress = (view: EditorView): void => forms.get(view)?.()
 export function LinkBar({ host, session: { view } }: DocumentPartProps) {
   const link = useLinkAtCaret(view)
   const [form, setForm] = useState<LinkForm>()
+  const [closed, setClosed] = useState<typeof link>()
+  useEffect(() => {
+    const close = ({ key }: KeyboardEvent) => key === 'Escape' && setClosed(link)
+    view.dom.addEventListener('keydown', close)
+    return () => view.dom.removeEventListener('keydown', close)
+  }, [link, view])
 
   const change = (known: Pick<LinkRange, 'from' | 'to' | 'href'> | undefined) => {
     const { from, to } = known ?? view.state.selection
@@ -43,6 +49,8 @@ export function LinkBar({ host, session: { view } }: DocumentPartProps) {
       const { schema, tr } = view.state
       tr.removeMark(range.from, range.to, schema.marks.link)
       if (address) tr.addMark(range.from, range.to, schema.marks.link.create({ href: address }))
+      // What is typed next goes on behind the words, and doesn't replace them.
+      if (!tr.selection.empty) tr.setSelection(TextSelection.create(tr.doc, range.to))
       view.dispatch(tr)
     }
     view.focus()
@@ -62,7 +70,7 @@ export function LinkBar({ host, session: { view } }: DocumentPartProps) {
         />
       </LinkPanel>
     )
-  if (!link) return null
+  if (!link || link === closed) return null
   return (
     <LinkPanel at={link.from} view={view}>
       <div className="mr-1 line-clamp-1 max-w-80">

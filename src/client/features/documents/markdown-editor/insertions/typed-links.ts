@@ -25,7 +25,7 @@ export const typedLinks = $inputRule(
     }),
 )
 
-/** The stars touch their words. Those of “5 * 3 * 2” stay. */
+/** The stars touch their words, and the first one begins a word. Those of “5 * 3 * 2” and “5*3*2” stay. */
 export const typedEmphasis = $inputRule((ctx) =>
-  markRule(/(?<!\*)\*([^\s*](?:[^*]*[^\s*])?)\*$/, emphasisSchema.type(ctx), { getAttr: () => ({ marker: '*' }) }),
+  markRule(/(?<![*\p{Script=Latin}\p{N}])\*([^\s*](?:[^*]*[^\s*])?)\*$/u, emphasisSchema.type(ctx), { getAttr: () => ({ marker: '*' }) }),
 )

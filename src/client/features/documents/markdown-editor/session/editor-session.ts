@@ -9,6 +9,7 @@ import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
 import { $prose } from '@milkdown/kit/utils'
 import { Node } from '@milkdown/kit/prose/model'
+import { keepsLineBreaks } from '@tesselwick/shared/line-breaks.ts'
 import { flushOnLeave } from '../../../../common/files/live/flush-on-leave.ts'
 import { createLeftBehind } from '../../../../common/files/live/left-behind.ts'
 import { followOwnWrites } from '../../../../common/files/live/own-writes.ts'
@@ -84,6 +85,7 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
       const now = live?.path() ?? hostPath
       return now.slice(0, Math.max(now.lastIndexOf('/'), now.lastIndexOf('\\')) + 1)
     },
+    keepsLineBreaks: keepsLineBreaks(initial.content),
     root,
     ask: onAsk && ask,
     openLink: onOpenLink,

@@ -4,7 +4,6 @@ import { CodeXml, Eye, Info, WrapText } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
 import { resolveAccelerator, WINDOW_SHORTCUTS, type WindowShortcutId } from '../../../../../shared/shortcuts.ts'
 import { isMacOS } from '../../../../../shared/os-conventions.ts'
-import { useIsActiveTab } from '../../../../kit/hooks/active-tab.ts'
 import { formatAcceleratorText } from '../../../../kit/tools/format-accelerator.ts'
 import { flushOpenFile } from '../../../../common/files/live/open-editors.ts'
 import { late } from '../../../../kit/ui/late.tsx'
@@ -16,7 +15,6 @@ import {
   DropdownMenuShortcut,
 } from '../../../../kit/ui/dropdown-menu.tsx'
 import { ToolbarTooltip } from '../../../../kit/ui/toolbar-tooltip.tsx'
-import { useChord } from '../../../../common/base/rpc/command-stream.ts'
 import { FileAskButton } from './file-comment-button.tsx'
 import type { FileRef } from '../../../../common/files/file-ref.ts'
 import { wrapLinesAtom } from './wrap-lines.ts'
@@ -42,7 +40,6 @@ type FileActionsProps = {
 
 export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }: FileActionsProps) {
   const [wrapLines, setWrapLines] = useAtom(wrapLinesAtom)
-  const isUp = useIsActiveTab()
   const label = source?.isSource ? `Show as ${source.richView}` : 'Show source'
   const SourceIcon = source?.isSource ? Eye : CodeXml
   const hasOther = source?.toggle !== undefined
@@ -52,11 +49,10 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
     source?.toggle?.()
     if (hadKeyboard && frameRef.current) focusNextView(frameRef.current)
   }
-  useChord('fileSource', () => void toggleSource(), isUp && hasOther)
   return (
     <>
       {hasOther && (
-        <ToolbarTooltip chord="fileSource" label={label}>
+        <ToolbarTooltip label={label}>
           <Button onClick={() => void toggleSource()} size="icon" type="button" variant="ghost-toolbar">
             <SourceIcon absoluteStrokeWidth size={16} strokeWidth={1.5} />
           </Button>
@@ -76,7 +72,6 @@ export function FileActions({ file, frameRef, isText, onInfo, pageMenu, source }
           <DropdownMenuItem onClick={() => void toggleSource()}>
             <SourceIcon size={16} />
             {label}
-            <DropdownMenuShortcut>{shortcutOf('fileSource')}</DropdownMenuShortcut>
           </DropdownMenuItem>
         )}
         {isText && (

@@ -32,6 +32,15 @@ function childAt(view: EditorView, parent: Node, start: number, y: number): Bloc
   return places.length ? blockTargetAt(view.state.doc, places[low]) : undefined
 }
 
+/** Where a dragged block would be dropped, and the height of that place on screen. */
+export type Slot = { pos: number; y: number }
+
+/** The place before or after a block that is nearer to a height on screen. */
+export function slotBeside({ node, pos }: BlockTarget, element: Element, y: number, middle?: number): Slot {
+  const { bottom, top } = element.getBoundingClientRect()
+  return y < (middle ?? (top + bottom) / 2) ? { pos, y: top } : { pos: pos + node.nodeSize, y: bottom }
+}
+
 export function blockElementAt(view: EditorView, pos: number): HTMLElement | undefined {
   const element = view.nodeDOM(pos)
   return element instanceof HTMLElement ? element : undefined

@@ -17,9 +17,13 @@ import { blockAt, blockElementAt, firstLineOf } from './block-at.ts'
 import { BlockMenu, type BlockAct } from './block-menu.tsx'
 import { dragBlock } from './drag-block.ts'
 
+/** Only the marks themselves react. Next to the text there is room for a click or a selection that begins a little too far left. */
+const MARK = 'h-6 w-4 p-0'
+const MARK_WIDTH = 16
+const ROOM = 14
 /** The width left of the text for both buttons, and for the grip alone. */
-const BOTH_WIDTH = 54
-const GRIP_WIDTH = 30
+const BOTH_WIDTH = 2 * MARK_WIDTH + ROOM
+const GRIP_WIDTH = MARK_WIDTH + ROOM
 
 type Place = { left: number; top: number; isNarrow: boolean; pos: number }
 type OpenMenu = {
@@ -118,6 +122,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
         >
           {!place?.isNarrow && (
             <IconButton
+              className={MARK}
               icon={Plus}
               onClick={() => {
                 const target = shownTarget()
@@ -130,6 +135,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
           <IconButton
             aria-expanded={!!menu && !menu.isAtCaret}
             aria-haspopup="menu"
+            className={MARK}
             icon={GripVertical}
             onClick={() => {
               const target = shownTarget()
@@ -162,6 +168,7 @@ export function BlockHandle({ host, session }: DocumentPartProps) {
           onLeave={(isAsking) => (isAsking ? host.ask?.() : view.focus())}
           table={menu.isAtCaret ? tablePlace(view) : undefined}
           target={menu.target}
+          view={view}
         />
       )}
     </>

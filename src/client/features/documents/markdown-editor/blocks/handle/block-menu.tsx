@@ -1,9 +1,8 @@
+import type { EditorView } from '@milkdown/kit/prose/view'
 import { ArrowDown, ArrowUp, Check, Columns2, Copy, Repeat2, Rows2, Trash2 } from 'lucide-react'
 import { useRef, type ComponentProps } from 'react'
 import { formatAcceleratorText } from '../../../../../kit/tools/format-accelerator.ts'
 import {
-  DropdownMenu,
-  DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuShortcut,
@@ -15,16 +14,18 @@ import { TesselwickGlyph } from '../../../../../kit/ui/glyph-button.tsx'
 import { kindOf, type BlockKind } from '../block-kinds.ts'
 import type { BlockTarget } from '../change-block.ts'
 import { KIND_CHOICES } from '../kind-choices.ts'
+import { TextMenu, TextMenuContent } from '../text-menu.tsx'
 import type { TableAct, TablePlace } from '../tables/change-table.ts'
 import { ColumnMenuRows, RowMenuRows } from '../tables/table-menus.tsx'
 
 export type BlockAct = 'select' | 'duplicate' | 'up' | 'down' | 'remove' | { into: BlockKind } | { table: TableAct }
 
 type BlockMenuProps = {
-  anchor: ComponentProps<typeof DropdownMenuContent>['anchor']
+  anchor: ComponentProps<typeof TextMenuContent>['anchor']
   /** Whether the person can ask about the block. */
   canAsk: boolean
   target: BlockTarget
+  view: EditorView
   /** The caret's position in the table, if the block is one. */
   table: TablePlace | undefined
   onAct: (act: BlockAct) => void
@@ -36,19 +37,19 @@ type BlockMenuProps = {
 
 const ICON = { absoluteStrokeWidth: true, size: 16, strokeWidth: 1.5 }
 
-export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, target }: BlockMenuProps) {
+export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, target, view }: BlockMenuProps) {
   const kind = kindOf(target.node, target.parent)
   const isAsking = useRef(false)
   return (
-    <DropdownMenu defaultOpen onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}>
-      <DropdownMenuContent
-        align="start"
+    <TextMenu defaultOpen onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}>
+      <TextMenuContent
         anchor={anchor}
         className="w-54"
         onCloseAutoFocus={(event) => {
           event.preventDefault()
           onLeave(isAsking.current)
         }}
+        view={view}
       >
         {canAsk && (
           <>
@@ -106,8 +107,8 @@ export function BlockMenu({ anchor, canAsk, onAct, onClosed, onLeave, table, tar
           <Trash2 {...ICON} />
           Remove
         </DropdownMenuItem>
-      </DropdownMenuContent>
-    </DropdownMenu>
+      </TextMenuContent>
+    </TextMenu>
   )
 }
 

@@ -5,15 +5,12 @@ import { keepPlace } from '../../kept-places.ts'
 import { isList } from '../block-kinds.ts'
 import { moveTo, blockTargetAt, type BlockTarget } from '../change-block.ts'
 import { scaleOf } from '../placement.ts'
-import { blockAt, blockElementAt, firstLineOf, topBlockAt } from './block-at.ts'
+import { blockAt, blockElementAt, firstLineOf, slotBeside, topBlockAt, type Slot } from './block-at.ts'
 
 /** A press becomes a drag once the pointer has moved this far. */
 const DRAG_FROM_PX = 4
 /** Within this distance of an edge the document scrolls, faster the closer the pointer is. */
 const SCROLL_EDGE_PX = 56
-
-/** Where a dragged block would be dropped, and the height of that place on screen. */
-type Slot = { pos: number; y: number }
 
 /** Handles a press on a block's grip. Resolves when the pointer is released, to whether it was a drag. Escape cancels the drag. */
 export function dragBlock(view: EditorView, root: HTMLElement, target: BlockTarget, press: PointerEvent): Promise<boolean> {
@@ -88,7 +85,5 @@ function slotAt(view: EditorView, { node, pos }: BlockTarget, y: number): Slot |
   const near = isItem ? blockAt(view, y) : topBlockAt(view, y)
   const element = near && blockElementAt(view, near.pos)
   if (!near || !element || (near.pos >= pos && near.pos < pos + node.nodeSize)) return undefined
-  const { bottom, top } = element.getBoundingClientRect()
-  const middle = isItem && isList(near.parent) ? firstLineOf(element, 1) : (top + bottom) / 2
-  return y < middle ? { pos: near.pos, y: top } : { pos: near.pos + near.node.nodeSize, y: bottom }
+  return slotBeside(near, element, y, isItem && isList(near.parent) ? firstLineOf(element, 1) : undefined)
 }

@@ -15,6 +15,20 @@ export function copiedTableCells({ content }: Slice, schema: Schema): Fragment[]
   return rows
 }
 
+/** A new table with these cells. */
+export function tableOf(rows: readonly (readonly Fragment[])[], schema: Schema): Node {
+  const { paragraph, table, table_cell, table_header, table_header_row, table_row } = schema.nodes
+  const withCells = (cells: readonly Fragment[], isHead: boolean) =>
+    (isHead ? table_header_row : table_row).create(
+      null,
+      cells.map((cell) => (isHead ? table_header : table_cell).create({ alignment: null }, paragraph.create(null, cell))),
+    )
+  return table.create(
+    null,
+    rows.map((cells, index) => withCells(cells, !index)),
+  )
+}
+
 /** The blocks' text as a single line, because a cell is one line in the file and blocks in it would break the table. */
 export function inOneCell(content: Fragment, schema: Schema): Fragment {
   const lineBreak = schema.nodes.html.create({ value: LINE_BREAK })

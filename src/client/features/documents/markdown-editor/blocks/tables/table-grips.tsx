@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useReducer, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../../../kit/ui/dropdown-menu.tsx'
+import { DropdownMenuTrigger } from '../../../../../kit/ui/dropdown-menu.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { followEditor } from '../follow-editor.ts'
 import { scaleOf } from '../placement.ts'
+import { TextMenu, TextMenuContent } from '../text-menu.tsx'
 import { changeTable, enterCell, tablePlace } from './change-table.ts'
 import { ColumnMenuRows, RowMenuRows } from './table-menus.tsx'
 
@@ -51,7 +52,7 @@ export function TableGrips({ host: { root }, session }: DocumentPartProps) {
     (['column', 'row'] as const).map((which) => {
       const MenuRows = Rows[which]
       return (
-        <DropdownMenu
+        <TextMenu
           key={which}
           onOpenChange={(isOpen) => {
             if (!isOpen) return
@@ -65,17 +66,10 @@ export function TableGrips({ host: { root }, session }: DocumentPartProps) {
             className={`md-table-grip ${GRIP} ${which === 'row' ? 'w-2.5 after:h-5 after:w-1' : 'h-2.5 after:h-1 after:w-5'}`}
             style={places[which]}
           />
-          <DropdownMenuContent
-            align="start"
-            className="w-54"
-            onCloseAutoFocus={(event) => {
-              event.preventDefault()
-              view.focus()
-            }}
-          >
+          <TextMenuContent className="w-54" view={view}>
             <TableMenu MenuRows={MenuRows} session={session} />
-          </DropdownMenuContent>
-        </DropdownMenu>
+          </TextMenuContent>
+        </TextMenu>
       )
     }),
     root,

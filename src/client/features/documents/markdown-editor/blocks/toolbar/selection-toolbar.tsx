@@ -8,7 +8,7 @@ import { createPortal } from 'react-dom'
 import { formatAcceleratorText } from '../../../../../kit/tools/format-accelerator.ts'
 import { IconButton } from '../../../../../kit/ui/icon-button.tsx'
 import { Button } from '../../../../../kit/ui/button.tsx'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from '../../../../../kit/ui/dropdown-menu.tsx'
+import { DropdownMenuTrigger } from '../../../../../kit/ui/dropdown-menu.tsx'
 import { TesselwickGlyph } from '../../../../../kit/ui/glyph-button.tsx'
 import type { DocumentPartProps } from '../../editor-part.ts'
 import { askForAddress } from '../../insertions/link-bar.tsx'
@@ -18,12 +18,13 @@ import { useEditorState } from '../follow-editor.ts'
 import { KindRows } from '../handle/block-menu.tsx'
 import { KIND_CHOICES } from '../kind-choices.ts'
 import { fitSelectionToolbar } from '../placement.ts'
+import { TextMenu, TextMenuContent } from '../text-menu.tsx'
 
-const MARKS: readonly { icon: LucideIcon; keys: string; label: string; mark: string }[] = [
+const MARKS: readonly { icon: LucideIcon; keys?: string; label: string; mark: string }[] = [
   { icon: Bold, keys: 'CmdOrCtrl+B', label: 'Bold', mark: 'strong' },
   { icon: Italic, keys: 'CmdOrCtrl+I', label: 'Italic', mark: 'emphasis' },
   { icon: Strikethrough, keys: 'CmdOrCtrl+Alt+X', label: 'Strikethrough', mark: 'strike_through' },
-  { icon: Code, keys: 'CmdOrCtrl+E', label: 'Code', mark: 'inlineCode' },
+  { icon: Code, label: 'Code', mark: 'inlineCode' },
 ]
 
 /** The toolbar above selected text. Alt+F10 moves the focus into it, and Escape back to the text. */
@@ -45,21 +46,25 @@ const hasWords = ({ doc, selection }: EditorState): boolean =>
   !selection.$from.parent.type.spec.code &&
   !!doc.textBetween(selection.from, selection.to, ' ').trim()
 
-/** Whether the person is still selecting with the pointer. */
+/** Whether the person is still selecting with the pointer, or drags what is selected. */
 function useIsPressed(view: EditorView): boolean {
   const [isPressed, setPressed] = useState(false)
   useEffect(() => {
     const press = () => setPressed(true)
-    const release = () => setPressed(false)
+    // A drag takes the pointer away as it begins.
+    const release = ({ type }: Event) => setPressed(type === 'pointercancel' && !!view.dragging)
     view.dom.addEventListener('pointerdown', press)
-    for (const type of ['pointerup', 'pointercancel', 'dragend']) window.addEventListener(type, release)
+    for (const type of RELEASES) window.addEventListener(type, release, true)
     return () => {
       view.dom.removeEventListener('pointerdown', press)
-      for (const type of ['pointerup', 'pointercancel', 'dragend']) window.removeEventListener(type, release)
+      for (const type of RELEASES) window.removeEventListener(type, release, true)
     }
   }, [view])
   return isPressed
 }
+
+/** Words that were dropped elsewhere are gone from their place, and then the end of their drag isn’t heard. */
+const RELEASES = ['pointerup', 'pointercancel', 'dragend', 'drop']
 
 type OpenToolbarProps = DocumentPartProps & { onHold: (isHeld: boolean) => void; state: EditorState }
 
@@ -94,24 +99,17 @@ function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProp
       role="toolbar"
     >
       {canTurn && (
-        <DropdownMenu onOpenChange={(isOpen) => isOpen && onHold(true)} onOpenChangeComplete={(isOpen) => !isOpen && onHold(false)}>
+        <TextMenu onOpenChange={(isOpen) => isOpen && onHold(true)} onOpenChangeComplete={(isOpen) => !isOpen && onHold(false)}>
           <DropdownMenuTrigger asChild>
             <Button aria-label="Turn into" className="h-7 gap-1 rounded-sm px-2 font-normal" variant="ghost">
               {KIND_CHOICES.find((choice) => choice.kind === kind)?.label ?? 'Turn into'}
               <ChevronDown className="text-muted-foreground" size={14} strokeWidth={1.5} />
             </Button>
           </DropdownMenuTrigger>
-          <DropdownMenuContent
-            align="start"
-            className="w-44"
-            onCloseAutoFocus={(event) => {
-              event.preventDefault()
-              view.focus()
-            }}
-          >
+          <TextMenuContent className="w-44" view={view}>
             <KindRows kind={kind} onKind={(into) => turnAllInto(view, selectedBlocks(view.state), into)} />
-          </DropdownMenuContent>
-        </DropdownMenu>
+          </TextMenuContent>
+        </TextMenu>
       )}
       {MARKS.map(({ icon, keys, label, mark }) => {
         const type = state.schema.marks[mark]
@@ -124,7 +122,7 @@ function OpenToolbar({ host, onHold, session: { view }, state }: OpenToolbarProp
             onClick={() => toggleMark(type)(view.state, view.dispatch)}
             size="icon"
             className="size-7 p-0"
-            tooltip={`${label}  ${formatAcceleratorText(keys)}`}
+            tooltip={keys ? `${label}  ${formatAcceleratorText(keys)}` : label}
             variant="ghost-toolbar"
           />
         )

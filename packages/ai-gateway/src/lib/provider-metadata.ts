@@ -39,6 +39,15 @@ export function getProviderMetadata(type: AIProviderType): ProviderMetadata {
   return metadata
 }
 
+/** The provider that a key is from, if no other's keys begin the same way. */
+export function providerOfKey(key: string): ProviderMetadata | undefined {
+  const beginningOf = ({ api }: ProviderMetadata) => api.keyFormat?.replace('...', '')
+  const beginnings = PROVIDER_METADATA.flatMap((provider) => beginningOf(provider) ?? []).filter((one) => key.startsWith(one))
+  const longest = beginnings.toSorted((one, other) => other.length - one.length)[0]
+  const makers = PROVIDER_METADATA.filter((provider) => longest !== undefined && beginningOf(provider) === longest)
+  return makers.length === 1 ? makers[0] : undefined
+}
+
 export const providerDisplayNames = Object.fromEntries(PROVIDER_METADATA.map(({ type, name }) => [type, name])) as Record<
   AIProviderType,
   string

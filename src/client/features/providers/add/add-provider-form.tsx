@@ -68,7 +68,7 @@ export function AddProviderForm({
   const add = async (skipValidation: boolean) => {
     if (!type) return
     const { config, shownURL } = connectionFromForm(type, state)
-    const saved = await save(shownURL, () => rpcClient.providerConfig.add.call({ config, skipValidation }))
+    const saved = await save({ shownURL, skipValidation }, () => rpcClient.providerConfig.add.call({ config, skipValidation }))
     if (!saved) return
     dispatch({ type: 'SET_API_KEY', value: '' })
     onSuccess(saved.answer?.id)

@@ -41,6 +41,17 @@ test('a new chat without a model shows the form, and a wrong key is explained, s
   expect(await page.evaluate(() => (globalThis as Scene).keptElsewhere())).not.toContain('4711')
 })
 
+test('a key of another provider is named before anybody gets it, and is still there once that one is chosen', async () => {
+  const page = await openNewChat('NewChat')
+  await choose(page, 'OpenAI')
+  await page.getByLabel('API key').fill('sk-ant-4711')
+  await page.keyboard.press('Enter')
+  await page.getByRole('alert').filter({ hasText: 'This key is from Anthropic' }).waitFor()
+  expect(await added(page)).toEqual([])
+  await choose(page, 'Anthropic')
+  expect(await page.getByLabel('API key').inputValue()).toBe('sk-ant-4711')
+})
+
 test('an empty key is requested, and not saved anyway', async () => {
   const page = await openNewChat('NewChat')
   await choose(page, 'Anthropic')

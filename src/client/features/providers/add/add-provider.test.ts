@@ -2,7 +2,7 @@ import { AI_GATEWAY_API_KEY_NOT_NEEDED } from '@tesselwick/ai-gateway/lib/provid
 import { expect, test } from 'vitest'
 import { addProviderReducer, EMPTY_FORM } from './add-provider-reducer.ts'
 import { fixURL } from './fix-url.ts'
-import { ADDABLE_PROVIDERS, connectionFromForm, startOf } from './save-provider.ts'
+import { ADDABLE_PROVIDERS, connectionFromForm, refusalOfKey, startOf } from './save-provider.ts'
 
 test.each([
   ['   ', ''],
@@ -45,6 +45,19 @@ test('a connection only contains what differs from its kind, and no key if none 
     baseURL: 'http://localhost:9',
     displayName: 'Den',
   })
+})
+
+test.each([
+  ['openai', 'sk-ant-api03-1', 'This key is from Anthropic, not from OpenAI. Add it as “Anthropic” instead.'],
+  ['anthropic', 'AIzaSy1', 'This key is from Google, not from Anthropic. Add it as “Google” instead.'],
+  // Several providers' keys begin with "sk-".
+  ['anthropic', 'sk-proj-1', undefined],
+  ['openrouter', 'sk-or-v1-1', undefined],
+  ['vercel', 'vck_1', undefined],
+  ['openai-compatible', 'sk-ant-1', undefined],
+] as const)('for %s, the key %s is refused with “%s”', (type, apiKey, message) => {
+  expect(refusalOfKey({ type, apiKey })?.message).toBe(message)
+  expect(refusalOfKey({ type, apiKey, baseURL: 'https://proxy.example.com' })).toBeUndefined()
 })
 
 test('the second connection of a kind, and any other server, starts without a name', () => {

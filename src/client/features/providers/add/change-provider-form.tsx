@@ -33,7 +33,7 @@ export function ChangeProviderForm({ config, onAsk, onCancel, onSaved }: ChangeP
     const { change: changed, shownURL } = connectionChangeOf(config, state)
     const isChange = Object.keys(changed).length > 0
     onAsk()
-    const isSaved = await save(shownURL, async () => {
+    const isSaved = await save({ shownURL, skipValidation }, async () => {
       if (isChange) await rpcClient.providerConfig.update.call({ id: config.id, change: changed, skipValidation })
       // Saving without any change means that the person wants to know whether the connection works.
       else if (!skipValidation) await rpcClient.providerConfig.verify.call({ id: config.id })

@@ -1,6 +1,11 @@
 import { ORPCError } from '@orpc/client'
 import { AI_GATEWAY_API_KEY_NOT_NEEDED, type NewAIProviderConfig } from '@tesselwick/ai-gateway/lib/provider-config.ts'
-import { getProviderMetadata, PROVIDER_METADATA, type ProviderMetadata } from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
+import {
+  getProviderMetadata,
+  PROVIDER_METADATA,
+  providerOfKey,
+  type ProviderMetadata,
+} from '@tesselwick/ai-gateway/lib/provider-metadata.ts'
 import type { AIProviderType } from '@tesselwick/ai-gateway/lib/provider-type.ts'
 import type { ConnectionField } from '../../../../../main/providers/configurations/connection-problem.ts'
 import { typographic } from '../../../kit/tools/typographic.ts'
@@ -59,8 +64,19 @@ export function connectionChangeOf(
   return { change, shownURL }
 }
 
+type Refusal = Extract<AddProviderAction, { type: 'SET_ERROR' }>
+
+/** The error to show for another provider's key, before this one gets to see it. A server of the person's own may take any key. */
+export function refusalOfKey({ apiKey, baseURL, type }: NewAIProviderConfig): Refusal | undefined {
+  const { api, name } = getProviderMetadata(type)
+  const maker = baseURL || !api.defaultBaseURL ? undefined : providerOfKey(apiKey)
+  if (!maker || maker.type === type) return undefined
+  const message = `This key is from ${maker.name}, not from ${name}. Add it as “${maker.name}” instead.`
+  return { type: 'SET_ERROR', message, field: 'apiKey', allowBypass: true, validationFailed: true }
+}
+
 /** The error to show for a refused save. A name or address that is already taken is final, but a failed check can be skipped. */
-export function refusalOf(error: unknown): Extract<AddProviderAction, { type: 'SET_ERROR' }> {
+export function refusalOf(error: unknown): Refusal {
   const refusal = error instanceof ORPCError && error.defined ? error : undefined
   return {
     type: 'SET_ERROR',

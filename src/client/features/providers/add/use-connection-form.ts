@@ -1,6 +1,6 @@
 import { useReducer, useRef, useState, type FormEvent } from 'react'
 import { addProviderReducer, type AddProviderState } from './add-provider-reducer.ts'
-import { isOfAdvanced, refusalOf } from './save-provider.ts'
+import { connectionFromForm, isOfAdvanced, refusalOf, refusalOfKey } from './save-provider.ts'
 
 /** The state of a form that describes a connection, and how it is saved. */
 export function useConnectionForm(start: AddProviderState, startsAdvanced: boolean) {
@@ -14,9 +14,18 @@ export function useConnectionForm(start: AddProviderState, startsAdvanced: boole
    * Sends the connection and shows an error in the form if it is refused. Returns the answer if it was saved and the form is still there:
    * the person may have closed it and be filling in the next one.
    */
-  const save = async <Answer>(shownURL: string, send: () => Promise<Answer>): Promise<{ answer: Answer } | undefined> => {
+  const save = async <Answer>(
+    { shownURL, skipValidation }: { shownURL: string; skipValidation: boolean },
+    send: () => Promise<Answer>,
+  ): Promise<{ answer: Answer } | undefined> => {
     if (isSaving) return undefined
     if (shownURL !== state.baseURL) dispatch({ type: 'SET_BASE_URL', value: shownURL })
+    const { selectedProviderType: type } = state
+    const strayKey = type && !skipValidation && refusalOfKey(connectionFromForm(type, state).config)
+    if (strayKey) {
+      dispatch(strayKey)
+      return undefined
+    }
     setSaving(true)
     let answer: Answer
     try {

@@ -1,11 +1,13 @@
-import { useSetAtom } from 'jotai'
+import { useAtomValue, useSetAtom } from 'jotai'
 import { Search } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import { useContext, useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import type { SettingsTab } from '../../../common/settings/settings-tabs.ts'
 import type { SettingsMatch, SettingsTarget } from '../../../common/settings/settings-links.ts'
+import { AppZoomContext } from '../../../kit/hooks/use-app-zoom-style.ts'
 import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { openSettings, shownSettingsTabAtom } from '../../../common/modals/settings-modal.ts'
+import { heldZoomAtom } from '../held-zoom.ts'
 import { useSettingsTabs } from '../use-settings-tabs.ts'
 import { Rehearsal } from '../../../kit/ui/rehearsal.tsx'
 import { DialogCloseButton } from '../../../kit/ui/dialog-close-button.tsx'
@@ -28,26 +30,29 @@ export function SettingsModal({ onClose, target }: SettingsModalProps) {
   useWindowCommand('about', () => openSettings({ kind: 'row', mark: 'version', tab: 'General' }))
   const { content, onExitComplete, openKey } = useDeferredModalState(target)
   const field = useRef<HTMLInputElement>(null)
+  const zoom = useContext(AppZoomContext)
   return (
-    <Dialog onOpenChange={(isOpen) => !isOpen && onClose()} open={target !== null}>
-      {openKey === 0 && !content && (
-        <Rehearsal>
-          <SettingsFrame field={field} target={FIRST_PAGE} />
-        </Rehearsal>
-      )}
-      {content && (
-        <DialogContent
-          aria-describedby={undefined}
-          className="flex h-full flex-row gap-0 overflow-hidden p-0 @max-[44rem]:flex-col"
-          initialFocus={field}
-          maxHeight="40.5rem"
-          maxWidth="54rem"
-          onExitComplete={onExitComplete}
-        >
-          <SettingsFrame field={field} key={openKey} target={content} />
-        </DialogContent>
-      )}
-    </Dialog>
+    <AppZoomContext value={useAtomValue(heldZoomAtom) ?? zoom}>
+      <Dialog onOpenChange={(isOpen) => !isOpen && onClose()} open={target !== null}>
+        {openKey === 0 && !content && (
+          <Rehearsal>
+            <SettingsFrame field={field} target={FIRST_PAGE} />
+          </Rehearsal>
+        )}
+        {content && (
+          <DialogContent
+            aria-describedby={undefined}
+            className="flex h-full flex-row gap-0 overflow-hidden p-0 @max-[44rem]:flex-col"
+            initialFocus={field}
+            maxHeight="40.5rem"
+            maxWidth="54rem"
+            onExitComplete={onExitComplete}
+          >
+            <SettingsFrame field={field} key={openKey} target={content} />
+          </DialogContent>
+        )}
+      </Dialog>
+    </AppZoomContext>
   )
 }
 
@@ -111,7 +116,7 @@ function SettingsFrame({ field, target }: { field: React.RefObject<HTMLInputElem
   return (
     <>
       <div className="flex w-50 shrink-0 flex-col gap-3 border-r border-border bg-shell p-2 pt-3 @max-[44rem]:w-full @max-[44rem]:gap-2 @max-[44rem]:border-r-0 @max-[44rem]:border-b @max-[44rem]:pr-12">
-        <div className="flex h-8 shrink-0 items-center gap-2 rounded-md bg-field px-2.5 inset-ring inset-ring-input has-[input:focus-visible]:outline-3 has-[input:focus-visible]:outline-ring/50">
+        <div className="flex h-8 shrink-0 items-center gap-2 rounded-md bg-field px-2.5 inset-ring inset-ring-input has-[input:focus]:inset-ring-ring">
           <Search className="shrink-0 text-muted-foreground" size={14} />
           <input
             aria-activedescendant={isSearching && matches.length ? `${listId}-${litPlace}` : undefined}

@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect, useLayoutEffect, useMemo, useSyncExternalStore, type ReactNode } from 'react'
 import { usePreferences } from './use-preferences.ts'
 import { applyThemeClass, resolveTheme, type ResolvedTheme, type Theme } from './initial-theme.ts'
-import { matchBrowserFrame, matchPaintedFrame } from './browser-frame.ts'
+import { matchBrowserFrame, matchPaintedFrame } from '../../kit/hooks/browser-frame.ts'
 
 type ThemeContextValue = { theme: Theme; resolvedTheme: ResolvedTheme; setTheme: (theme: Theme) => void }
 

@@ -2,6 +2,7 @@
 import { Dialog as Primitive } from '@base-ui/react/dialog'
 import { useContext, useRef, type ComponentProps, type KeyboardEvent as ReactKeyboardEvent } from 'react'
 import { useAppZoomStyle } from '../hooks/use-app-zoom-style.ts'
+import { useDimmedFrame } from '../hooks/browser-frame.ts'
 import { useCoversGuests } from '../hooks/use-covers-guests.ts'
 import { usePortalContainer } from '../hooks/use-portal-container.ts'
 import { cn } from '../tools/cn.ts'
@@ -36,10 +37,13 @@ export function createDialogPieces(slot: 'dialog' | 'alert-dialog', overlayClass
     const isWaiting = dialog?.open && !dialog.isShown
     // This includes the closing animation.
     useCoversGuests(!isWaiting)
+    const shade = useRef<HTMLDivElement>(null)
+    useDimmedFrame(shade, dialog?.isShown ?? true)
     return (
       <Primitive.Backdrop
         data-slot={`${slot}-overlay`}
         forceRender
+        ref={shade}
         {...props}
         className={cn('fixed inset-0 z-50', FADES, overlayClass, className)}
         render={withAttributes(<div />, openness)}

@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useSyncExternalStore } from 'react'
 import { isLinux } from '../../../shared/os-conventions.ts'
 import { liveOptions, rpcClient } from '../../common/base/rpc/client.ts'
-import { useBrowserFrame } from '../../common/base/browser-frame.ts'
+import { useBrowserFrame } from '../../kit/hooks/browser-frame.ts'
 
 /** Draws the window's outline on Linux, the only system where a window may lack one. If the browser draws a frame, no outline is needed. */
 export function WindowBorder() {

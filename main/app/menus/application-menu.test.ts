@@ -12,6 +12,7 @@ const STATE: MenuState = {
   update: 'check',
   canMerge: false,
   canReopen: true,
+  sendsFeedback: true,
   supportAddress: 'https://a.test/support',
 }
 
@@ -54,9 +55,9 @@ test('a window that shows no app has none of its menu items, and developers have
 })
 
 test('unavailable items leave no gap', () => {
-  const { menu } = menuOf({ supportAddress: '' })
+  const { menu } = menuOf({ sendsFeedback: false, supportAddress: '' })
   expect(rowsOf(menuOf({ update: undefined }).menu, '&Help')?.slice(-3)).toEqual(['Keyboard Shortcuts', '-', 'About Tesselwick'])
-  expect(rowsOf(menu, '&Help')).toEqual(['Send Feedback…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
+  expect(rowsOf(menu, '&Help')).toEqual(['Write a Report…', '-', 'Keyboard Shortcuts', '-', 'Check for Updates…', '-', 'About Tesselwick'])
   expect(rowsOf(menu, '&File')?.slice(-4)).toEqual(['-', 'Settings…', '-', 'Quit'])
   expect(rowsOf(menu, '&Edit')?.slice(-3)).toEqual(['Find Previous', '-', 'Edit Page'])
   expect(rowsOf(menu, '&View')?.slice(0, 5)).toEqual(['Back', 'Forward', 'Reload Page', '-', 'Search Chats'])

@@ -27,6 +27,8 @@ export type MenuState = {
   update?: UpdateAction
   canMerge: boolean
   canReopen: boolean
+  /** Whether this version can send feedback. Otherwise the person saves it as a file. */
+  sendsFeedback: boolean
   /** Empty if there is none. */
   supportAddress: string
 }
@@ -175,11 +177,16 @@ function createWindowMenu(os: OperatingSystem, extra: MenuTemplate[]): MenuTempl
 
 type HelpActions = { reportProblem?: MenuTemplate['click']; shortcutGuide?: MenuTemplate['click'] }
 
-function createHelpMenu({ supportAddress }: MenuState, actions: MenuActions, { reportProblem, shortcutGuide }: HelpActions): MenuTemplate {
+function createHelpMenu(
+  { sendsFeedback, supportAddress }: MenuState,
+  actions: MenuActions,
+  { reportProblem, shortcutGuide }: HelpActions,
+): MenuTemplate {
+  const feedback = sendsFeedback ? 'Send Feedback…' : 'Write a Report…'
   return {
     label: 'Help',
     submenu: [
-      ...(reportProblem ? [{ label: 'Send Feedback…', symbol: 'exclamationmark.bubble', click: reportProblem }] : []),
+      ...(reportProblem ? [{ label: feedback, symbol: 'exclamationmark.bubble', click: reportProblem }] : []),
       ...(supportAddress ? [{ label: 'Support', symbol: 'questionmark.circle', click: () => actions.openExternal(supportAddress) }] : []),
       ...(shortcutGuide ? [SEPARATOR, { label: SHORTCUT_GUIDE.label, symbol: 'keyboard', click: shortcutGuide }] : []),
     ],

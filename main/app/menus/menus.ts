@@ -3,7 +3,7 @@ import type { MenuCommand } from '../../../src/shared/menus.ts'
 import { osOf } from '../../../src/shared/os-conventions.ts'
 import { clampZoom } from '../../../src/shared/zoom.ts'
 import { publisher } from '../../base/publisher.ts'
-import { websiteBaseUrl } from '../launch/platform-api.ts'
+import { platformApiBaseUrl, websiteBaseUrl } from '../launch/platform-api.ts'
 import type { AppWindows } from '../windows/app-windows.ts'
 import { openExternal } from '../windows/page/open-external.ts'
 import { getMachinePreferences, getWorkspacePreferences } from '../workspaces/preferences.ts'
@@ -64,6 +64,7 @@ export function createMenus({
         ...(update && { update }),
         canMerge: canMerge(),
         canReopen: canReopen(),
+        sendsFeedback: platformApiBaseUrl() !== '',
         supportAddress: website && `${website}/support`,
       },
       {

@@ -29,6 +29,7 @@ import { SavedReport, SavingNotes } from './saved-report.tsx'
 import { AttachedImages } from './attached-images.tsx'
 import { CAPTURES, PartsList } from './parts-list.tsx'
 import { useAttaching } from './use-attaching.ts'
+import { useFeedbackName } from './use-feedback-name.ts'
 import { FEEDBACK_ACTIONS_MS, type FeedbackItem } from '../../../shared/problem-reports/reports.ts'
 import { ChatReview } from './review/chat-review.tsx'
 import { DiagnosticsReview } from './review/diagnostics-review.tsx'
@@ -57,6 +58,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
   /** The part whose review is open, or was open last. */
   const [review, setReview] = useState<{ isOpen: boolean; of: string }>()
   const { hasAccounts: canSend } = usePlatform()
+  const name = useFeedbackName()
   const attaching = useAttaching(draft)
   const saving = useSaveFeedback()
   const chatId = chatOfDraft(draft)
@@ -138,7 +140,7 @@ function DraftDialog({ draft, onClose, onExitComplete }: DraftDialogProps) {
       ) : (
         <>
           <div className="flex items-center gap-0.5">
-            <DialogTitle className="flex-1">Send feedback</DialogTitle>
+            <DialogTitle className="flex-1">{name}</DialogTitle>
             <HeadButton icon={Minus} label="Finish later" onClick={onClose} />
             <HeadButton icon={X} label="Discard feedback" onClick={discard} />
           </div>

@@ -21,7 +21,7 @@ export function PaneStart() {
         </div>
         <p className="text-base text-pretty">You can open files, folders and web pages next to your chat.</p>
         <div className="flex gap-2">
-          <Button onClick={({ currentTarget }) => goTo(filesStart, currentTarget)} size="sm" type="button">
+          <Button onClick={({ currentTarget }) => goTo(filesStart, currentTarget)} size="sm" type="button" variant="outline">
             Open Files
           </Button>
           <Button onClick={({ currentTarget }) => goTo(BROWSER_HREF, currentTarget)} size="sm" type="button" variant="outline">

@@ -16,7 +16,7 @@ export const WelcomePage = ({ onStart }: { onStart: () => void }) => (
     subtitle="Tesselwick is a desktop app for doing your best work with AI. It works in your files and its own browser, and connects with all your favorite apps."
     title="Welcome to Tesselwick"
   >
-    <Button className="self-center px-4.5" data-way-on onClick={onStart} type="button" variant="outline">
+    <Button className="self-center px-4.5" data-way-on onClick={onStart} type="button" variant="brand">
       Get started
     </Button>
   </SetupPage>

@@ -6,7 +6,7 @@ import type { AppTabs } from '../../common/tabs/app-tabs/app-tabs.ts'
 import type { TabsModel } from '../../../shared/kept-tabs.ts'
 import type { WindowTabs } from '../../common/tabs/window-tabs/window-tabs.ts'
 import type { followMoved } from '../../common/files/moved/follow-moved.ts'
-import type { captureTabView, restoreTabView } from './tab-view.ts'
+import type { captureTabView, restoreTabView } from '../../common/tabs/places/tab-view.ts'
 
 type Scene = {
   CHAT: string
@@ -156,7 +156,11 @@ test('a tab moved to another window keeps its scroll position and focus, as soon
 
 test('a list that the person has started to read is not scrolled to its earlier position', async () => {
   const page = await openScene(import.meta.url, 'Views')
-  await page.locator('#from > div').evaluate((list) => list.scrollTo(0, 900))
+  await page.locator('#from > div').evaluate(async (list) => {
+    const isScrolled = new Promise((resolve) => list.addEventListener('scroll', resolve, { once: true }))
+    list.scrollTo(0, 900)
+    await isScrolled
+  })
   await page.evaluate(() => {
     const view = window.captureTabView(document.querySelector('#from')!)!
     window.restoreTabView(document.querySelector('#to')!, view, () => (document.title = 'done'))

@@ -6,6 +6,7 @@ import { chatListOptions } from '../../../common/chats/chat-list-options.ts'
 import { captureException } from '../../../common/base/capture.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
+import { useLeftPlace } from '../../../common/tabs/places/left-place.ts'
 import { late } from '../../../kit/ui/late.tsx'
 import { Button } from '../../../kit/ui/button.tsx'
 import { Spinner } from '../../../kit/ui/spinner.tsx'
@@ -93,8 +94,10 @@ function ChatScreenOfRecord(props: ChatScreenProps & Pick<ChatConversationProps,
   const { data: isStopped = false } = useQuery({ ...chatListOptions, select: (rows) => rowOf(rows, chatId)?.status === 'stopped' })
   const { data: unread } = useQuery({ ...chatListOptions, select: (rows) => unreadOf(rowOf(rows, chatId)) })
   useReadOnView({ chat: unread === undefined ? undefined : { unread: unread !== 'no', unreadByUser: unread === 'by-user' }, chatId, isUp })
+  const root = useRef<HTMLDivElement>(null)
+  useLeftPlace({ hasNews: unread === 'yes', root, thing: `chat:${chatId}` })
   return (
-    <div className="grid h-full min-h-0 grid-cols-1 grid-rows-[auto_minmax(0,1fr)] bg-background">
+    <div className="grid h-full min-h-0 grid-cols-1 grid-rows-[auto_minmax(0,1fr)] bg-background" ref={root}>
       <div role="status">
         <LackingParts chatId={chatId} />
       </div>

@@ -1,13 +1,15 @@
 import { closeSearchPanel, findNext, findPrevious } from '@codemirror/search'
+import type { StateEffect } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { isDefinedError } from '@orpc/client'
-import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { useFindTarget } from '../../../kit/find/find-target.ts'
 import { flushOnLeave } from '../../../common/files/live/flush-on-leave.ts'
 import type { SaveStatus } from '../../../common/files/live/save-queue.ts'
 import { useFirstText } from '../../../common/files/live/use-first-text.ts'
 import { registerText, takeCaret } from '../../../common/files/live/write-once-open.ts'
+import { useKeptReading } from '../../../common/tabs/places/left-place.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../viewers/states/editor-notes.tsx'
 import { FileLoading } from '../../../common/pictures/file-loading.tsx'
@@ -48,6 +50,9 @@ export function CodeFileEditor({ beginning, ...props }: CodeFileEditorProps) {
   if (!data) return <UnreadText error={error} hostPath={props.hostPath} readAgain={refetch} />
   return <LiveCodeDocument {...props} initial={data} onTooLarge={() => void refetch()} />
 }
+
+/** Where the person has left a text. */
+type LeftAt = { caret: number; scroll: StateEffect<unknown> }
 
 /** The text as it was first read: from then on, the editor follows the file itself. */
 function LiveCodeDocument({
@@ -94,6 +99,7 @@ function LiveCodeDocument({
     }),
   )
   const takeIt = useEffectEvent(() => takeCaret(hostPath))
+  const place = useKeptReading<LeftAt>()
   useEffect(() => {
     if (!parent.current || !root.current) return undefined
     const begun = begin(parent.current)
@@ -103,10 +109,14 @@ function LiveCodeDocument({
       view.focus()
       view.dispatch({ scrollIntoView: true })
     }
+    const left = place.get()
+    if (left) view.dispatch({ effects: left.scroll, selection: { anchor: Math.min(left.caret, view.state.doc.length) } })
     const caret = takeIt()
     if (caret && !view.state.readOnly) {
       if (caret.clicked) view.dispatch({ selection: { anchor: view.posAtCoords(caret.clicked, false) } })
-      write()
+      // A text that was left in the middle is back there, and needn't scroll.
+      if (caret.clicked || !left) write()
+      else view.focus()
       caret.onTaken()
     }
     if (!view.state.readOnly) registerText(view.contentDOM, write)
@@ -115,7 +125,13 @@ function LiveCodeDocument({
       stopLeaving()
       void begun.destroy()
     }
-  }, [])
+  }, [place])
+  // Once the editor is out of the page, it is no longer scrolled.
+  useLayoutEffect(() => {
+    if (!session) return undefined
+    const { view } = session
+    return () => place.set({ caret: view.state.selection.main.head, scroll: view.scrollSnapshot() })
+  }, [place, session])
   useEffect(() => session?.setWrapLines(wrapLines), [session, wrapLines])
   usePullOnDiskChange(hostPath, session)
   useEffect(() => {

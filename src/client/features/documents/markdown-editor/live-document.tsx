@@ -7,6 +7,7 @@ import { useGesturesFor } from '../../../common/files/open/use-gestures-for.ts'
 import { useElement } from '../../../kit/hooks/use-element.ts'
 import { scrollingAncestorOf } from '../../../kit/hooks/use-near-viewport.ts'
 import { registerText, takeCaret } from '../../../common/files/live/write-once-open.ts'
+import { useKeptReading } from '../../../common/tabs/places/left-place.ts'
 import type { ReadText } from '../../../common/files/live/text-files.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
 import { linesLabel } from '../../../common/comments/comment-lines.ts'
@@ -92,6 +93,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
     }),
   )
   const takeIt = useEffectEvent(() => takeCaret(hostPath))
+  const caretLeft = useKeptReading<number>('caret')
   const fail = useEffectEvent(() => onFailed())
   useEffect(() => {
     if (!root) return undefined
@@ -100,15 +102,23 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
     begin(root).then(
       (begun) => {
         const { view } = begun.session
-        end = () => void begun.session.destroy()
+        end = () => {
+          caretLeft.set(view.state.selection.head)
+          void begun.session.destroy()
+        }
         if (isGone) return end()
         setLive(begun)
         registerText(view.dom, () => write(view))
+        const left = caretLeft.get()
+        if (left !== undefined) placeCaret(view, Math.min(left, view.state.doc.content.size))
         const caret = takeIt()
         if (!caret) return
         // A click below the text means its end.
         const { clicked } = caret
-        writeOnAt(view, clicked ? (view.posAtCoords({ left: clicked.x, top: clicked.y })?.pos ?? view.state.doc.content.size) : 0)
+        if (clicked) writeOnAt(view, view.posAtCoords({ left: clicked.x, top: clicked.y })?.pos ?? view.state.doc.content.size)
+        // A text that was left in the middle is back there, and needn't scroll.
+        else if (left === undefined) writeOnAt(view, 0)
+        else view.focus()
         caret.onTaken()
       },
       (cause: unknown) => {
@@ -121,7 +131,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       isGone = true
       end()
     }
-  }, [root])
+  }, [caretLeft, root])
   usePullOnDiskChange(hostPath, session)
   useEffect(() => {
     session?.view.dom.setAttribute('aria-label', nameOf(hostPath))
@@ -166,10 +176,14 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
 const sentence = (words: string) => `${words.charAt(0).toUpperCase()}${words.slice(1)}.`
 
 function writeOnAt(view: EditorView, at: number) {
+  placeCaret(view, at)
+  write(view)
+}
+
+function placeCaret(view: EditorView, at: number) {
   const { doc, tr } = view.state
   const place = doc.resolve(at)
   view.dispatch(tr.setSelection(TextSelection.between(place, place)))
-  write(view)
 }
 
 function write(view: EditorView) {

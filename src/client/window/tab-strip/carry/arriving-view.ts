@@ -4,16 +4,26 @@ import { z } from 'zod'
 import type { AppTab } from '../../../../shared/kept-tabs.ts'
 import { api } from '../../../common/base/bridge-api.ts'
 import { appTabsAtom } from '../../../common/tabs/app-tabs/app-tabs-atom.ts'
-import { captureTabView, elementAt, pathTo, RESTORE_EVERY_MS, RESTORE_LIMIT_MS, restoreTabView } from '../../tab-routers/tab-view.ts'
+import {
+  captureTabView,
+  elementAt,
+  pathTo,
+  RESTORE_EVERY_MS,
+  RESTORE_LIMIT_MS,
+  restoreTabView,
+} from '../../../common/tabs/places/tab-view.ts'
 
 /** Identifies this page, because the views that it saves are meant for other pages. */
 const PAGE = crypto.randomUUID()
 
 const PathSchema = z.array(z.int())
 const RowSchema = z.object({ id: z.string(), top: z.number() })
+const PartSchema = z.object({ index: z.int(), top: z.number() })
 const ViewSchema = z.object({
   focus: PathSchema.nullable(),
-  scrolls: z.array(z.object({ left: z.number(), path: PathSchema, top: z.number(), row: RowSchema.optional() })),
+  scrolls: z.array(
+    z.object({ left: z.number(), path: PathSchema, top: z.number(), row: RowSchema.optional(), part: PartSchema.optional() }),
+  ),
   /** Text that was typed but not submitted. */
   typed: z.array(z.object({ path: PathSchema, value: z.string() })),
   /** The page that saved the view. */

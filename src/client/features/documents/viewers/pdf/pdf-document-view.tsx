@@ -3,7 +3,8 @@ import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/re
 import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
 import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
-import { type KeyboardEvent, type RefObject, useCallback, useContext, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useContext, useEffect, useRef, useState } from 'react'
+import type { KeptReading } from '../../../../common/tabs/places/left-place.ts'
 import { RenderLayer } from '@embedpdf/plugin-render/react'
 import { SearchLayer } from '@embedpdf/plugin-search/react'
 import { TilingLayer } from '@embedpdf/plugin-tiling/react'
@@ -31,11 +32,11 @@ type PdfDocumentViewProps = {
   documentId: string
   isRailOpen: boolean
   onRailToggle: () => void
-  placeRef: RefObject<ReadingPlace | undefined>
+  place: KeptReading<ReadingPlace>
 }
 
 /** An open document: its toolbar, its thumbnails and its pages. */
-export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, placeRef }: PdfDocumentViewProps) {
+export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }: PdfDocumentViewProps) {
   const [pages, setPages] = useState<HTMLElement | null>(null)
   const { state: scroll } = useScroll(documentId)
   const { provides: zoom, state: zoomState } = useZoom(documentId)
@@ -69,7 +70,7 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, placeRef
     const end = { page: scroll.totalPages - 1, index: Number.MAX_SAFE_INTEGER }
     selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
   }
-  useReadingPlace({ documentId, placeRef })
+  useReadingPlace({ documentId, place })
   usePdfComments(documentId, pages)
   return (
     <div className="flex size-full flex-col">

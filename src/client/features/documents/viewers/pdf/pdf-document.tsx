@@ -12,12 +12,13 @@ import { ThumbnailPluginPackage } from '@embedpdf/plugin-thumbnail/react'
 import { TilingPluginPackage } from '@embedpdf/plugin-tiling/react'
 import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/react'
 import { ZoomMode, ZoomPluginPackage } from '@embedpdf/plugin-zoom/react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
+import { useKeptReading } from '../../../../common/tabs/places/left-place.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { MAX_ZOOM, MIN_ZOOM } from '../../../../common/pictures/zoom-controls.tsx'
 import { HeldView } from '../states/held-view.tsx'
 import { PdfDocumentView } from './pdf-document-view.tsx'
-import type { ReadingPlace } from './use-reading-place.ts'
+import { VIEWPORT_GAP_PX, type ReadingPlace } from './use-reading-place.ts'
 import { PdfOpenError } from '../states/viewer-errors.ts'
 
 const PLUGINS = [
@@ -27,7 +28,7 @@ const PLUGINS = [
   createPluginRegistration(RenderPluginPackage, { withAnnotations: true, withForms: true }),
   createPluginRegistration(TilingPluginPackage, { tileSize: 768, overlapPx: 5, extraRings: 0 }),
   createPluginRegistration(ScrollPluginPackage, { defaultPageGap: 12 }),
-  createPluginRegistration(ViewportPluginPackage, { viewportGap: 16 }),
+  createPluginRegistration(ViewportPluginPackage, { viewportGap: VIEWPORT_GAP_PX }),
   createPluginRegistration(ZoomPluginPackage, { defaultZoomLevel: ZoomMode.FitWidth, minZoom: MIN_ZOOM, maxZoom: MAX_ZOOM }),
   createPluginRegistration(SearchPluginPackage),
   createPluginRegistration(SelectionPluginPackage),
@@ -54,7 +55,7 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   const { provides: manager } = useDocumentManagerCapability()
   const [failure, setFailure] = useState<{ error: TaskError<PdfErrorReason>; url: string }>()
   const { activeDocumentId } = useActiveDocument()
-  const placeRef = useRef<ReadingPlace>(undefined)
+  const place = useKeptReading<ReadingPlace>()
   const [isRailOpen, setRailOpen] = useState(false)
   const state = useDocumentState(activeDocumentId ?? '')
 
@@ -89,12 +90,7 @@ function PdfDocument({ engine, url }: PdfDocumentProps) {
   if (state.document?.pageCount === 0) throw pdfOpenError({ code: PdfErrorCode.WrongFormat, message: 'It has no pages' })
   return (
     <HeldView key={activeDocumentId}>
-      <PdfDocumentView
-        documentId={activeDocumentId}
-        isRailOpen={isRailOpen}
-        onRailToggle={() => setRailOpen(!isRailOpen)}
-        placeRef={placeRef}
-      />
+      <PdfDocumentView documentId={activeDocumentId} isRailOpen={isRailOpen} onRailToggle={() => setRailOpen(!isRailOpen)} place={place} />
     </HeldView>
   )
 }

@@ -75,7 +75,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
         {shownPage ? (
           shownPage.view
         ) : (
-          <HeldFile isOff={silent} key={isSource ? 'source' : 'file'}>
+          <HeldFile isOff={silent} key={isSource ? 'source' : 'file'} thing={`${isSource ? 'source' : 'file'}:${file.hostPath}`}>
             {!fileType ? <FileLoading /> : isSource ? renderSource(context, fileType) : row ? row.render(context) : context.fallback}
           </HeldFile>
         )}

@@ -43,7 +43,7 @@ const readPresentation = async (url: string, signal: AbortSignal) =>
 const typedPlaceholders = (xml: string): string => xml.replaceAll(/<p:ph(?![^>]*\btype=)/g, '<p:ph type="body"')
 
 function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<ArrayBuffer> }) {
-  const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading
+  const { chosenZoom, isRailOpen, place, setChosenZoom, setRailOpen } = reading
   const [controller, setController] = useState<PptxViewerController | null>(null)
   const [presentation, setPresentation] = useState<ParsedPresentation['document']>()
   const [viewport, setViewport] = useState<HTMLElement | null>(null)
@@ -58,7 +58,7 @@ function PptxSlides({ reading, source }: { reading: Reading; source: Uint8Array<
   useReadPlace({
     drawPage: async (index) => controller?.goToSlide(Math.min(index, count - 1), { behavior: 'instant', block: 'start' }),
     numberAttribute: 'data-rpv-slide-index',
-    placeRef,
+    place,
     scroller: controller && presentation ? viewport : null,
   })
   const results = useMemo(() => (words.trim() && controller ? controller.search(words.trim()) : []), [controller, words])

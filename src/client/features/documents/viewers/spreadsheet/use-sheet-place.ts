@@ -1,27 +1,28 @@
 import type { XlsxCellRange, XlsxViewerController } from '@extend-ai/react-xlsx'
-import { useEffect, useEffectEvent, useState, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { KeptReading } from '../../../../common/tabs/places/left-place.ts'
 
 /** Where in a workbook the person is reading: the sheet's name, the selection, the scroll position and the zoom. */
 export type SheetPlace = { left: number; selection: XlsxCellRange | null; sheet: string; top: number; zoom: number }
 
-type UseSheetPlace = { controller: XlsxViewerController; grid: HTMLElement | null; placeRef: RefObject<SheetPlace | undefined> }
+type UseSheetPlace = { controller: XlsxViewerController; grid: HTMLElement | null; place: KeptReading<SheetPlace> }
 
 /** Remembers where the person is reading, and opens the next version of the workbook there. */
-export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): void {
+export function useSheetPlace({ controller, grid, place }: UseSheetPlace): void {
   const { activeTabIndex, isLoading, selection, tabs, zoomScale } = controller
   const [isBack, setBack] = useState(false)
   const isDrawn = !isLoading && tabs.length > 0
   const sheet = tabs[activeTabIndex]?.name
 
   const goBack = useEffectEvent(() => {
-    const place = placeRef.current
-    const tab = tabs.findIndex(({ name }) => name === place?.sheet)
-    if (!place || tab < 0) return setBack(true)
-    controller.setZoomScale(place.zoom)
+    const before = place.get()
+    const tab = tabs.findIndex(({ name }) => name === before?.sheet)
+    if (!before || tab < 0) return setBack(true)
+    controller.setZoomScale(before.zoom)
     if (tab !== activeTabIndex) return controller.setActiveTabIndex(tab)
-    if (place.selection) controller.selectRange(place.selection)
+    if (before.selection) controller.selectRange(before.selection)
     const scroller = grid && sheetScrollerIn(grid)
-    scroller?.scrollTo({ left: place.left, top: place.top })
+    scroller?.scrollTo({ left: before.left, top: before.top })
     setBack(true)
   })
   useEffect(() => {
@@ -37,12 +38,12 @@ export function useSheetPlace({ controller, grid, placeRef }: UseSheetPlace): vo
     if (!isBack || !grid || sheet === undefined) return undefined
     const note = () => {
       const { scrollLeft: left = 0, scrollTop: top = 0 } = sheetScrollerIn(grid) ?? {}
-      placeRef.current = { left, selection, sheet, top, zoom: zoomScale }
+      place.set({ left, selection, sheet, top, zoom: zoomScale })
     }
     note()
     grid.addEventListener('scroll', note, { capture: true, passive: true })
     return () => grid.removeEventListener('scroll', note, { capture: true })
-  }, [grid, isBack, placeRef, selection, sheet, zoomScale])
+  }, [grid, isBack, place, selection, sheet, zoomScale])
 }
 
 /** The element of the component that scrolls the cells. */

@@ -5,12 +5,14 @@ import {
   type XlsxViewerController,
   type XlsxWorkbookTab,
 } from '@extend-ai/react-xlsx'
-import { useCallback, useRef, useState, type RefObject } from 'react'
+import { useCallback, useState } from 'react'
+import { useKeptReading, type KeptReading } from '../../../../common/tabs/places/left-place.ts'
+import { copyForms } from '../../../../kit/tools/clipboard-forms.ts'
 import { useCopyShortcut } from '../../../../kit/hooks/use-copy-shortcut.ts'
 import { editEach, readOfficePackage } from '../../../../common/files/archive-member-edits.ts'
 import { MATCH_COLOR } from '../../../../kit/find/find-highlights.ts'
 import { formatNumber } from '../../../../kit/tools/format-number.ts'
-import { toClipboard } from '../../../../kit/data-grid/clipboard-text.ts'
+import { formsOfCells, toClipboard } from '../../../../kit/data-grid/clipboard-text.ts'
 import { showError, toast } from '../../../../kit/ui/toast/index.ts'
 import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { ReadOnlyNote } from '../states/editor-notes.tsx'
@@ -36,10 +38,10 @@ const MAX_FILE_BYTES = 300 * 1024 * 1024
 const MAX_COPIED_CELLS = 100_000
 
 export function XlsxViewer({ filename, url }: { filename: string; url: string }) {
-  const placeRef = useRef<SheetPlace>(undefined)
+  const place = useKeptReading<SheetPlace>()
   return (
     <WholeDocument drawn="canvas" kind="xlsx-file" read={readWorkbook} url={url}>
-      {(workbook) => <XlsxWorkbook filename={filename} placeRef={placeRef} {...workbook} />}
+      {(workbook) => <XlsxWorkbook filename={filename} place={place} {...workbook} />}
     </WholeDocument>
   )
 }
@@ -84,15 +86,15 @@ async function copyRange(controller: XlsxViewerController, range: CellRange): Pr
     return
   }
   try {
-    await navigator.clipboard.writeText(toClipboard(await readRange(controller, range)))
+    await copyForms(formsOfCells(toClipboard(await readRange(controller, range))))
   } catch (cause) {
     showError('Couldn’t copy the cells', { cause })
   }
 }
 
-type XlsxWorkbookProps = Workbook & { filename: string; placeRef: RefObject<SheetPlace | undefined> }
+type XlsxWorkbookProps = Workbook & { filename: string; place: KeptReading<SheetPlace> }
 
-function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, placeRef }: XlsxWorkbookProps) {
+function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,
@@ -110,7 +112,7 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, placeRef }: 
   }, [controller])
   useCopyShortcut({ canCopy, container: grid, onCopy })
   useSheetComments(controller, grid)
-  useSheetPlace({ controller, grid, placeRef })
+  useSheetPlace({ controller, grid, place })
   const keepWhole = useWholeNumbers(controller)
   const [hasUncomputed, lookForUncomputed] = useSeenUncomputed(formulas?.lacksResults === true)
   const note = leftOut && tellLeftOut({ ...leftOut, days: formulas?.isOfSavedDay === true, results: hasUncomputed }, isLarge)

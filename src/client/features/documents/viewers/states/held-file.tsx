@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 import { FILE_SCROLLER_ATTRIBUTE } from '../../../../common/files/open/scroll-open-file.ts'
+import { LeftPlaceContext, useLeftPlace } from '../../../../common/tabs/places/left-place.ts'
 import { leaveView, scrollPlaceOf, showLeftView } from './left-views.ts'
 import { HOLD_LIMIT_MS, WAITING } from './use-held-view.ts'
 
@@ -8,15 +9,21 @@ const NOT_READY = `[data-file-loading], [${WAITING}], .excalidraw .LoadingMessag
 /** Matches what a file may show besides text. */
 const SHOWS = 'audio, canvas, img, pre, video, .cm-editor, [contenteditable]'
 
-type HeldFileProps = { children: ReactNode; isOff?: boolean }
+type HeldFileProps = {
+  children: ReactNode
+  isOff?: boolean
+  /** Identifies what is shown, so that the tab returns to the same place in it. */
+  thing: string
+}
 
 /**
  * A scroll container for a file's view. The previous view stays visible until this one shows something, so that no blank frame appears
  * between two files.
  */
-export function HeldFile({ children, isOff = false }: HeldFileProps) {
+export function HeldFile({ children, isOff = false, thing }: HeldFileProps) {
   const rootRef = useRef<HTMLDivElement>(null)
   const holdRef = useRef<HTMLDivElement>(null)
+  const place = useLeftPlace({ root: rootRef, thing: isOff ? undefined : thing })
   useLayoutEffect(() => {
     const root = rootRef.current
     const layer = holdRef.current
@@ -40,7 +47,7 @@ export function HeldFile({ children, isOff = false }: HeldFileProps) {
   return (
     <>
       <div className="absolute inset-0 overflow-auto" ref={rootRef} {...{ [FILE_SCROLLER_ATTRIBUTE]: '' }}>
-        {children}
+        <LeftPlaceContext value={place}>{children}</LeftPlaceContext>
       </div>
       <div aria-hidden className="pointer-events-none absolute inset-0 z-10 bg-background empty:hidden" inert ref={holdRef} />
     </>

@@ -1,12 +1,11 @@
+import { noteScrolled, scrolledIn } from '../../../../common/tabs/places/scrolled-elements.ts'
+
 type Place = { left: number; top: number; width: number; height: number }
 type Scrolled = { element: Element; left: number; top: number }
 type LeftView = { place: Place; root: Element; scrolled: Scrolled[] }
 
 /** Views that were removed in the current task of the event loop. */
 const leftViews = new Set<LeftView>()
-/** Every element that was ever scrolled. Asking each element of a long document for its position would take far too long. */
-const moved = new WeakSet<EventTarget>()
-addEventListener('scroll', ({ target }) => target && moved.add(target), { capture: true, passive: true })
 /** Editors that remove their content when they are destroyed. */
 const LIVE = '.cm-editor, .ProseMirror'
 
@@ -14,9 +13,7 @@ const LIVE = '.cm-editor, .ProseMirror'
 export function leaveView(root: Element, place = scrollPlaceOf(root)): void {
   // If a view around this one is being removed too, it already includes this one.
   if (Array.from(leftViews).some((view) => view.root.contains(root))) return
-  const scrolled = [root, ...root.querySelectorAll('*')]
-    .filter((element) => moved.has(element) && (element.scrollLeft || element.scrollTop))
-    .map((element) => ({ element, left: element.scrollLeft, top: element.scrollTop }))
+  const scrolled = scrolledIn(root).map((element) => ({ element, left: element.scrollLeft, top: element.scrollTop }))
   const view = { place, root, scrolled }
   leftViews.add(view)
   setTimeout(() => leftViews.delete(view))
@@ -31,8 +28,7 @@ export function showLeftView(root: Element, layer: Element): Element | undefined
   const scrolled = stilled(view)
   layer.replaceChildren(view.root)
   for (const { element, left, top } of scrolled) {
-    // The view may be removed again before the scroll event arrives.
-    moved.add(element)
+    noteScrolled(element)
     element.scrollLeft = left
     element.scrollTop = top
   }

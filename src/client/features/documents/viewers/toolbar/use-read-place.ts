@@ -1,19 +1,25 @@
-import { useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useKeptReading, type KeptReading } from '../../../../common/tabs/places/left-place.ts'
 
 /** How far down a page the person is reading, as a fraction of its height, so that it holds at any zoom. */
-type ReadPlace = { page: number; part: number }
+type ReadPlace = { page: number; part: number; zoom?: number | undefined }
 
 /** How many frames a scroll position has to stay unchanged to count as final. */
 const CALM_FRAMES = 6
 
 /**
  * The state of reading a document. The component that draws its versions keeps it, so that each version opens as the previous one was left.
+ * The place is kept by the tab, for when the person comes back to the document.
  */
 export function useReading() {
-  const placeRef = useRef<ReadPlace>(undefined)
-  const [chosenZoom, setChosenZoom] = useState<number>()
+  const place = useKeptReading<ReadPlace>()
+  const [chosenZoom, setZoom] = useState(() => place.get()?.zoom)
+  const setChosenZoom = (zoom: number | undefined) => {
+    place.set({ page: 0, part: 0, ...place.get(), zoom })
+    setZoom(zoom)
+  }
   const [isRailOpen, setRailOpen] = useState(false)
-  return { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen }
+  return { chosenZoom, isRailOpen, place, setChosenZoom, setRailOpen }
 }
 export type Reading = ReturnType<typeof useReading>
 
@@ -22,18 +28,18 @@ type UseReadPlace = {
   drawPage?: (number: number) => Promise<unknown>
   /** The attribute that holds a page's number. */
   numberAttribute: string
-  placeRef: RefObject<ReadPlace | undefined>
+  place: KeptReading<ReadPlace>
   /** Null until the pages exist. */
   scroller: HTMLElement | null
 }
 
 /** Remembers where the person is reading, and opens the next version of the file there. */
-export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: UseReadPlace): void {
+export function useReadPlace({ drawPage, numberAttribute, place, scroller }: UseReadPlace): void {
   const draw = useEffectEvent((number: number) => drawPage?.(number))
   useEffect(() => {
     if (!scroller) return undefined
     const left = new AbortController()
-    const before = placeRef.current
+    const before = place.get()
     const pages = () => Array.from(scroller.querySelectorAll(`[${numberAttribute}]`))
     const numberOf = (page: Element) => Number(page.getAttribute(numberAttribute))
     const note = () => {
@@ -41,7 +47,7 @@ export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: 
       for (const page of pages()) {
         const box = page.getBoundingClientRect()
         if (box.bottom <= top) continue
-        placeRef.current = { page: numberOf(page), part: (top - box.top) / box.height }
+        place.set({ ...place.get(), page: numberOf(page), part: (top - box.top) / box.height })
         return
       }
     }
@@ -67,7 +73,7 @@ export function useReadPlace({ drawPage, numberAttribute, placeRef, scroller }: 
     }
     void goBack()
     return () => left.abort()
-  }, [numberAttribute, placeRef, scroller])
+  }, [numberAttribute, place, scroller])
 }
 
 /** Aborted as soon as the person does anything in that place, since it may scroll the view. */

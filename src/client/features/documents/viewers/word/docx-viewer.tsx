@@ -62,7 +62,7 @@ type WordFile = {
 }
 
 function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading }) {
-  const { chosenZoom, isRailOpen, placeRef, setChosenZoom, setRailOpen } = reading
+  const { chosenZoom, isRailOpen, place, setChosenZoom, setRailOpen } = reading
   const editor = useRef<DocxEditorRef>(null)
   const [host, setHost] = useState<HTMLElement | null>(null)
   const [failure, setFailure] = useState<Error>()
@@ -79,12 +79,13 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
     if (pageCount) editor.current?.setZoom(zoom)
   }, [pageCount, zoom])
   usePageText(host, () => editor.current?.getEditorRef()?.getView())
-  useReadPlace({ numberAttribute: 'data-page-number', placeRef, scroller })
+  useReadPlace({ numberAttribute: 'data-page-number', place, scroller })
   const [matches, setMatches] = useState<readonly DocumentMatch[]>([])
-  const place = matches[step]?.from
+  const matchStart = matches[step]?.from
   const isShown = useCallback(
-    ({ startContainer, startOffset }: StaticRange) => place !== undefined && documentPositionAt(startContainer, startOffset) === place,
-    [place],
+    ({ startContainer, startOffset }: StaticRange) =>
+      matchStart !== undefined && documentPositionAt(startContainer, startOffset) === matchStart,
+    [matchStart],
   )
   useFindHighlights(scroller, words.trim(), isShown)
   if (failure) throw failure

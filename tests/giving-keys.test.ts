@@ -22,6 +22,11 @@ test('a key that is being given reaches neither the chat nor the app’s new add
   await say(window, 'Connect my customers')
   const field = window.getByLabel('Key for Customer list')
   await field.waitFor()
+  // The keyboard is still in the reply box.
+  await say(window, 'sk-INVENTED-0123456789-abcdefgh')
+  await window.getByText('Use it as the key for Customer list?').waitFor()
+  await window.keyboard.press('Control+a')
+  await window.keyboard.press('Delete')
   await openNewTab(window)
   await say(window, 'Read the invoice')
   await window.keyboard.press('Control+Shift+Tab')

@@ -35,7 +35,7 @@ export function useReplyDraft(chatId: ChatId): { box: ComposerBox; draft: ReplyD
 }
 
 type ChatComposerProps = {
-  /** Whether the chat's model can answer right now. If it can't, the note above the box says why. */
+  /** Whether the reply can be sent right now. If it can't, a note above the box says why. */
   canAnswer?: () => boolean
   chatId: ChatId
   composer: RefObject<PromptInputHandle | null>

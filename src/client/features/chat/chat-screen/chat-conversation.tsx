@@ -41,6 +41,7 @@ import {
 } from './around-transcript.tsx'
 import { ChatComposer, useReplyDraft } from './chat-composer.tsx'
 import { ChatScreenServicesContext } from './chat-screen-services.ts'
+import type { KeyInReplyHandle } from './key-in-reply.tsx'
 import { LiveTranscript } from './live-transcript.tsx'
 import { readByKey } from './read-by-key.ts'
 import { useFollowingSubmit, useTurnSettleWindow } from './running-signs.ts'
@@ -52,6 +53,7 @@ import { usePendingPrompts } from './use-pending-prompts.ts'
 import { useTranscriptFind } from './use-transcript-find.tsx'
 
 const AccountNotes = late(async () => (await import('../transcript/errors/account-notes.tsx')).AccountNotes)
+const KeyInReply = late(async () => (await import('./key-in-reply.tsx')).KeyInReply)
 const ContextRing = late(async () => (await import('./context-ring.tsx')).ContextRing)
 
 export type ChatConversationProps = {
@@ -82,6 +84,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
 
   const picker = useRef<ModelPickerHandle>(null)
   const trouble = useRef<ModelTroubleHandle>(null)
+  const keyInReply = useRef<KeyInReplyHandle>(null)
   const { isKnown, modelURI, setChosenModel } = useConversationModel(chatId, stored)
   const chooseModel = isArchived ? undefined : () => picker.current?.open()
 
@@ -241,6 +244,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
               isUp={isUp}
               modelNotice={
                 <>
+                  <KeyInReply box={reply.box} chatId={chatId} ref={keyInReply} />
                   <AccountNotes chooseModel={chooseModel} isAgentRunning={isRunning} messages={shown} modelURI={modelURI} />
                   <ModelTrouble
                     chooseModel={chooseModel}
@@ -256,7 +260,7 @@ export function ChatConversation({ chatId, isArchived, isStopped, isUp, sendCont
                   <ModelPicker modelURI={modelURI} onChoose={setChosenModel} ref={picker} />
                 </>
               }
-              canAnswer={() => !trouble.current?.refusesSend()}
+              canAnswer={() => !keyInReply.current?.refusesSend() && !trouble.current?.refusesSend()}
               modelURI={modelURI ?? undefined}
               onReadingKey={(key) => viewport && readByKey(viewport, key)}
               onStop={onStop}

@@ -23,7 +23,7 @@ type CommandMenuListProps = {
   words: string
 }
 
-/** The command menu's results. The list always fills its space, so that nothing jumps while the person types. */
+/** The command menu's results. In the menu itself, the list always fills its space, so that nothing jumps while the person types. */
 export function CommandMenuList(props: CommandMenuListProps) {
   const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
   const isOpen = useAtomValue(isWorkspaceOpenAtom)
@@ -41,7 +41,7 @@ export function CommandMenuList(props: CommandMenuListProps) {
       role="listbox"
     >
       {saysNothing && (
-        <p className="grid h-full place-items-center text-center wrap-anywhere text-muted-foreground">
+        <p className="grid h-full min-h-12 place-items-center text-center wrap-anywhere text-muted-foreground">
           {words && (isOpen ? `No chat, page, app or setting matches “${words}”` : NOT_OPEN_YET)}
           {!words && isOpen && <Delayed>{props.emptyLine ?? 'Chats you start will show up here'}</Delayed>}
         </p>

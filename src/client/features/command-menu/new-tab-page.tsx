@@ -42,7 +42,7 @@ export function NewTabPage({ className }: { className?: string }) {
         value={words}
       />
       <CommandMenuList
-        className="h-50"
+        className="h-auto max-h-50"
         emptyLine={hasChatsBeside ? 'Files and pages you open will show up here' : undefined}
         listId={listId}
         rows={rows}

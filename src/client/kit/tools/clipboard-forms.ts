@@ -16,6 +16,9 @@ export async function copyForms(forms: ClipboardForms): Promise<void> {
 /** A text as it is written in HTML, also within the quotation marks of an attribute. */
 export const escapedHtml = (text: string): string => text.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`)
 
+/** Without it, the words of neighbouring cells touch each other in a mail. */
+export const CELL_PADDING = 4
+
 /** Rows of texts as a table. Programs that take HTML then get a table and not lines with tabs. */
 export const tableHtml = (rows: readonly (readonly string[])[]): string =>
-  `<table>${rows.map((row) => `<tr>${row.map((text) => `<td>${escapedHtml(text).replaceAll('\n', '<br>')}</td>`).join('')}</tr>`).join('')}</table>`
+  `<table cellpadding="${CELL_PADDING}">${rows.map((row) => `<tr>${row.map((text) => `<td>${escapedHtml(text).replaceAll('\n', '<br>')}</td>`).join('')}</tr>`).join('')}</table>`

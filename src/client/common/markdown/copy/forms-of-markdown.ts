@@ -17,12 +17,19 @@ import { element, formsOfTree } from './forms-of-tree.ts'
  * reply, each line of the source is a line.
  */
 export async function formsOfMarkdown(markdown: string, { isReply = false } = {}): Promise<Required<ClipboardForms>> {
-  await Promise.all([loadStage('html'), loadStage('math')])
+  await prepareForms()
+  return formsAtOnce(markdown, isReply || keepsLineBreaks(markdown))
+}
+
+/** Loads what reads HTML and formulas. */
+export const prepareForms = () => Promise.all([loadStage('html'), loadStage('math')])
+
+/** The same for an event that can't wait. Until `prepareForms` is done, HTML is left out. */
+export function formsAtOnce(markdown: string, keepsLines: boolean): Required<ClipboardForms> {
   const { html, math } = loadedStages()
   // Formulas are copied as their source, so they needn't be drawn.
   if (math) undrawnMath ??= { syntax: math.syntax, tree: [] }
   const stages = { ...(html && { html }), ...(undrawnMath && { math: undrawnMath }) }
-  const keepsLines = isReply || keepsLineBreaks(markdown)
   const { blocks, notes } = readMarkdown(markdown, false)
   const trees = blocks.map((block) => blockTree(block, stages, { keepsLines }))
   if (notes) trees.push(notesTree(notes, stages, keepsLines))

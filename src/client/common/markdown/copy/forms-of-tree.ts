@@ -1,5 +1,5 @@
 import type { Element, ElementContent, Nodes, Root, RootContent, Text } from 'hast'
-import { escapedHtml, type ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
+import { CELL_PADDING, escapedHtml, type ClipboardForms } from '../../../kit/tools/clipboard-forms.ts'
 import { textOfNode } from '../pipeline/text-of.ts'
 
 declare module 'hast' {
@@ -56,6 +56,7 @@ function plainNode(node: RootContent): ElementContent[] {
   const names = ATTRIBUTES[tagName]
   if (!names || (tagName === 'a' && !LEADS_ANYWHERE.test(String(properties.href)))) return children
   const kept = names.flatMap((name) => (properties[name] == null ? [] : [[name, properties[name]] as const]))
+  if (tagName === 'table') kept.push(['cellPadding', CELL_PADDING])
   return [{ ...element(tagName, children), properties: Object.fromEntries(kept) }]
 }
 

@@ -3,6 +3,7 @@ import { Plugin } from '@milkdown/kit/prose/state'
 import { $prose } from '@milkdown/kit/utils'
 import type { EditorPart } from '../editor-part.ts'
 import { keptPlaces } from '../kept-places.ts'
+import { copiedText } from './copied-text.ts'
 import { dropPlace } from './drop-place.ts'
 import { followedAddresses } from './followed-addresses.ts'
 import { imageTagsPlugin, imageView, imageWithWidth } from './image-node.ts'
@@ -22,7 +23,12 @@ export const insertions: EditorPart = {
     editor
       .config((ctx) =>
         // Handlers on the view itself run before those of the plugins, which would accept less.
-        ctx.update(editorViewOptionsCtx, (before) => ({ ...before, ...takeIn(ctx, host), transformPastedHTML: cleanPastedHtml })),
+        ctx.update(editorViewOptionsCtx, (before) => ({
+          ...before,
+          ...takeIn(ctx, host),
+          ...copiedText(ctx, host),
+          transformPastedHTML: cleanPastedHtml,
+        })),
       )
       .use(
         [

@@ -27,7 +27,6 @@ import type { MenuComponents } from '../../../../kit/ui/menu-components.ts'
 import { Tooltip, TooltipContent, TooltipTrigger } from '../../../../kit/ui/tooltip.tsx'
 import { ProjectMenu } from '../../projects/late-projects.ts'
 import { askToDeleteChat } from '../delete-chat/delete-chat-modal.ts'
-import { exportChat } from './export-chat.ts'
 import type { ListHandlers } from './chat-row.tsx'
 import { exportChat } from './export-chat.ts'
 

@@ -37,6 +37,7 @@ export default defineConfig({
         'keeper-process': 'main/shell/changes/keeper/keeper-process.ts',
         'slow-copies-worker': 'main/shell/changes/keeper/slow-copies-worker.ts',
         'freeze-watchdog-worker': 'main/diagnostics/watches/freeze-watchdog-worker.ts',
+        'search-worker': 'packages/workspace/src/lib/chat-search/search-worker.ts',
         'draft-worker': 'main/app/drafts/draft-worker.ts',
         'tree-worker': 'main/files/finder-placing/tree-worker.ts',
         'engine-worker': 'main/browser-session/content-blocking/engine-worker.ts',

@@ -1,4 +1,5 @@
 import { chatAgents } from '@tesselwick/workspace/lib/chats/chat-agents.ts'
+import { startChatSearch } from '@tesselwick/workspace/lib/chat-search/chat-search.ts'
 import { chatListApps } from '@tesselwick/workspace/lib/chat-list/neighbours.ts'
 import { appAroundNotices } from '../notices/services.ts'
 import { platformServices } from '../platform/services.ts'
@@ -60,6 +61,7 @@ export const appRoom = {
       startUnreadMarks(),
       followUnsentReplies(),
       followKeptPaths(),
+      startChatSearch(),
       publisher.subscribe('browser.history-cleared', keptState.forgetClosedSites),
     ]
     return () => ends.forEach((end) => end())

@@ -14,6 +14,7 @@ import { followChatList } from '@tesselwick/workspace/lib/chat-list/live/follow-
 import { refreshChatRow } from '@tesselwick/workspace/lib/chat-list/live/reading.ts'
 import type { ChatListPosition } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import { foldersChatWrote } from '@tesselwick/workspace/lib/chat-list/window-reads/written-folders.ts'
+import { searchChats } from '@tesselwick/workspace/lib/chat-search/chat-search.ts'
 import { getChatAgentStatus } from '@tesselwick/workspace/lib/chats/activity.ts'
 import { isClosed, resolveChat, sessionOfChat } from '@tesselwick/workspace/lib/chats/chat-index.ts'
 import { chatModelURI, chatStartedWithApp, chatTitle } from '@tesselwick/workspace/lib/chats/chat-info.ts'
@@ -170,6 +171,8 @@ export const chats = {
   setModel: changing(ofChat.extend({ modelURI: AIGatewayModelURI.Schema }), ({ id, modelURI }) => setChatModel(id, modelURI)),
   read: changing(ofChat, ({ id }) => markChatRead(id)),
   markUnread: changing(ofChat, ({ id }) => markChatUnread(id, { byUser: true })),
+  /** The chats in which the words were said. */
+  search: procedure.input(z.object({ words: z.string() })).handler(({ input: { words } }) => searchChats(words)),
   /** A chat as the list shows it, or null. */
   byId: procedure.input(ofChat).handler(async ({ input: { id } }) => {
     const chatId = resolveChat(id)

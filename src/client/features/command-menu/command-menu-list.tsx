@@ -16,6 +16,8 @@ type CommandMenuListProps = {
   emptyLine?: string
   /** Set when the words are for a site's own search. */
   isBang?: boolean
+  /** Set while more may be found. */
+  isSearching?: boolean
   itemClassName?: string
   listId: string
   rows: readonly CommandMenuRow[]
@@ -25,13 +27,13 @@ type CommandMenuListProps = {
 
 /** The command menu's results. In the menu itself, the list always fills its space, so that nothing jumps while the person types. */
 export function CommandMenuList(props: CommandMenuListProps) {
-  const { className, isBang = false, itemClassName, listId, rows, selection, words } = props
+  const { className, isBang = false, isSearching = false, itemClassName, listId, rows, selection, words } = props
   const isOpen = useAtomValue(isWorkspaceOpenAtom)
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' })
   }, [selection.id])
-  const saysNothing = !rows.length && !(isBang && words.length < SHORTEST_BANG_WORDS)
+  const saysNothing = !rows.length && !isSearching && !(isBang && words.length < SHORTEST_BANG_WORDS)
   return (
     <div
       aria-label="Suggestions"

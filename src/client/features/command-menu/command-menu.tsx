@@ -58,7 +58,7 @@ function OpenMenu({ close }: { close: () => void }) {
       else focusScreenHome({ leaving: true, onSettled })
     })
   }
-  const { rows } = useCommandMenuRows(words, leaveTo)
+  const { isSearching, rows } = useCommandMenuRows(words, leaveTo)
   // A typed path is checked first, and the menu stays open until there is something to open.
   const choose = ({ id, run }: CommandMenuItem) => {
     if (id.startsWith('path:')) return run()
@@ -106,7 +106,7 @@ function OpenMenu({ close }: { close: () => void }) {
           selection={selection}
           value={words}
         />
-        <CommandMenuList listId={listId} rows={rows} selection={selection} words={words} />
+        <CommandMenuList isSearching={isSearching} listId={listId} rows={rows} selection={selection} words={words} />
       </div>
     </div>,
     usePortalContainer(),

@@ -15,7 +15,7 @@ export function NewTabPage({ className }: { className?: string }) {
   const [words, setWords] = useState('')
   const field = useRef<HTMLInputElement>(null)
   const hasChatsBeside = useInbox().isOpen
-  const { rows } = useCommandMenuRows(words, replaceTab, { hasChatsBeside })
+  const { isSearching, rows } = useCommandMenuRows(words, replaceTab, { hasChatsBeside })
   const selection = useMenuSelection(rows, words, ({ run }) => run())
   // Don't highlight a row while the person is writing to a chat.
   const [isUsed, setUsed] = useState(false)
@@ -44,6 +44,7 @@ export function NewTabPage({ className }: { className?: string }) {
       <CommandMenuList
         className="h-auto max-h-50"
         emptyLine={hasChatsBeside ? 'Files and pages you open will show up here' : undefined}
+        isSearching={isSearching}
         listId={listId}
         rows={rows}
         selection={shown}

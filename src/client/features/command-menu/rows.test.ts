@@ -1,4 +1,5 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { Folder, Globe } from 'lucide-react'
 import { workedMs } from '@tesselwick/shared/growth.fixture.ts'
 import { expect, test } from 'vitest'
@@ -82,13 +83,31 @@ test.each([
 })
 
 test.each([
-  ['floor.', 'Floor.pdf', '/srv/choir'],
+  ['floor.', 'Floor.pdf', 'srv › choir'],
   ['ticket', 'Ticket.pdf', 'Chat › Travel plans'],
   ['map.', 'Map.pdf', 'Not sent yet'],
   ['dark', 'Theme', 'Settings › General'],
   ['shortcuts', 'Keyboard Shortcuts', undefined],
 ])('%j finds a file, a single setting or a command', (words, label, detail) => {
   expect(found(words).map((row) => [row.label, row.detail])).toContainEqual([label, detail])
+})
+
+test('chats are also found by what was said in them, and those with the same title are told apart by their dates', () => {
+  const dated = (id: string, day: number) =>
+    chat('Invoice', { id: id as ChatId, lastUserMessageAt: new Date(2025, 2, day, 9, 5).getTime() })
+  const chats = [dated('one', 4), dated('two', 5), chat('Garden', { id: 'three' as ChatId, lastAsk: 'What does it cost?' })]
+  const lines = new Map([
+    ['two' as ChatId, 'It costs 40'],
+    ['one' as ChatId, 'The costs are known'],
+  ])
+  const rows = menuRows('cost', { places: [], chats, lines }, actions)
+  expect(rows.map((row) => [row.label, isItem(row) ? row.detail : 'heading'])).toEqual([
+    ['Mentioned in', 'heading'],
+    ['Invoice', 'The costs are known'],
+    ['Invoice', 'It costs 40'],
+    ['Garden', undefined],
+  ])
+  expect(rows.filter(isItem).map(({ trailing }) => Boolean(trailing))).toEqual([true, true, false])
 })
 
 test('next to the inbox, the menu lists files and pages instead of the same chats', () => {

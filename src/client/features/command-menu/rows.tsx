@@ -1,7 +1,8 @@
 import { AppWindow, Bug, Globe, MessageCircle, Settings, SquareChevronRight, Star, type LucideIcon } from 'lucide-react'
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import type { ReactNode } from 'react'
-import { displayPath, folderOf } from '../../../shared/host-path.ts'
+import { folderOf } from '../../../shared/host-path.ts'
 import type { MenuCommand } from '../../../shared/menus.ts'
 import { chatHref, pathOf, SCREEN_ROUTES } from '../../../shared/screen-routes.ts'
 import { api } from '../../common/base/bridge-api.ts'
@@ -12,6 +13,10 @@ import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
 import { siteFromWords } from '../../common/links/site-from-words.ts'
 import { whenDrawn } from '../../kit/ui/late.tsx'
 import { Favicon } from '../../common/links/site-icon.tsx'
+import { pathCrumbs, type Volume } from '../../common/files/trail/crumbs.ts'
+import { CLOCK_TIME } from '../../kit/tools/format-time.ts'
+import { dayHeading } from '../chat/list/day-heading.ts'
+import { chatsWith } from '../chat/list/filters.ts'
 import { chatDotOf } from '../chat/list/row/row-marks.tsx'
 import { RowProject } from '../chat/projects/late-projects.ts'
 import type { Place } from '../../common/screen-names/places.ts'
@@ -19,6 +24,8 @@ import type { CommandMenuItem, CommandMenuRow } from './menu-row.ts'
 import type { MenuApp, MenuDebugPage, MenuFile, MenuPage } from './services.ts'
 
 const MOST_CHATS = 12
+/** These are found by their texts, and come last. */
+const MOST_MENTIONING = 100
 const MOST_PAGES = 5
 const MOST_APPS = 5
 const MOST_FILES = 5
@@ -58,9 +65,13 @@ export type MenuSources = {
   findSettings?: (words: string) => readonly SettingsEntry[]
   /** Set when recent chats are already shown next to the menu. */
   hasChatsBeside?: boolean
+  /** The chats in which the words were said, each with the line that holds them. */
+  lines?: ReadonlyMap<ChatId, string>
   pages?: readonly MenuPage[]
   screens?: readonly MenuScreen[]
   settingsTabs?: readonly { name: SettingsTab }[]
+  /** The disks and cloud folders of this computer, by which people know where a file is. */
+  volumes?: readonly Volume[]
 }
 
 /** The rows that the menu finds for the words. Without words, it offers recent chats. */
@@ -70,7 +81,7 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     return [
       ...group(
         'Recent files',
-        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, { actions, chats })),
+        files.slice(0, RECENT_FILES).map((item) => fileRow({ item }, { actions, ...sources })),
       ),
       ...group(
         'Recent pages',
@@ -80,9 +91,10 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
   }
   if (!words.trim()) {
     const recent = chats.filter(({ archived }) => !archived).slice(0, RECENT_CHATS)
+    const dateOf = datesOfAlike(recent)
     return group(
       'Recent chats',
-      recent.map((item) => chatRow({ item }, actions)),
+      recent.map((item) => chatRow({ item }, { actions, dateOf })),
     )
   }
   const named = <Item extends object>(
@@ -98,14 +110,17 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     ...named(settingsTabs, nameOf, (match) => settingsRow(match, actions)),
   ]
   const shownPlaces = group('Go to', goTo)
+  const titled = nameMatch(chats, titleOf, words, MOST_CHATS)
+  const mentioning = chatsMentioning(words, { ...sources, besides: new Set(titled.map(({ item }) => item)) })
+  const dateOf = datesOfAlike([...titled.map(({ item }) => item), ...mentioning])
   const found = [
     ...group(
       'Chats',
-      named(chats, titleOf, (match) => chatRow(match, actions), MOST_CHATS),
+      titled.map((match) => ({ ...chatRow(match, { actions, dateOf }), ...(match.isPartial && { isPartial: true }) })),
     ),
     ...group(
       'Files',
-      named(files, nameOf, (match) => fileRow(match, { actions, chats }), MOST_FILES),
+      named(files, nameOf, (match) => fileRow(match, { actions, ...sources }), MOST_FILES),
     ),
     ...group(
       'Pages',
@@ -137,7 +152,12 @@ export function menuRows(words: string, sources: MenuSources, actions: MenuActio
     'Browser',
     named(CLEARING, labelOf, (match) => clearingRow(match, actions)),
   )
-  const rows = isNamed ? [...shownPlaces, ...found, ...does, ...clearing] : [...found, ...shownPlaces, ...does, ...clearing]
+  // These arrive a moment later, so nothing may come after them.
+  const said = group(
+    'Mentioned in',
+    mentioning.map((item) => chatRow({ item }, { actions, dateOf, line: sources.lines?.get(item.id) })),
+  )
+  const rows = [...(isNamed ? [...shownPlaces, ...found] : [...found, ...shownPlaces]), ...does, ...clearing, ...said]
   return [...rows, ...typedSite(words.trim(), rows, actions)]
 }
 
@@ -155,23 +175,50 @@ const pageFields = ({ title, url }: MenuPage) => (title ? [title, bareAddress(ur
 /** An address as rows show it. */
 const bareAddress = (url: string): string => url.replace(/^[a-z][a-z\d+.-]*:\/\/(?:www\.)?/i, '').replace(/\/$/, '')
 
-function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { openScreen }: Pick<MenuActions, 'openScreen'>): CommandMenuItem {
+/** The other chats that the inbox finds for the words, by their texts. */
+function chatsMentioning(
+  words: string,
+  { besides, chats, lines }: Pick<MenuSources, 'chats' | 'lines'> & { besides: ReadonlySet<ChatListRow> },
+): ChatListRow[] {
+  const found = new Set(chatsWith(words, chats))
+  return chats.filter((chat) => (found.has(chat) || lines?.has(chat.id)) && !besides.has(chat)).slice(0, MOST_MENTIONING)
+}
+
+/** Returns what gives the date of a chat whose title another one of them has, too. */
+function datesOfAlike(chats: readonly ChatListRow[]): (chat: ChatListRow) => string | undefined {
+  const byTitle = Map.groupBy(chats, ({ title }) => title.toLowerCase())
+  const now = new Date()
+  return ({ lastUserMessageAt: at, title }) =>
+    (byTitle.get(title.toLowerCase())?.length ?? 0) > 1 ? `${dayHeading(at, now)}, ${CLOCK_TIME.format(at)}` : undefined
+}
+
+type ChatRowServices = {
+  actions: Pick<MenuActions, 'openScreen'>
+  dateOf: (chat: ChatListRow) => string | undefined
+  /** The line in which the words were found. */
+  line?: string
+}
+
+function chatRow({ item: chat, ranges }: FuzzyMatch<ChatListRow>, { actions, dateOf, line }: ChatRowServices): CommandMenuItem {
   const mark = chatDotOf(chat, 'one')
+  const date = dateOf(chat)
+  const detail = [chat.archived && 'Archived', line].filter(Boolean).join(' · ')
   return {
     type: 'item',
     id: `chat:${chat.id}`,
     label: chat.title,
     ranges,
     icon: <MessageCircle size={16} />,
-    ...(chat.archived && { detail: 'Archived' }),
+    ...(detail && { detail }),
     ...(mark && mark !== 'working' && { dot: <Dot mark={mark} /> }),
-    ...((chat.project !== undefined || chat.starred) && { trailing: <ChatMarks chat={chat} /> }),
-    run: () => openScreen(chatHref(chat.id)),
+    ...((date ?? chat.project ?? (chat.starred || undefined)) !== undefined && { trailing: <ChatMarks chat={chat} date={date} /> }),
+    run: () => actions.openScreen(chatHref(chat.id)),
   }
 }
 
-const ChatMarks = ({ chat: { project, starred } }: { chat: ChatListRow }) => (
+const ChatMarks = ({ chat: { project, starred }, date }: { chat: ChatListRow; date: string | undefined }) => (
   <>
+    {date && <span className="text-xs text-muted-foreground tabular-nums">{date}</span>}
     {project !== undefined && <RowProject isNamed project={project} />}
     {starred && <Star aria-label="Starred" className="fill-current text-muted-foreground" role="img" size={14} />}
   </>
@@ -206,25 +253,28 @@ function pageRow({ item: page, ranges }: FuzzyMatch<MenuPage>, { openPage }: Pic
   }
 }
 
-type FileRowServices = { actions: Pick<MenuActions, 'openFile'>; chats: readonly ChatListRow[] }
+type FileRowServices = { actions: Pick<MenuActions, 'openFile'> } & Pick<MenuSources, 'chats' | 'volumes'>
 
-const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actions, chats }: FileRowServices): CommandMenuItem => ({
+const fileRow = ({ item: { name, path }, ranges }: FuzzyMatch<MenuFile>, { actions, ...known }: FileRowServices): CommandMenuItem => ({
   type: 'item',
   id: `file:${path}`,
   label: name,
   ranges,
-  detail: placeOfFile(path, chats),
+  detail: placeOfFile(path, known),
   icon: <FileTypeIcon fileName={name} />,
   run: () => actions.openFile(path),
 })
 
 /** Where a file is. The app's own folders mean nothing to the person, so a file of a chat or a draft is described by that. */
-function placeOfFile(path: string, chats: readonly ChatListRow[]): string {
+function placeOfFile(path: string, { chats, volumes }: Pick<MenuSources, 'chats' | 'volumes'>): string {
   const folder = folderOf(path)
   const names = new Set(folder.split(/[\\/]/))
   const chat = chats.find(({ id }) => names.has(id))
   if (chat) return `Chat › ${chat.title}`
-  return /[\\/]\.tesselwick[\\/]drafts[\\/]/.test(folder) ? 'Not sent yet' : displayPath(folder, api?.homeDir)
+  if (/[\\/]\.tesselwick[\\/]drafts[\\/]/.test(folder)) return 'Not sent yet'
+  const [first, ...others] = pathCrumbs(folder, { home: api?.homeDir, volumes })
+  if (first?.path !== api?.homeDir) return [first, ...others].map((crumb) => crumb?.label).join(' › ')
+  return others.map(({ label }) => label).join(' › ') || 'Home'
 }
 
 const appRow = ({ item: app, ranges }: FuzzyMatch<MenuApp>, { openScreen }: MenuActions): CommandMenuItem => ({

@@ -13,6 +13,7 @@ import { onDemand } from '../../kit/tools/on-demand.ts'
 import type { SettingsTab } from '../../common/settings/settings-tabs.ts'
 import { noteTypedPage } from '../../common/pages/use-browser-history.ts'
 import { writeOnceOpen } from '../../common/files/live/write-once-open.ts'
+import { useComputerVolumes } from '../../common/files/trail/use-computer-volumes.ts'
 import { type TypedPath, typedPathOf } from '../../common/files/typed-path/typed-path.ts'
 import { screenPresentation } from '../../common/screen-names/window-screens.tsx'
 import { PLACES } from '../../common/screen-names/place-icon.tsx'
@@ -21,6 +22,7 @@ import { useShell } from '../../common/tabs/shell-context.ts'
 import type { CommandMenuRow } from './menu-row.ts'
 import { menuRows, type MenuActions, type MenuSources } from './rows.tsx'
 import { CommandMenuServicesContext, type LocatedPath } from './services.ts'
+import { useSaidChats } from '../chat/list/search/use-said-chats.ts'
 import { useSettingsTabs } from '../settings/use-settings-tabs.ts'
 
 const newestFirst = (chats: readonly ChatListRow[]) =>
@@ -37,7 +39,7 @@ export function useCommandMenuRows(
   words: string,
   leaveTo: (open: () => void) => void,
   { hasChatsBeside = false }: Pick<MenuSources, 'hasChatsBeside'> = {},
-): { rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
+): { isSearching: boolean; rows: readonly CommandMenuRow[]; openTypedPath: () => void } {
   const services = useContext(CommandMenuServicesContext)
   const { apps, debugPages, locatePath, runCommand, useCommands = useNone, useFiles = useNone, usePages = useNone } = services
   const isLooking = hasChatsBeside || words.trim() !== ''
@@ -70,10 +72,24 @@ export function useCommandMenuRows(
     [goToPlace, openPage, openScreen, runCommand],
   )
   const findSettings = useFindSettings(tabs)
+  const { isLooking: isSearching, lines } = useSaidChats(words)
+  const volumes = useComputerVolumes()
   const found = useMemo(() => {
-    const sources = { apps, chats: chats ?? [], commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs }
-    return menuRows(words, { ...sources, places: PLACES }, actions)
-  }, [actions, apps, chats, commands, debugPages, files, findSettings, hasChatsBeside, pages, screens, settingsTabs, words])
+    const known = {
+      apps,
+      chats: chats ?? [],
+      commands,
+      debugPages,
+      files,
+      findSettings,
+      hasChatsBeside,
+      lines,
+      pages,
+      screens,
+      settingsTabs,
+    }
+    return menuRows(words, { ...known, places: PLACES, volumes }, actions)
+  }, [actions, apps, chats, commands, debugPages, files, findSettings, hasChatsBeside, lines, pages, screens, settingsTabs, volumes, words])
 
   const typedPath = locatePath && typedPathOf(words, api?.platform ?? '')
   const [note, setNote] = useState<TypedPathNote>()
@@ -83,7 +99,7 @@ export function useCommandMenuRows(
   useEffect(() => () => opener?.cancel(), [opener, typed])
   const openTypedPath = () =>
     void opener?.open(typedPath, ({ isFile, path }) => leaveTo(() => openScreen(isFile ? fileHref(path) : folderHref(path))))
-  if (!typedPath) return { rows: found, openTypedPath }
+  if (!typedPath) return { isSearching, rows: found, openTypedPath }
   const own = note?.typed === typedPath.typed ? note : undefined
   const row: CommandMenuRow = {
     type: 'item',
@@ -93,7 +109,7 @@ export function useCommandMenuRows(
     detail: own ? (own.notice ?? 'Looking…') : 'On this computer',
     run: openTypedPath,
   }
-  return { rows: [row, ...found], openTypedPath }
+  return { isSearching, rows: [row, ...found], openTypedPath }
 }
 
 const useSettingsSearch = onDemand(async () => {

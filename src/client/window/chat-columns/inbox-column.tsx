@@ -16,8 +16,8 @@ import { useInbox } from '../../features/chat/inbox.ts'
 const ChatPane = late(async () => (await import('../../features/chat/list/chat-pane.tsx')).ChatPane)
 
 /**
- * The chats beside the open one. The whole window shares one column, so it keeps its scroll position and search when another chat or tab is
- * opened. It is hidden while the window shows another place.
+ * The chats beside the open one. The whole window shares one column, so it keeps its scroll position and search when another chat is opened.
+ * It is hidden while the window shows another place.
  */
 export function InboxColumn({ isShown }: { isShown: boolean }) {
   const { isNarrow, isOpen, setOpen } = useInbox()

@@ -1,14 +1,11 @@
 import { deserialize, serialize } from 'node:v8'
-import { createHash } from 'node:crypto'
-import { lstatSync, readdirSync } from 'node:fs'
-import path from 'node:path'
 import { recordChangeCount } from '../chats/record-changes.ts'
 import { inTransaction, leaveIfDamaged, versionMatches, workspaceTables } from '../database/workspace-db.ts'
 import { chatDir } from '../files/open-places.ts'
 import type { ChatId } from '../ids/folder-name.ts'
 import { getWorkspaceConfig } from '../workspace-config.ts'
 import type { ChatDigest } from './digest.ts'
-import { parseRecordFileName } from '../records/format/record-file-names.ts'
+import { filesStamp } from './files-stamp.ts'
 
 // Keeps digests of chats on this computer, so that a workspace with ten thousand chats opens without reading them all again.
 
@@ -117,25 +114,4 @@ function keepSome() {
     leaveIfDamaged(error)
   }
   if (waiting.size) timer = setTimeout(keepSome, 0).unref()
-}
-
-/**
- * A stamp that changes whenever a record file in a chat's folder does. Files only grow, but some sync services create a file at its full
- * length and fill it later, so its modification time counts too. `also` is mixed into the stamp. Undefined if the folder or one of its
- * files can't be read.
- */
-function filesStamp(chatFolder: string, also = ''): string | undefined {
-  try {
-    // Synchronous, because a few quick calls cost several times as much when handed to other threads.
-    const names = readdirSync(chatFolder).filter((name) => parseRecordFileName(name))
-    const files = names.toSorted().map((name) => {
-      const { mtimeMs, size } = lstatSync(path.join(chatFolder, name))
-      return `${name}:${size}:${mtimeMs}`
-    })
-    return createHash('sha256')
-      .update([also, ...files].join('\n'))
-      .digest('base64url')
-  } catch {
-    return undefined
-  }
 }

@@ -162,7 +162,9 @@ export function openedHostsIn(command: string): string[] {
 /** A row is sent to every window on each change, so it only carries the beginning of long texts. */
 const ASK_LENGTH = 200
 
-/** The text of a message from the person, without markup for mentions and dictation. */
-export const askedIn = (message: SessionMessage): string => startOfText(stripDictatedMarks(nameSkills(textForMessage(message))), ASK_LENGTH)
+export const askedIn = (message: SessionMessage): string => startOfText(typedIn(message), ASK_LENGTH)
+
+/** The whole text of a message from the person, without markup for mentions and dictation. */
+export const typedIn = (message: SessionMessage): string => stripDictatedMarks(nameSkills(textForMessage(message)))
 
 export const firstLine = (text: string): string => text.trimStart().split('\n', 1)[0].trimEnd()

@@ -106,6 +106,10 @@ serveInPage({
         const title = names.shift()
         return title === undefined ? {} : { title, listed: change(id, { title }).at }
       }),
+      search: os.input(z.object({ words: z.string() })).handler(({ input: { words } }) => {
+        const choir = rows.find(({ title }) => title.includes('Choir'))
+        return { found: new Map(choir && words === 'zucchini' ? [[choir.id, 'Bring a zucchini']] : []), isWhole: true }
+      }),
       live: {
         rows: os.handler(async function* () {
           const events: ChatListEvent[] = [{ kind: 'snapshot', epoch: 'one', rev, rows }]

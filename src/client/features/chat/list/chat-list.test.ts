@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { dayHeading } from './day-heading.ts'
 import { elsewhereHeading, emptyLineFor, filterChats, NO_FILTERS, type ChatFilters } from './filters.ts'
 import { groupChatsByDay, newestFirst } from './list-entries.ts'
-import { fromFirstFind, wordRanges } from './search/word-ranges.ts'
+import { fromFirstFind, wordRanges } from '@tesselwick/shared/word-ranges.ts'
 
 test.each([
   ['words that overlap join', 'Abba', 'ab b', [0, 3]],
@@ -61,7 +61,7 @@ test.each<[Partial<ChatFilters>, string[], string[], string]>([
 })
 
 test.each<[Partial<ChatFilters>, number, string]>([
-  [{ search: ' tax ', place: 'drafts' }, 3, 'No chat has “tax” in its title, first or last words'],
+  [{ search: ' tax ', place: 'drafts' }, 3, 'No chats match “tax”'],
   [{ place: 'drafts' }, 3, 'You don’t have any drafts right now'],
   [{ tags: ['unread'], place: 'archived' }, 3, 'You’re all caught up'],
   [{ place: 'archived' }, 3, 'Chats you archive will show up here'],

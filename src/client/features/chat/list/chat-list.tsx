@@ -20,7 +20,7 @@ import {
 import { Delayed } from '../../../kit/ui/delayed.tsx'
 import { contextMenuComponents } from '../../../kit/ui/menu-components.ts'
 import { useNow } from '../../../kit/hooks/use-now.ts'
-import { elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
+import { chatsWith, elsewhereHeading, emptyLineFor, filterChats, type ChatFilters } from './filters.ts'
 import { keepKeyboardInList } from '../../../kit/keyboard-focus/keyboard-hold.ts'
 import { takeTypingAlong } from '../../../kit/keyboard-focus/use-keyboard-home.ts'
 import { groupChatsByDay, isSameOrder, newestFirst, stepFrom, type ListEntry } from './list-entries.ts'
@@ -29,6 +29,7 @@ import { ChatMenuItems, listedActionsOf } from './row/row-actions.tsx'
 import { RowSkeleton } from './row/row-skeleton.tsx'
 import { ROW_HEIGHTS, type RowDensity } from './row-density.tsx'
 import { useRelatedChats } from './search/use-related-chats.ts'
+import { useSaidChats } from './search/use-said-chats.ts'
 import { useIsScrollable } from './use-is-scrollable.ts'
 
 /** How long a held arrow key has to stay on a chat before that chat opens. */
@@ -55,7 +56,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
   const client = useQueryClient()
   const { data: chats } = useQuery(chatListOptions)
   const { data: hasMore } = useQuery(hasMoreChatsOptions)
-  const entries = useListEntries(chats, filters, openChat)
+  const { entries, isLooking } = useListEntries(chats, filters, openChat)
   const [scroller, setScroller] = useState<HTMLElement | null>(null)
   const isScrollable = useIsScrollable(scroller, entries.length)
   // The entry that the Tab key reaches, and from which the arrow keys continue.
@@ -70,7 +71,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
 
   const heightOf = (index: number) => {
     if (entries[index].isHeading) return index === 0 ? FIRST_HEADING_HEIGHT : HEADING_HEIGHT
-    return ROW_HEIGHTS[density]
+    return ROW_HEIGHTS[densityOf(entries[index], density)]
   }
   // oxlint-disable-next-line react/incompatible-library -- it is said of the React Compiler, which is off
   const virtualizer = useVirtualizer({
@@ -154,8 +155,8 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
     }
   })
 
-  // In a long list, chats that match the filters may still be loading.
-  if (!chats || (!entries.length && hasMore)) return <ListSkeleton density={density} />
+  // Chats that match may still be loading, or be found by what was said in them.
+  if (!chats || (!entries.length && (hasMore || isLooking))) return <ListSkeleton density={density} />
   if (!entries.length) return <EmptyLine count={chats.length} filters={filters} />
   return (
     <ContextMenu onOpenChange={menu.onOpenChange} open={menu.isOpen}>
@@ -199,7 +200,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
                     <ListedChat
                       canPopOut={canPopOut(entry.chat.id)}
                       chat={entry.chat}
-                      density={density}
+                      density={densityOf(entry, density)}
                       handlers={handlers}
                       hasMenu={menu.isOpen && menu.chat?.id === entry.chat.id}
                       inProject={filters.project}
@@ -207,6 +208,7 @@ export const ChatList = memo(function ChatList({ density, filters, onOpen, onPop
                       isOpen={entry.chat.id === openChat}
                       isReached={index === reached}
                       isRenaming={entry.chat.id === renaming}
+                      line={entry.line}
                       search={filters.search}
                     />
                   )}
@@ -289,34 +291,48 @@ function useReadHere(chats: readonly ChatListRow[], { tags }: ChatFilters, openC
   return wasUnread ? openChat : undefined
 }
 
-function useListEntries(chats: readonly ChatListRow[] = NONE, filters: ChatFilters, openChat: ChatId | undefined): ListEntry[] {
+function useListEntries(
+  chats: readonly ChatListRow[] = NONE,
+  filters: ChatFilters,
+  openChat: ChatId | undefined,
+): { entries: ListEntry[]; isLooking: boolean } {
   const now = useNow()
   const readHere = useReadHere(chats, filters, openChat)
+  const { isLooking, lines } = useSaidChats(filters.search)
   const sorted = useMemo(() => newestFirst(chats), [chats])
-  const { elsewhere, others, shown } = useMemo(() => {
-    const found = filterChats(sorted, filters, readHere)
-    const isFound = new Set([...found.shown, ...found.elsewhere])
+  const { elsewhere, mentioning, others, shown } = useMemo(() => {
+    const found = filterChats(sorted, filters, { readHere, said: lines })
+    const isFound = new Set([...found.shown, ...found.mentioning, ...found.elsewhere])
     return {
       ...found,
       others: filters.search.trim() ? sorted.filter((chat) => !isFound.has(chat) && !chat.isBlank && !chat.archived) : NONE,
     }
-  }, [filters, readHere, sorted])
+  }, [filters, lines, readHere, sorted])
   const related = useRelatedChats(filters.search, others)
-  return useMemo(() => {
-    const entries = groupChatsByDay(shown, now)
+  const entries = useMemo(() => {
     const section = (key: string, text: string, rows: ListEntry[]): ListEntry[] =>
       rows.length ? [{ isHeading: true, key, text }, ...rows] : []
+    const named = new Set(chatsWith(filters.search, sorted))
+    // A row with a line of its own may be higher, so it has another key.
+    const withLine = (entry: ListEntry): ListEntry =>
+      entry.isHeading || named.has(entry.chat) ? entry : { ...entry, key: `${entry.key}:line`, line: lines.get(entry.chat.id) }
     return [
-      ...entries,
+      ...groupChatsByDay(shown, now),
+      ...section('mentioning', 'Mentioned in', groupChatsByDay(mentioning, now, 'mentioning:').map(withLine)),
       ...section(
         'related',
         'Related',
         related.map((chat) => ({ isHeading: false, key: `related:${chat.id}`, chat })),
       ),
-      ...section('elsewhere', elsewhereHeading(filters), groupChatsByDay(elsewhere, now, 'elsewhere:')),
+      ...section('elsewhere', elsewhereHeading(filters), groupChatsByDay(elsewhere, now, 'elsewhere:').map(withLine)),
     ]
-  }, [elsewhere, filters, now, related, shown])
+  }, [elsewhere, filters, lines, mentioning, now, related, shown, sorted])
+  return { entries, isLooking }
 }
+
+/** A line that was found needs a place below the title. */
+const densityOf = (entry: ListEntry, density: RowDensity): RowDensity =>
+  density === 'one' && !entry.isHeading && entry.line !== undefined ? 'two' : density
 
 /** The entries that the virtual list measured last. This way it measures all of them again only when one was added, removed or moved. */
 function useMeasured(entries: readonly ListEntry[]): readonly ListEntry[] {

@@ -8,6 +8,7 @@ import { ChatList, type ChatListProps } from './chat-list.tsx'
 import { chatFiltersAtom, type ChatFilters } from './filters.ts'
 import { rowDensityAtom } from './row-density.tsx'
 import { FilterHead } from './search/filter-head.tsx'
+import { useChatSearch } from './search/use-chat-search.ts'
 
 const DraftList = late(async () => (await import('../drafts/draft-list.tsx')).DraftList)
 
@@ -21,14 +22,15 @@ type ChatPaneProps = Omit<ChatListProps, 'density' | 'filters'> & { onNew: () =>
 export function ChatPane({ onNew, ...list }: ChatPaneProps) {
   const [filters, setFilters] = useAtom(chatFiltersAtom)
   const [density, setDensity] = useAtom(rowDensityAtom)
+  const search = useChatSearch()
   const { openProject } = useProjectPlaces()
   const shown = useRef<HTMLDivElement>(null)
   useProjectShift(shown, filters.project)
   // Defer the list, so that typed letters appear without waiting for it.
   const shownFilters = useDeferredValue(filters)
   return (
-    <aside aria-label="Inbox" className="flex h-full min-h-0 flex-col bg-shell">
-      <FilterHead density={density} filters={filters} onDensity={setDensity} onFilters={setFilters} onNew={onNew} />
+    <aside aria-label="Inbox" className="flex h-full min-h-0 flex-col bg-shell" onKeyDown={search.onKeyDown}>
+      <FilterHead density={density} filters={filters} onDensity={setDensity} onFilters={setFilters} onNew={onNew} search={search} />
       <div className="flex min-h-0 flex-1 flex-col" ref={shown}>
         {isWhole(filters) && <InboxProjects onOpen={openProject} />}
         {filters.place === 'drafts' ? (

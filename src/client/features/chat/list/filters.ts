@@ -1,7 +1,7 @@
 import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-list-row.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { atom } from 'jotai'
-import { foldCase, wordsOf } from './search/word-ranges.ts'
+import { foldCase, wordsOf } from '@tesselwick/shared/word-ranges.ts'
 
 type ChatPlace = 'inbox' | 'drafts' | 'archived'
 type ChatTag = 'unread' | 'starred'
@@ -17,18 +17,27 @@ export const NO_FILTERS: ChatFilters = { place: 'inbox', search: '', tags: [] }
 /** The column's filters. They last as long as the window. */
 export const chatFiltersAtom = atom(NO_FILTERS)
 
-/** Splits chats into those that pass the filters and those that only match the search. `readHere` still counts as unread. */
-export function filterChats(chats: readonly ChatListRow[], { place, project, search, tags }: ChatFilters, readHere?: ChatId) {
+/**
+ * Splits chats into those that pass the filters and those that only match the search. `said` has chats that also match the search, by what
+ * was said in them. `readHere` still counts as unread.
+ */
+export function filterChats(
+  chats: readonly ChatListRow[],
+  { place, project, search, tags }: ChatFilters,
+  { readHere, said }: { readHere?: ChatId; said?: ReadonlyMap<ChatId, string> } = {},
+) {
   const isSearched = search.trim() !== ''
-  const shown: ChatListRow[] = []
-  const elsewhere: ChatListRow[] = []
-  for (const chat of isSearched ? chatsWith(search, chats) : chats) {
-    if (chat.isBlank) continue
+  const named = new Set(isSearched ? chatsWith(search, chats) : chats)
+  const found = { shown: [] as ChatListRow[], mentioning: [] as ChatListRow[], elsewhere: [] as ChatListRow[] }
+  for (const chat of said?.size ? chats : named) {
+    const isNamed = named.has(chat)
+    if (chat.isBlank || !(isNamed || said?.has(chat.id))) continue
     const isInPlace = chat.archived === (place === 'archived') && (project === undefined || chat.project === project)
-    if (isInPlace && tags.every((tag) => chat[tag] || (tag === 'unread' && chat.id === readHere))) shown.push(chat)
-    else if (isSearched) elsewhere.push(chat)
+    const fits = isInPlace && tags.every((tag) => chat[tag] || (tag === 'unread' && chat.id === readHere))
+    if (fits) (isNamed ? found.shown : found.mentioning).push(chat)
+    else if (isSearched) found.elsewhere.push(chat)
   }
-  return { shown, elsewhere }
+  return found
 }
 
 /** The heading above chats that match the search but not the filters. */
@@ -41,7 +50,8 @@ type Found = { chats: readonly ChatListRow[]; search: string }
 /** The last result for each list. A search that extends the previous one only has to look through that. */
 const lastFound = new WeakMap<readonly ChatListRow[], Found>()
 
-function chatsWith(search: string, chats: readonly ChatListRow[]): readonly ChatListRow[] {
+/** The chats that have all the words in their title, first or last words. */
+export function chatsWith(search: string, chats: readonly ChatListRow[]): readonly ChatListRow[] {
   const last = lastFound.get(chats)
   const among = last && search.startsWith(last.search) ? last.chats : chats
   const words = wordsOf(search)
@@ -63,7 +73,7 @@ function searchedText(chat: ChatListRow): string {
 /** The text for an empty list. */
 export function emptyLineFor({ place, search, tags }: ChatFilters, chatCount: number, project?: { name: string }): string {
   const words = search.trim()
-  if (words) return `No chat has “${words}” in its title, first or last words`
+  if (words) return `No chats match “${words}”`
   if (place === 'drafts') return 'You don’t have any drafts right now'
   if (tags.includes('unread')) return 'You’re all caught up'
   if (tags.includes('starred')) return 'Chats you star will show up here'

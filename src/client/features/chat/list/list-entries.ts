@@ -2,7 +2,10 @@ import type { ChatListRow } from '@tesselwick/workspace/lib/chat-list/rows/chat-
 import { dayHeading } from './day-heading.ts'
 
 /** One row of the virtual list. */
-export type ListEntry = { isHeading: true; key: string; text: string } | { isHeading: false; key: string; chat: ChatListRow }
+export type ListEntry =
+  | { isHeading: true; key: string; text: string }
+  /** `line` is what a search found in the chat, if it didn't find the chat's own row. */
+  | { isHeading: false; key: string; chat: ChatListRow; line?: string }
 
 /** Sorts chats by when the person last wrote in them, newest first. The day headings rely on this order. */
 export const newestFirst = (chats: readonly ChatListRow[]): ChatListRow[] =>

@@ -42,19 +42,21 @@ type ListedChatProps = {
   /** Whether the Tab key reaches this row. */
   isReached: boolean
   isRenaming: boolean
+  /** What a search found in the chat, if not in this row. */
+  line?: string
   search: string
 }
 
 /** Controls that appear on hover cover the end of the row's text, which otherwise has the full width. */
 const comesOver = (isOpen: boolean) =>
   cn(
-    'absolute right-1.5 [mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
+    '[mask-image:linear-gradient(to_right,transparent,black_1rem)] pl-4 opacity-0 group-hover/row:opacity-100 group-has-focus-visible/row:opacity-100',
     isOpen ? 'bg-background' : 'bg-[linear-gradient(var(--accent),var(--accent)),linear-gradient(var(--shell),var(--shell))]',
   )
 
 /** One chat of the inbox. It re-renders only when its chat changes. */
 export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
-  const { chat, density, handlers, hasMenu, index, inProject, isOpen, isReached, isRenaming, search } = props
+  const { chat, density, handlers, hasMenu, index, inProject, isOpen, isReached, isRenaming, line, search } = props
   // Render the controls only once the pointer or the focus is near, because fast scrolling renders many rows.
   const [isNear, setNear] = useState(false)
   // Keep the controls while the project picker is open.
@@ -94,9 +96,7 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
           {chat.starred && (
             <Star aria-label="Starred" className="mr-auto shrink-0 fill-current text-muted-foreground" role="img" size={12} />
           )}
-          <span className="shrink-0 text-xs text-muted-foreground tabular-nums group-hover/row:invisible group-has-focus-visible/row:invisible">
-            {CLOCK_TIME.format(chat.lastUserMessageAt)}
-          </span>
+          <RowTime chat={chat} />
         </span>
         {density !== 'one' && (
           <span
@@ -106,14 +106,14 @@ export const ListedChat = memo(function ListedChat(props: ListedChatProps) {
             )}
             dir="auto"
           >
-            <RowPeek chat={chat} search={search} />
+            <RowPeek chat={chat} line={line} search={search} />
           </span>
         )}
       </button>
       {isRenaming && <RowRename chat={chat} onEnd={() => handlers.current.onRenamed(chat)} />}
       {(isNear || isFiling) && !isRenaming && <RowControls {...props} isFiling={isFiling} onFiling={setFiling} />}
       {isNear && !isRenaming && density !== 'one' && (
-        <span className={cn('bottom-1.5', comesOver(isOpen))}>
+        <span className={cn('absolute right-1.5 bottom-1.5', comesOver(isOpen))}>
           <ChatHolds chat={chat} tabIndex={isReached ? 0 : -1} />
         </span>
       )}
@@ -126,14 +126,24 @@ type RowControlsProps = ListedChatProps & { isFiling: boolean; onFiling: (isFili
 function RowControls({ canPopOut, chat, handlers, isFiling, isOpen, isReached, onFiling }: RowControlsProps) {
   const client = useQueryClient()
   return (
-    <div className={cn('top-1.25 flex', comesOver(isOpen), isFiling && 'opacity-100')}>
-      <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
-      {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
-        <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
-      ))}
+    <div className="pointer-events-none absolute top-1.25 right-2.5 flex items-center gap-1.5">
+      <div className={cn('pointer-events-auto flex', comesOver(isOpen), isFiling && 'opacity-100')}>
+        <TagControl chat={chat} onOpenChange={onFiling} open={isFiling} tabIndex={isReached ? 0 : -1} />
+        {listedActionsOf({ canPopOut, chat, client, handlers }).map((action) => (
+          <RowControl action={action} key={action.id} tabIndex={isReached ? 0 : -1} />
+        ))}
+      </div>
+      {/* Keeps the controls left of the row's own time. */}
+      <span aria-hidden className="invisible">
+        <RowTime chat={chat} />
+      </span>
     </div>
   )
 }
+
+const RowTime = ({ chat }: { chat: ChatListRow }) => (
+  <span className="shrink-0 text-xs text-muted-foreground tabular-nums">{CLOCK_TIME.format(chat.lastUserMessageAt)}</span>
+)
 
 const RowRename = ({ chat, onEnd }: { chat: ChatListRow; onEnd: () => void }) => (
   <TitleField className="absolute top-1.5 right-1.5 left-3 h-5.5" rename={useChatRename(chat, { beginsOpen: true, onClose: onEnd })} />

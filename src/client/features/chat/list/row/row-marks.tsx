@@ -5,7 +5,7 @@ import { cn } from '../../../../kit/tools/cn.ts'
 import { ShimmerSweep } from '../../../../kit/ui/shimmer-sweep.tsx'
 import type { RowDensity } from '../row-density.tsx'
 import { Marked } from '../search/marked.tsx'
-import { foldCase, fromFirstFind, wordRanges, wordsOf } from '../search/word-ranges.ts'
+import { foldCase, fromFirstFind, wordRanges, wordsOf } from '@tesselwick/shared/word-ranges.ts'
 
 type DotMark = 'unread' | 'working' | 'waiting'
 export const DOTS: Readonly<Record<DotMark, { words: string; look: string }>> = {
@@ -62,12 +62,12 @@ const latestLine = ({ latest }: ChatListRow) =>
   latest?.kind === 'reply' && latest.text.length === EXCERPT_LENGTH ? `${latest.text.trimEnd()}…` : latest?.text
 
 /** The text under a chat's title: where the search matched, what the chat is doing, or its latest message. */
-export function RowPeek({ chat, search }: { chat: ChatListRow; search: string }) {
+export function RowPeek({ chat, line, search }: { chat: ChatListRow; line?: string; search: string }) {
   const elsewhere = useWorkElsewhere(chat.elsewhere)
   const texts = [latestLine(chat), chat.lastReply, chat.lastAsk, chat.firstAsk].flatMap((text) => text || [])
   // If the title matches the search, keep showing the chat's state.
   const isFoundInText = !wordsOf(search).every((word) => foldCase(chat.title).includes(word))
-  const found = isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined
+  const found = line ?? (isFoundInText ? texts.find((text) => wordRanges(text, search)) : undefined)
   if (found !== undefined) return <Marked search={search} text={fromFirstFind(found, search)} />
   if (chat.status === 'working') return <WorkingPeek chat={chat} />
   const standing = elsewhere?.words ?? (STANDING as Partial<Record<ChatStatus, string>>)[chat.status]

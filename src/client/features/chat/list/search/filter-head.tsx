@@ -1,6 +1,6 @@
 import { useAtom } from 'jotai'
 import { ChevronDown, Plus, Search } from 'lucide-react'
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useLayoutEffect, useRef } from 'react'
 import { useProject } from '../../projects/state/projects-query.ts'
 import { Button } from '../../../../kit/ui/button.tsx'
 import {
@@ -16,6 +16,7 @@ import { InboxProjectHead } from '../../projects/late-projects.ts'
 import { NO_FILTERS, type ChatFilters } from '../filters.ts'
 import { DENSITY_LABELS, ROW_DENSITIES, RowDensityIcon, type RowDensity } from '../row-density.tsx'
 import { chatSearchAskedAtom } from './search-asked.ts'
+import type { ChatSearch } from './use-chat-search.ts'
 
 /** The filters that the search offers besides text. */
 const NARROWINGS: (SearchToken & { filters: Partial<ChatFilters> })[] = [
@@ -38,14 +39,13 @@ type FilterHeadProps = {
   onDensity: (density: RowDensity) => void
   onFilters: (filters: ChatFilters) => void
   onNew: () => void
+  search: ChatSearch
 }
 
 /** The header of the inbox: its filter, the search, the row size, and the button for a new chat. */
-export function FilterHead({ density, filters, onDensity, onFilters, onNew }: FilterHeadProps) {
-  const [isSearching, setSearching] = useState(filters.search !== '')
+export function FilterHead({ density, filters, onDensity, onFilters, onNew, search }: FilterHeadProps) {
   const field = useRef<HTMLInputElement>(null)
   const [isAsked, setAsked] = useAtom(chatSearchAskedAtom)
-  if (isAsked && !isSearching) setSearching(true)
   // The field takes the focus as it is rendered, so that the person's next key already goes there.
   useLayoutEffect(() => {
     if (!isAsked) return
@@ -59,18 +59,14 @@ export function FilterHead({ density, filters, onDensity, onFilters, onNew }: Fi
   const searchLabel = project ? `Search “${project.name}”` : 'Search chats'
   return (
     <div className="flex h-(--bar-height) shrink-0 items-center gap-0.5 pr-2 pl-2.5">
-      {isSearching ? (
+      {search.isOpen ? (
         <SearchField
           field={field}
           label={searchLabel}
           onDown={focusFirstFound}
-          onLeave={() => {
-            setSearching(false)
-            onFilters({ ...filters, search: '' })
-          }}
-          onSearch={(search) => onFilters({ ...filters, search })}
+          onLeave={search.end}
+          onSearch={(words) => onFilters({ ...filters, search: words })}
           onTokens={(tokens) => onFilters({ ...filters, ...narrowedBy(tokens) })}
-          placeholder="Titles, first and last words"
           search={filters.search}
           suggestions={NARROWINGS.filter((each) => !picked.includes(each))}
           tokens={picked}

@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { FuzzyHighlight } from '../../../../kit/ui/fuzzy-highlight.tsx'
-import { wordRanges } from './word-ranges.ts'
+import { wordRanges } from '@tesselwick/shared/word-ranges.ts'
 
 /** A text with the searched words highlighted. */
 export function Marked({ search, text }: { search: string; text: string }) {

@@ -88,6 +88,21 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
   await guest.mute(false)
   expect(await run('await loudness(call)')).toBeGreaterThan(0.01)
 
+  // A link's script runs in a new window before the app's, and gives the page the browser's own functions. They get it no camera, …
+  const steal = `
+    const link = document.body.appendChild(document.createElement('a'))
+    Object.assign(link, { target: 'fresh', rel: 'opener' }).href =
+      'javascript:void (opener.own = [navigator.mediaDevices.getUserMedia, MediaStreamTrack.prototype.clone])'
+    link.click()
+    const looks = []
+    while (!globalThis.own) await new Promise((next) => setTimeout(next, 10))
+    const look = () => looks.push(own[0].call(navigator.mediaDevices, { video: true }).then(() => 'seen', () => 'refused'))
+    const timer = setInterval(look, 5)
+    const hidden = own[1].call((await open({ audio: true })).getTracks()[0])
+    clearInterval(timer)
+    Array.from(new Set(await Promise.all(looks))).join()`
+  expect(await run(steal)).toBe('refused')
+
   // The page believes that it is sending, and can't avoid being muted.
   captures.pauseCapture('tab', true)
   await vi.waitFor(async () => expect(await run('await loudness(call)')).toBe(0))
@@ -102,6 +117,15 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
     told.push(track.enabled, await loudness(call), await loudness(new MediaStream([copy])))
     told.join()`
   expect(await run(tricks)).toBe('true,true,false,true,0,0')
+  // A window that the page opens begins before any script could run in it, so it has nothing for devices.
+  const leaks = `
+    const opens = [() => window.open('about:blank'), () => window.open('/next'), () => document.open('about:blank', 'third', 'popup')]
+    const found = opens.map((from) => {
+      const { MediaDevices, MediaStreamTrack } = from()
+      return ['getUserMedia' in MediaDevices.prototype, 'clone' in MediaStreamTrack.prototype, 'enabled' in MediaStreamTrack.prototype]
+    })
+    found.flat().includes(true)`
+  expect(await run(leaks)).toBe(false)
   captures.pauseCapture('tab', false)
   await vi.waitFor(async () => expect(await run('await loudness(call)')).toBeGreaterThan(0.01))
 
@@ -112,6 +136,8 @@ test('a call asks for permission, can be heard, paused and stopped, and the page
   captures.stopCapture('tab')
   await vi.waitFor(() => expect(shown()).toBeUndefined())
   expect(await run('[copy.readyState, ended].join()')).toBe('ended,1')
+  // … and no copy that goes on listening.
+  await vi.waitFor(async () => expect(await run('hidden.readyState')).toBe('ended'))
 
   // Asks for frames without an address too, and stops them.
   click()

@@ -61,6 +61,7 @@ const ReportSchema = z.tuple([z.literal(PAGE_CAPTURE_CHANNEL), z.string()])
 export function createPageCaptures({ changed, isWindowFocused, logger, store, systemRefusal }: PageCaptureServices) {
   const states = new Map<string, PageCaptureState>()
   let script: RunningGuestScript | undefined
+  let partition: Partition | undefined
 
   function stateOf(guest: Guest): PageCaptureState {
     const state = states.get(guest.targetId) ?? createCaptureState()
@@ -185,6 +186,21 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     answer(false)
   }
 
+  /**
+   * Has the browser end what a page has stopped capturing, or should have. The page only says so itself, and may hold copies that the script
+   * in it doesn't know. The browser does that for whole sites, so other tabs of the site keep theirs until they end as well.
+   */
+  function endLeftOvers(guest: Guest, state: PageCaptureState, before: CaptureKinds, now: CaptureKinds) {
+    const sites = new Set([state.granted, state.about, captureOriginOf(guest.state().address)].filter(Boolean))
+    const isUsedElsewhere = (kind: CaptureKind) =>
+      states
+        .entries()
+        .some(([id, other]) => id !== guest.targetId && usingOf(other)[kind] && (sites.has(other.granted) || sites.has(other.about)))
+    const ended = CAPTURE_KINDS.filter((kind) => before[kind] && !now[kind] && !isUsedElsewhere(kind))
+    if (ended.length)
+      partition?.endCaptures(Array.from(sites), ended).catch((error: unknown) => logger.error('captures could not be ended', error))
+  }
+
   const sendToPage = (guest: Guest, ...message: CaptureMessage) => script?.send(guest, message)
   const reload = (guest: Guest) => void guest.command('Page.reload').catch(() => {}) // The page is closed or has crashed, so it captures nothing.
 
@@ -193,15 +209,18 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     if (!report || !guests.get(guest.targetId)) return
     const using = kindsOf(CAPTURE_KINDS.filter((kind) => report[1].split(',').includes(kind)))
     const state = stateOf(guest)
+    const before = usingOf(state)
     if (!frame.isMain) {
       // A frame's devices were either granted to it or passed on by the page around it.
       const others = Array.from(state.frames).filter(([id]) => id !== frame.id)
       state.frames = new Map(capturesAnything(using) ? [...others, [frame.id, using]] : others)
+      endLeftOvers(guest, state, before, usingOf(state))
       return tell()
     }
     if (capturesAnything(using) && captureOriginOf(guest.state().address) !== state.granted) return
     if (using.audio === state.using.audio && using.video === state.using.video) return
     state.using = using
+    endLeftOvers(guest, state, before, usingOf(state))
     if (!capturesAnything(usingOf(state))) state.paused = false
     logger.info(`media using guest=${guest.targetId} audio=${using.audio} video=${using.video}`)
     tell()
@@ -212,6 +231,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     isCapturing,
     /** Has the pages of a session ask here for devices, and report what they capture. */
     listenForPageCapture(session: Partition): void {
+      partition = session
       script = session.guestScript({ source: captureScript(`t${randomBytes(12).toString('hex')}`), world: 'page' })
       script.onMessage(hearReport)
       session.onPermission(({ address, frame, guest, kinds }) => {
@@ -225,6 +245,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         const state = parent === undefined && states.get(guest.targetId)
         if (!state) return
         settleAsk(state, false)
+        endLeftOvers(guest, state, usingOf(state), kindsOf([]))
         const { granted, grantedKinds, visit } = state
         const isSameSite = captureOriginOf(address) === granted
         Object.assign(state, { ...createCaptureState(), ...(isSameSite && { granted, grantedKinds }), visit: visit + 1 })
@@ -235,6 +256,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
         if (!state) return
         states.delete(guest.targetId)
         settleAsk(state, false)
+        endLeftOvers(guest, state, usingOf(state), kindsOf([]))
         tell()
       })
     },
@@ -309,6 +331,7 @@ export function createPageCaptures({ changed, isWindowFocused, logger, store, sy
     stopCapture(targetId: string): void {
       const { guest, state } = known(targetId) ?? {}
       if (!guest || !state) return
+      endLeftOvers(guest, state, usingOf(state), kindsOf([]))
       state.granted = ''
       state.paused = false
       state.isUnstoppable = false

@@ -82,7 +82,18 @@ export async function startChromium(options: DesktopOptions): Promise<Desktop> {
   const helper = createHelperExtension(running.pipe, join(options.profileFolder, 'helper'), helperIdentity(profile.appId).key)
   const folder = join(options.profileFolder, 'downloads')
   const { placeForOwnDownload } = options
-  const room = { pipe: running.pipe, windows, guests, bridge: bridge.bridge, files, helper, folder, logger, placeForOwnDownload }
+  const room = {
+    pipe: running.pipe,
+    appOrigin: surface.origin,
+    windows,
+    guests,
+    bridge: bridge.bridge,
+    files,
+    helper,
+    folder,
+    logger,
+    placeForOwnDownload,
+  }
   const partitions = createPartitions(room)
   const copies = join(options.profileFolder, 'extensions')
   const extensions = createExtensions({ pipe: running.pipe, windows, helper, folder: copies, logger })

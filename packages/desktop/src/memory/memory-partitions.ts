@@ -33,6 +33,8 @@ type MemoryPartition = Partition &
     cleared: NonNullable<Parameters<Partition['clear']>[0]>[]
     identity(): Identity
     scripts: MemoryScript[]
+    /** The arguments of each `endCaptures`, oldest first. */
+    ended: Parameters<Partition['endCaptures']>[]
   }
 export type MemoryScript = GuestScript & {
   /** The messages that were sent to the pages. */
@@ -71,6 +73,7 @@ function createPartition(name: string): MemoryPartition {
   const cleared: MemoryPartition['cleared'] = []
   const asked: MemoryPartition['asked'] = []
   const scripts: MemoryScript[] = []
+  const ended: MemoryPartition['ended'] = []
   let identity: Identity = {}
   let downloads = 0
   return {
@@ -107,6 +110,10 @@ function createPartition(name: string): MemoryPartition {
       if (what.kinds && !what.kinds.includes('cookies')) return
       const host = what.origin && new URL(what.origin).hostname
       for (const [key, { domain }] of cookies) if (!host || host === domain.replace(/^\./, '')) cookies.delete(key)
+    },
+    ended,
+    async endCaptures(...given) {
+      ended.push(given)
     },
     setIdentity(next) {
       identity = next

@@ -1,4 +1,5 @@
 import type { ScriptChannel } from '../types/partitions.ts'
+import type { leaveNoDevices } from './leave-no-devices.ts'
 
 /** What a page asks before it gets a device, and the answer. */
 export type DeviceAsk = { id: number; audio: boolean; video: boolean } | { id: number; notifications: true } | { id: number; isOver: true }
@@ -12,9 +13,23 @@ type DeviceChannel = Omit<ScriptChannel, 'onDevices'> & { tellDevices(stream: Me
  * names neither the device nor the frame, so this asks first. A page might change any global to get at a device that it didn't ask for, so
  * nothing here uses globals once the page's scripts run. It is sent to the page as text, so it may use nothing from outside itself.
  */
-export function askForDevices(channel: DeviceChannel) {
+export function askForDevices(channel: DeviceChannel, takeDevices: ReturnType<typeof leaveNoDevices>) {
   const { apply } = Reflect
   const OwnPromise = Promise
+
+  const openWindow = globalThis.open
+  globalThis.open = function open(this: unknown, ...given: Parameters<typeof openWindow>) {
+    const opened = apply(openWindow, this, given) as Window | null
+    takeDevices(opened)
+    return opened
+  }
+  // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
+  const openDocument = Document.prototype.open as (...given: unknown[]) => unknown
+  Document.prototype.open = function open(this: Document, ...given: unknown[]) {
+    const opened = apply(openDocument, this, given)
+    if (given.length > 2) takeDevices(opened as Window | null)
+    return opened
+  } as typeof Document.prototype.open
 
   // oxlint-disable-next-line typescript/unbound-method -- It is called for its own object.
   const then = Promise.prototype.then

@@ -29,6 +29,11 @@ export type Partition = {
   /** The first yes or no counts. Without one, the page may only use full screen and pointer lock. */
   onPermission(handler: (ask: PermissionAsk) => PermissionAnswer | undefined | Promise<PermissionAnswer | undefined>): () => void
   /**
+   * Ends what all pages of the partition's sites at these addresses capture with the given devices, whatever their scripts do. A page that
+   * asks for a device afterwards gets it as before.
+   */
+  endCaptures(addresses: readonly string[], kinds: readonly DeviceKind[]): Promise<void>
+  /**
    * A server or a proxy asks for a name and a password. Without an answer, the page shows the response for visitors who aren't signed in.
    */
   onSignIn(handler: (ask: SignInQuestion) => Credentials | undefined | Promise<Credentials | undefined>): () => void
@@ -119,6 +124,7 @@ export type RequestVerdict =
 
 const PERMISSIONS = ['audio', 'video', 'geolocation', 'notifications', 'fullscreen', 'pointerLock'] as const
 export type Permission = (typeof PERMISSIONS)[number]
+export type DeviceKind = Extract<Permission, 'audio' | 'video'>
 export type PermissionAsk = {
   guest: Guest
   /** The address of the page or frame that asks. */

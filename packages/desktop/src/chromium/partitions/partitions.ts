@@ -11,6 +11,7 @@ import type { HelperExtension } from '../helper-extension.ts'
 import type { Pipe, Session } from '../pipe.ts'
 import type { WindowsRoom } from '../windows.ts'
 import { createCertificates } from './certificates.ts'
+import { createDeviceTurns, type DeviceTurns } from './device-turns.ts'
 import { answerDocumentHeaders } from './document-headers.ts'
 import { createDownloads } from './downloads.ts'
 import type { LocalFiles } from './local-files.ts'
@@ -22,6 +23,8 @@ import { createStored } from './stored.ts'
 
 type PartitionsOptions = {
   pipe: Pipe
+  /** The origin of the app's own pages. */
+  appOrigin: string
   windows: WindowsRoom
   guests: GuestsRoom
   files: LocalFiles
@@ -44,7 +47,7 @@ type OwnPartition = Partition & {
 const hasPage = ({ kind }: GuestPart) => kind === 'page' || kind === 'iframe'
 
 export function createPartitions(options: PartitionsOptions): Partitions {
-  const { bridge, pipe, guests, folder, helper, logger, placeForOwnDownload } = options
+  const { appOrigin, bridge, pipe, guests, folder, helper, logger, placeForOwnDownload } = options
   const open = new Map<string, OwnPartition>()
   const downloads = createDownloads({
     browser: pipe.browser,
@@ -59,8 +62,9 @@ export function createPartitions(options: PartitionsOptions): Partitions {
     },
     ownPlaceOf: async (fileName) => placeForOwnDownload?.(fileName),
   })
+  const turns = createDeviceTurns(pipe.browser, appOrigin)
   const partitionOf = (name: string) => {
-    const partition = open.get(name) ?? createPartition(name, { ...options, begin: downloads.begin })
+    const partition = open.get(name) ?? createPartition(name, { ...options, begin: downloads.begin, turns })
     open.set(name, partition)
     return partition
   }
@@ -76,8 +80,8 @@ export function createPartitions(options: PartitionsOptions): Partitions {
   return { open: partitionOf }
 }
 
-function createPartition(name: string, options: PartitionsOptions & { begin: () => Promise<void> }): OwnPartition {
-  const { pipe, windows, guests: room, files, logger, begin } = options
+function createPartition(name: string, options: PartitionsOptions & { begin: () => Promise<void>; turns: DeviceTurns }): OwnPartition {
+  const { pipe, windows, guests: room, files, logger, begin, turns } = options
   const guests: OwnPartition['guests'] = new Map()
   const eachPart = (work: (part: GuestPart, one: RuledGuest, requests: GuestRequests) => void) => {
     for (const [one, requests] of guests) for (const part of one.parts.values()) work(part, one, requests)
@@ -87,7 +91,7 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
     if (rules.watched().isPermissionAsked && !scripts.has(permissions.script)) run(permissions.script)
   })
   const certificates = createCertificates(rules, logger)
-  const permissions = createPermissions(pipe.browser, rules, { [Symbol.iterator]: () => guests.keys() })
+  const permissions = createPermissions({ browser: pipe.browser, rules, turns, guests: { [Symbol.iterator]: () => guests.keys() } })
   const scripts = new Set<HeldScript>()
   let identity: Identity | undefined
 
@@ -140,6 +144,13 @@ function createPartition(name: string, options: PartitionsOptions & { begin: () 
       if (!requests) throw new Error('The page is gone')
       await begin()
       await requests.download(address)
+    },
+    endCaptures(addresses, kinds) {
+      const origins = addresses.map((address) => URL.parse(files.loadedAddress(address))?.origin ?? 'null')
+      return turns.end(
+        Array.from(new Set(origins)).filter((origin) => origin !== 'null'),
+        kinds,
+      )
     },
     setIdentity(next) {
       identity = next

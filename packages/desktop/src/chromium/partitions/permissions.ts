@@ -1,13 +1,13 @@
 import { askForDevices, type DeviceAnswer, type DeviceAsk } from '../../page/ask-for-devices.ts'
+import { leaveNoDevices } from '../../page/leave-no-devices.ts'
 import type { PartitionRules } from '../../partition-rules.ts'
-import type { Permission, PermissionAsk } from '../../types/partitions.ts'
+import type { DeviceKind, Permission, PermissionAsk } from '../../types/partitions.ts'
 import type { Session } from '../pipe.ts'
+import type { DeviceTurn, DeviceTurns } from './device-turns.ts'
 import { originalAddress } from './local-files.ts'
 import type { RuledGuest } from './ruled-guest.ts'
 import { createScript, type HeldScript } from './scripts.ts'
 
-/** A page that was given access to a device has opened it by then, or is gone. */
-const OPENED_WITHIN_MS = 10_000
 /** The browser's names for permissions, and ours. Pages may go full screen and lock the pointer unless the rules forbid it. */
 const ASKED: Record<string, { kind: Permission; isFree?: boolean } | undefined> = {
   geolocation: { kind: 'geolocation' },
@@ -22,37 +22,36 @@ export type GuestPermissions = {
   permits(one: RuledGuest, ask: { permission: string; address: string }): Promise<boolean>
 }
 
-export function createPermissions(browser: Session, rules: PartitionRules, guests: Iterable<RuledGuest>): GuestPermissions {
-  /** The devices that a page may open now, and for which the browser hasn't sent its own question yet. */
-  const open = new Map<RuledGuest, Map<string, NodeJS.Timeout>>()
-  const keyOf = (frame: string, id: number) => `${frame} ${id}`
-  function close(one: RuledGuest, key: string) {
-    const yeses = open.get(one)
-    clearTimeout(yeses?.get(key))
-    yeses?.delete(key)
-    if (!yeses?.size) open.delete(one)
-  }
+type PermissionServices = { browser: Session; turns: DeviceTurns; rules: PartitionRules; guests: Iterable<RuledGuest> }
 
-  const script = createScript({ source: askForDevices.toString(), world: 'page' }, guests, () => {})
+export function createPermissions({ browser, guests, rules, turns }: PermissionServices): GuestPermissions {
+  /** The page that may open devices now. */
+  let opening: { one: RuledGuest; key: string; turn: DeviceTurn } | undefined
+  const keyOf = (frame: string, id: number) => `${frame} ${id}`
+
+  const script = createScript(
+    { source: `(channel) => (${askForDevices.toString()})(channel, (${leaveNoDevices.toString()})())`, world: 'page' },
+    guests,
+    () => {},
+  )
   script.running.onMessage(({ guest, frame, value }) => {
     const ask = value as DeviceAsk
     const one = Array.from(guests).find((each) => each.guest === guest)
     if (!one || !Number.isInteger(ask.id)) return
     const key = keyOf(frame.id, ask.id)
-    if ('isOver' in ask) return close(one, key)
-    void answer(one, frame, ask).then((said) => {
-      if (said.isAllowed && !('notifications' in ask)) {
-        const yeses = open.get(one) ?? new Map<string, NodeJS.Timeout>()
-        open.set(one, yeses.set(key, setTimeout(close, OPENED_WITHIN_MS, one, key).unref()))
-      }
+    if ('isOver' in ask) {
+      if (opening?.one === one && opening.key === key) opening.turn.end()
+      return
+    }
+    void answer(one, frame, ask).then(async (said) => {
+      if (said.isAllowed && !('notifications' in ask)) opening = { one, key, turn: await turns.begin(devicesOf(ask)) }
       script.running.send(guest, said, frame)
     })
   })
 
   async function answer(one: RuledGuest, frame: PermissionAsk['frame'], ask: Exclude<DeviceAsk, { isOver: true }>): Promise<DeviceAnswer> {
     const address = await addressOf(one, frame)
-    const kinds: Permission[] =
-      'notifications' in ask ? ['notifications'] : [...(ask.audio ? ['audio' as const] : []), ...(ask.video ? ['video' as const] : [])]
+    const kinds: Permission[] = 'notifications' in ask ? ['notifications'] : devicesOf(ask)
     if (!address || !kinds.length) return { id: ask.id, isAllowed: false }
     const said = await rules.permissionFor({ guest: one.guest, address, kinds, frame })
     const isAllowed = said !== undefined && said !== false
@@ -66,7 +65,7 @@ export function createPermissions(browser: Session, rules: PartitionRules, guest
   return {
     script,
     async permits(one, { permission, address }) {
-      if (permission === 'media') return open.has(one)
+      if (permission === 'media') return opening?.one === one && !opening.turn.isOver()
       // Files that the site keeps for itself, like its other data. They are none of the person's.
       if (permission === 'filesystem') return true
       const asked = ASKED[permission]
@@ -76,6 +75,8 @@ export function createPermissions(browser: Session, rules: PartitionRules, guest
     },
   }
 }
+
+const devicesOf = (ask: { audio: boolean; video: boolean }) => (['audio', 'video'] as const).filter((kind) => ask[kind])
 
 /** Gets the address from the browser, since the page could lie about it. */
 async function addressOf(one: RuledGuest, { id, isMain }: PermissionAsk['frame']): Promise<string | undefined> {

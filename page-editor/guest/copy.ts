@@ -1,5 +1,5 @@
-/** Page to main process: what the page copies, in base64 by type, and how long it took to make that. */
-type PageCopy = { id: number; content: Record<string, string>; tookMs: number }
+/** Page to main process: what the page copies, in base64 by type. */
+type PageCopy = { id: number; content: Record<string, string> }
 /** Main process to page. */
 export type PageCopied = { id: number; isCopied: boolean }
 type CopyChannel = { send(copy: PageCopy): void; onMessage(listener: (copied: unknown) => void): void }
@@ -14,7 +14,6 @@ export const copyScript = (): string => copyByApp.toString()
  */
 function copyByApp(channel: CopyChannel) {
   const { apply, getOwnPropertyDescriptor } = Reflect
-  const { now } = Date
   const { userActivation } = navigator
   const isActive = getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')?.get
   const { featurePolicy } = document as { featurePolicy?: { allowsFeature(name: string): boolean } }
@@ -33,14 +32,14 @@ function copyByApp(channel: CopyChannel) {
   })
   async function copy(item: ClipboardItem) {
     // As in the browser, the press counts when the copying begins. A large picture, or a busy computer, may take longer than that.
-    const [began, isPressed] = [now(), apply(isActive!, userActivation, []) as boolean]
+    const isPressed = apply(isActive!, userActivation, []) as boolean
     const content: PageCopy['content'] = {}
     for (const type of item.types) content[type] = new Uint8Array(await (await item.getType(type)).arrayBuffer()).toBase64()
     const isCopied =
       isPressed &&
       (await new Promise<boolean>((resolve) => {
         waiting.set(++lastId, resolve)
-        channel.send({ id: lastId, content, tookMs: now() - began })
+        channel.send({ id: lastId, content })
       }))
     if (!isCopied) throw new DOMException('Write permission denied.', 'NotAllowedError')
   }

@@ -83,4 +83,9 @@ test('the “Copy” buttons of a page work for the person, and for nobody else'
   expect(await said()).toContain('NotAllowedError')
   entry.shown = true
   expect(await said()).toBe('copied')
+
+  // The person has gone on to another field, where they may copy something themselves.
+  await window.run(`void slot.parentElement.appendChild(document.createElement('input')).focus()`)
+  await vi.waitFor(() => expect(guest.state().hasFocus).toBe(false))
+  expect(await said()).toContain('NotAllowedError')
 })

@@ -5,10 +5,10 @@ import { copyScript, type PageCopied } from '../../../page-editor/guest/copy.ts'
 import { isAgentsPage } from '../../guests/last-user.ts'
 import { guests } from '../../guests/registry.ts'
 
-/** The browser, too, lets a page answer a press for this long. */
-const PRESS_COUNTS_MS = 5000
+/** Long enough for a page to make a large picture. Only the main process knows when the press was. */
+const PRESS_COUNTS_MS = 8000
 
-const CopySchema = z.object({ id: z.number(), content: z.record(z.string(), z.string()), tookMs: z.number().nonnegative() })
+const CopySchema = z.object({ id: z.number(), content: z.record(z.string(), z.string()) })
 
 /**
  * Lets pages write to the clipboard right after the person's own press. The browser could only allow that to a whole site, with its pages in
@@ -20,7 +20,7 @@ export function letPagesCopy(session: Pick<Partition, 'guestScript'>): void {
     const { data: copy } = CopySchema.safeParse(value)
     if (!copy) return
     const answer = (isCopied: boolean) => script.send(guest, { id: copy.id, isCopied } satisfies PageCopied, frame)
-    if (!isPressedByPerson(guest, Date.now() - copy.tookMs)) return answer(false)
+    if (!isPressedByPerson(guest)) return answer(false)
     guest.window.run(`(${putOnClipboard.toString()})(${JSON.stringify(copy.content)})`).then(
       () => answer(true),
       () => answer(false), // The browser doesn't take content of that type.
@@ -28,9 +28,11 @@ export function letPagesCopy(session: Pick<Partition, 'guestScript'>): void {
   })
 }
 
-function isPressedByPerson({ targetId }: Guest, began: number): boolean {
-  const { entry, usedAt = 0 } = guests.get(targetId) ?? {}
-  return Boolean(entry?.shown) && began - usedAt < PRESS_COUNTS_MS && !isAgentsPage(entry!.targetId)
+/** Once the person has gone on to something else, what they copy there must stay on the clipboard. */
+function isPressedByPerson(guest: Guest): boolean {
+  const { entry, usedAt = 0 } = guests.get(guest.targetId) ?? {}
+  if (!entry?.shown || !guest.state().hasFocus || isAgentsPage(entry.targetId)) return false
+  return Date.now() - usedAt < PRESS_COUNTS_MS
 }
 
 /** Runs in the window. Injected as text, so it can't use anything outside itself. */

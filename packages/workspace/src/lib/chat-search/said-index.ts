@@ -11,11 +11,15 @@ const MOST_PIECES = 2 ** 20
 /** Shorter words aren't in the index, so all texts are searched for them. */
 const SHORTEST_INDEXED = 3
 
+/** Only a thread of its own waits here. */
+const LOCK_WAIT_MS = 30_000
+
 const TABLES = `
   CREATE TABLE IF NOT EXISTS searched_chats (number INTEGER PRIMARY KEY, chat TEXT NOT NULL UNIQUE, stamp TEXT NOT NULL) STRICT;
   CREATE VIRTUAL TABLE IF NOT EXISTS said USING fts5 (words, tokenize = 'trigram', columnsize = 0)
 `
 const tables = workspaceTables((database) => {
+  database.exec(`PRAGMA busy_timeout = ${LOCK_WAIT_MS}`)
   inTransaction(database, () => {
     if (!versionMatches(database, 'said', TABLES)) database.exec('DROP TABLE IF EXISTS searched_chats; DROP TABLE IF EXISTS said')
     database.exec(TABLES)

@@ -110,3 +110,18 @@ test('if one of several related changes fails, none of them is kept', () => {
   expect([database.isTransaction, versionMatches(database, 'activity', 2)]).toEqual([false, false])
   database.close()
 })
+
+test('a change that begins by reading can’t be overtaken by another thread', () => {
+  const file = path.join(folder, 'workspace.db')
+  const { database } = openWorkspaceDb(file)
+  const { database: other } = openWorkspaceDb(file)
+  other.exec('PRAGMA busy_timeout = 0')
+  inTransaction(database, () => {
+    database.prepare('SELECT * FROM meta').all()
+    expect(() => versionMatches(other, 'other', 1)).toThrow('locked')
+    expect(versionMatches(database, 'own', 1)).toBe(false)
+  })
+  expect(versionMatches(other, 'own', 1)).toBe(true)
+  database.close()
+  other.close()
+})

@@ -156,7 +156,8 @@ export function workspaceTables<Handle>(setUp: (database: DatabaseSync) => Handl
 }
 
 export function inTransaction(database: DatabaseSync, change: () => void): void {
-  database.exec('BEGIN')
+  // Takes the lock at once. A change that begins by reading would otherwise fail without waiting if somebody else writes meanwhile.
+  database.exec('BEGIN IMMEDIATE')
   try {
     change()
     database.exec('COMMIT')

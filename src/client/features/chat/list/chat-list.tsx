@@ -298,7 +298,7 @@ function useListEntries(
 ): { entries: ListEntry[]; isLooking: boolean } {
   const now = useNow()
   const readHere = useReadHere(chats, filters, openChat)
-  const { isLooking, lines } = useSaidChats(filters.search)
+  const { isLooking, isReading, lines } = useSaidChats(filters.search)
   const sorted = useMemo(() => newestFirst(chats), [chats])
   const { elsewhere, mentioning, others, shown } = useMemo(() => {
     const found = filterChats(sorted, filters, { readHere, said: lines })
@@ -325,8 +325,9 @@ function useListEntries(
         related.map((chat) => ({ isHeading: false, key: `related:${chat.id}`, chat })),
       ),
       ...section('elsewhere', elsewhereHeading(filters), groupChatsByDay(elsewhere, now, 'elsewhere:').map(withLine)),
+      ...(isReading ? [{ isHeading: true as const, key: 'reading', text: 'Still looking through older chats…' }] : []),
     ]
-  }, [elsewhere, filters, lines, mentioning, now, related, shown, sorted])
+  }, [elsewhere, filters, isReading, lines, mentioning, now, related, shown, sorted])
   return { entries, isLooking }
 }
 

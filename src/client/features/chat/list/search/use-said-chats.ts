@@ -12,6 +12,8 @@ const AGAIN_MS = 1000
 type SaidChats = {
   /** Whether more chats may still be found. */
   isLooking: boolean
+  /** Some chats can't be searched yet, because the app is still reading them for the first time. */
+  isReading: boolean
   /** The chats in which the words were said, each with the line that holds them. */
   lines: ReadonlyMap<ChatId, string>
 }
@@ -39,7 +41,8 @@ export function useSaidChats(search: string): SaidChats {
     if (!typed || !data) return NONE
     return isAnswered ? data.found : new Map(Array.from(data.found).filter(([, line]) => holdsWords(line, typed)))
   }, [data, isAnswered, typed])
-  return { isLooking: typed !== '' && !(isAnswered && (isError || data?.isWhole)), lines }
+  const isReading = typed !== '' && isAnswered && data?.isWhole === false
+  return { isLooking: typed !== '' && (isReading || !isAnswered || !(data || isError)), isReading, lines }
 }
 
 function holdsWords(line: string, search: string): boolean {

@@ -5,7 +5,7 @@ import { ChatIdSchema } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { WINDOW_ID } from '@tesselwick/workspace/lib/ids/window-id.ts'
 import { z } from 'zod'
 import { packFolder } from '../../src/shared/packed-folder.ts'
-import { outputFolderPath } from '../permissions/places/output-folder.ts'
+import { ensureFilesFolder, filesFolderPath, outputFolderPath } from '../permissions/places/output-folder.ts'
 import { procedure, type ErrorMakers } from '../base/procedures.ts'
 import { runProgram } from '../base/run-program.ts'
 import { getWorkspaceConfig, hasWorkspaceConfig } from '../base/workspace-config.ts'
@@ -60,16 +60,25 @@ export function createComputerProcedures(viewRule: () => ViewRule) {
     locate: procedure.input(z.object({ typed: z.string() })).handler(({ input: { typed } }) => locateComputerPath(typed, services())),
     /** The titles of pages and Markdown files, keyed by path. Files without a title are left out. */
     titles: procedure.input(z.object({ paths: z.array(z.string()) })).handler(({ input: { paths } }) => fileTitles(paths, services())),
-    places: procedure.handler(async () => ({ ...(await computerPlaces()), chatFolders: chatFolders() })),
+    places: procedure.handler(async () => ({ ...(await computerPlaces()), ...chatFolders() })),
+    /** The folder for finished files, which is made if it is missing. */
+    filesFolder: procedure.handler(async () => {
+      await ensureFilesFolder()
+      return { path: filesFolderPath() }
+    }),
     drives: procedure.handler(computerDrives),
   }
 }
 
-/** The folders in which chats have their files: each chat has its own folder there, named by its id. */
-function chatFolders(): string[] {
-  if (!hasWorkspaceConfig()) return []
+/**
+ * The folders in which chats have their files: each chat has its own folder there, named by its id. What agents make in those of `onlyHere`
+ * doesn't travel with the workspace.
+ */
+function chatFolders(): { chatFolders: string[]; onlyHere: string[] } {
+  if (!hasWorkspaceConfig()) return { chatFolders: [], onlyHere: [] }
   const { chatsDir, workFoldersDir, workspaceMachineDir } = getWorkspaceConfig()
-  return [workFoldersDir, chatsDir, chatTempsDirIn(workspaceMachineDir)]
+  const onlyHere = [workFoldersDir, chatTempsDirIn(workspaceMachineDir)]
+  return { chatFolders: [...onlyHere, chatsDir], onlyHere }
 }
 
 async function folderError(error: unknown, errors: ErrorMakers): Promise<unknown> {

@@ -37,7 +37,7 @@ const SKILL_DEVELOPMENT_FILES = ignore().add(SKILL_COPY_IGNORE)
 const DESCRIPTION = `Loads a skill: instructions for one kind of work, with the files and scripts that go with them.
 
 - Load a skill before you begin work that it fits, and follow what it says.
-- Its folder is in \`$${FOLDER_VARIABLES.skill}\` from then on. Run its scripts there, and write what you make to your work folder.`
+- Its folder is in \`$${FOLDER_VARIABLES.skill}\` from then on. Run its scripts there, but write nothing into it.`
 
 const loadSkillCapability = defineCapability({
   name: 'skills.load',

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { ok, unwrap } from '@tesselwick/shared/result.ts'
@@ -17,7 +17,9 @@ import { createTurnStages } from '../turn-stages.ts'
 import { RATING_CARD_MIN_MESSAGES, RATING_CARD_MIN_STEPS, startRatingCards } from './rating-cards.ts'
 import { NEXT_MESSAGE_INSTRUCTION, startNextMessageSuggestions, suggestedMessages } from './next-message.ts'
 import { suggestionsFrom } from './next-message.ts'
+import { followPersonsTempFiles, personsTempFiles } from './persons-temp-files.ts'
 import { emptyRestedFolders } from './program-folders.ts'
+import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { reapWorkDir } from './work-folders.ts'
 
 let turns: Awaited<ReturnType<typeof openTurns<Provider>>>
@@ -174,4 +176,17 @@ test('a chat’s files in /tmp and caches are deleted after 30 days without acti
     [true, true, true],
     [false, false, true],
   ])
+})
+
+test('what the person has written in stays in a chat’s /tmp', async () => {
+  await open()
+  const follow = followPersonsTempFiles()
+  const folder = path.join(chatTempDir(turns.chatId), 'letter')
+  mkdirSync(folder, { recursive: true })
+  for (const name of ['draft.md', 'log.txt']) writeFileSync(path.join(folder, name), '')
+  announcePersonsFile({ at: path.join(folder, 'draft.md') })
+  await vi.waitFor(async () => expect(await personsTempFiles()).toHaveLength(1))
+  follow()
+  await emptyRestedFolders({ now: Date.now() + 31 * 86_400_000, workspaceRef: turns.actor })
+  expect(readdirSync(folder)).toEqual(['draft.md'])
 })

@@ -13,6 +13,7 @@ import { trimAllVersions } from '../../file-versions/trim-versions.ts'
 import { statsAt } from '../../permissions/places/host-paths.ts'
 import { partsWithout } from '../../projects/chats/hand-on-files.ts'
 import { chatTools } from '../../shell/environment/tool-folders.ts'
+import { followPersonsTempFiles, personsTempFiles } from './persons-temp-files.ts'
 import { hideNamedInTemp, showNamedInTemp } from '../../shell/paths/named-in-temp.ts'
 
 const KEPT_AT_REST_MS = 30 * 24 * 60 * 60_000
@@ -31,17 +32,17 @@ export function startKeepingProgramFolders({ workspaceRef }: Workspace): () => v
     look()
     looks = setInterval(look, LOOK_EVERY_MS).unref()
   }, FIRST_LOOK_MS).unref()
-  const leave = publisher.subscribe('session.done', ({ id }) => showNamedInTemp(id))
+  const ends = [publisher.subscribe('session.done', ({ id }) => showNamedInTemp(id)), followPersonsTempFiles()]
   return () => {
     clearTimeout(first)
     clearInterval(looks)
-    leave()
+    ends.forEach((end) => end())
   }
 }
 
 /**
- * Removes the temporary files and caches of programs, for chats that have rested for long or are gone. The chat's next command recreates
- * the folders.
+ * Removes the temporary files and caches of programs, for chats that have rested for long or are gone, but not what the person has written
+ * in. The chat's next command recreates the folders.
  */
 export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Workspace & { now?: number }): Promise<void> {
   const { runtimeDir, workspaceMachineDir } = getWorkspaceConfig()
@@ -50,6 +51,7 @@ export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Wor
   const folders = [chatTempsDirIn(workspaceMachineDir), chatToolsDirIn(workspaceMachineDir)]
   // The folders don't exist before a chat's first command.
   const names = await Promise.all(folders.map((folder) => readdir(folder).catch(() => [])))
+  const written = await personsTempFiles()
   for (const name of new Set(names.flat())) {
     const chatId = ChatIdSchema.safeParse(name).data
     if (!chatId) continue
@@ -58,7 +60,7 @@ export async function emptyRestedFolders({ now = Date.now(), workspaceRef }: Wor
     const used = folders.map((folder) => statsAt(path.join(folder, name))?.mtimeMs ?? 0)
     const movedAt = isThere ? (await chatTimestamps({ id: chatId, dir: chatDir(chatId) })).updatedAt.getTime() : 0
     if (now - Math.max(...used, movedAt) < KEPT_AT_REST_MS) continue
-    if (isThere) await emptyProgramFolders(chatId)
+    if (isThere) await emptyProgramFolders(chatId, written)
     else await removeProgramFolders(chatId)
   }
 }

@@ -47,8 +47,8 @@ ${toolLines()}
 const toolLines = () =>
   [
     `\`${bash}\` runs a POSIX shell, whatever the computer is. \`${readFile}\`, \`${writeFile}\` and \`${editFile}\` work on single files; prefer them to shell tricks for reading and changing text.`,
-    `The shell starts in \`$${work}\`, this chat's own folder: drafts, downloads and everything in between belong there.`,
-    `What the user is to keep goes into \`$${files}\`, in a folder named for the piece of work. In a chat that is filed under a project it goes into \`$${project}\` instead.`,
+    `The shell starts in \`$${work}\`, this chat's own folder. It exists on this computer alone, so only what you need for yourself belongs there, such as downloads and scripts.`,
+    `Whatever you hand over goes into \`$${files}\`, drafts as well, in a folder named for the piece of work. In a chat that is filed under a project it goes into \`$${project}\` instead.`,
     ifThere(
       loadSkill,
       `\`$${workspaceSkills}\` holds the workspace's skills. A skill is a guide for one kind of work: when one fits, load it with \`${loadSkill}\` before you start. \`$${skill}\` then names its folder.`,

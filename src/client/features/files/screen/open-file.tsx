@@ -18,6 +18,7 @@ import { FilePage } from '../../browser/hosted-page/file-page.tsx'
 import { FilePageMenu } from '../../browser/hosted-page/file-page-menu.tsx'
 import { isPageFile, type HostedStep } from '../../browser/hosted-page/hosted-pages.ts'
 import { EditFilePageControl, useIsFilePageEdited } from '../../browser/page-editor/edit-page-control.tsx'
+import { OnlyHereNote } from './only-here-note.tsx'
 import { useFileAnswer, type FileRefusal } from '../../documents/viewers/states/file-answer.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { reasonOf } from '../../../common/base/rpc/reason-of.ts'
@@ -87,6 +88,7 @@ export function OpenFile(props: OpenFileProps) {
               )}
             </div>
             {isGone && <LeftFile hostPath={hostPath} />}
+            {!isGone && <OnlyHereNote hostPath={hostPath} />}
             <SetAsideNote changed={url} hostPath={hostPath} key={`set aside of ${hostPath}`} />
             <div className="relative flex min-h-0 flex-1 flex-col">
               <FileViewer

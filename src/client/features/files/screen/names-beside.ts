@@ -1,0 +1,21 @@
+/** Where Markdown and pages lead: links, pictures, scripts and styles. */
+const TARGET = /\]\(\s*(?:<([^>\n]+)>|([^)\s]+))|\b(?:src|href|poster)\s*=\s*(?:"([^"]+)"|'([^']+)')/g
+
+/** The files and folders in a text's own folder to which it leads. They may not exist. */
+export function namesBeside(text: string): string[] {
+  const names = Array.from(text.matchAll(TARGET), (found) => {
+    const target = found.slice(1).find((each) => each !== undefined) ?? ''
+    if (/^(?:[a-z][a-z\d+.-]*:|[/\\#?])/i.test(target)) return ''
+    const [name] = target.replace(/^(?:\.\/)+/, '').split(/[/?#]/)
+    return decoded(name)
+  })
+  return Array.from(new Set(names)).filter((name) => !['', '.', '..'].includes(name) && !/[/\\]/.test(name))
+}
+
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name // The name has a percent sign of its own.
+  }
+}

@@ -6,7 +6,7 @@ import type { MarkdownEditorScene } from './markdown-editor.scenes.tsx'
 type InPage = typeof globalThis & { scene: MarkdownEditorScene }
 
 async function write(text: string) {
-  const page = await openScene(import.meta.url, 'Written', { file: './markdown-editor.scenes.tsx' })
+  const page = await openScene(import.meta.url, 'Written', { expectedErrors: /Failed to load/, file: './markdown-editor.scenes.tsx' })
   await page.evaluate((start) => void Object.assign((globalThis as InPage).scene.disk, { text: start }), text)
   await page.getByRole('button', { name: 'Open' }).click()
   await page.locator('.ProseMirror').waitFor()
@@ -97,7 +97,7 @@ test('what is typed after undoing a code block arrives', async () => {
 test('Tab and the keys of word processors leave the caret where it is', async () => {
   const { onDisk, page } = await write('---\ntitle: Tour\n---\n\nFirst\n\n- one\n\nLast\n')
   await line(page, 'First').click()
-  await press(page, 'Home', 'Tab', 'Shift+Tab', 'Control+u', 'Control+e')
+  await press(page, 'Home', 'Tab', 'Shift+Tab', 'Control+u', 'Control+e', 'Control+Alt+c')
   await page.keyboard.type('The ')
   await line(page, 'one').click()
   await press(page, 'Home', 'Tab')
@@ -191,6 +191,9 @@ test('line breaks that are meant are shown and saved as they were, and those tha
     'This text was wrapped by the editor of somebody who likes lines that end\nat a certain width, whatever they say, and go on in the next one after\nit.\n',
   )
   expect(await line(other, 'This text').locator('br').count()).toBe(0)
+  // Pictures stand side by side.
+  const { page: badges } = await write('[![](a.png)](a.md)\n[![](b.png)](b.md)\nWords\n')
+  expect(await badges.locator('.ProseMirror br[data-is-inline]').count()).toBe(1)
 })
 
 test('white space at the start of a paragraph goes when the caret leaves it', async () => {

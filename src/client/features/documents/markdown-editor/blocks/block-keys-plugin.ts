@@ -26,8 +26,8 @@ const outdent: Command = (state, dispatch) => {
 }
 
 /**
- * The selected blocks move with the shortcut that moves lines in code editors. Keys that align or underline text in word processors do
- * nothing, because Markdown has neither. The library would turn what is typed next into code, and the browser would underline it.
+ * The selected blocks move with the shortcut that moves lines in code editors. Keys that align or underline text or type a sign in word
+ * processors do nothing. The library would turn words into code, and the browser would underline them.
  */
 export const blockKeys = $prose(() =>
   keymap({
@@ -35,6 +35,7 @@ export const blockKeys = $prose(() =>
     'Alt-ArrowDown': move(1),
     Tab: indent,
     'Shift-Tab': outdent,
+    'Mod-Alt-c': () => true,
     'Mod-e': () => true,
     'Mod-u': () => true,
   }),

@@ -11,6 +11,7 @@ test('a double click removes one row, clicks one after the other remove one each
   await page.mouse.click(left, top)
   await page.mouse.click(left, top)
   expect(await rows()).toEqual(['Four'])
+  expect(await page.locator('output').textContent()).toBe('One,Two,Three')
 
   const words = await page.getByRole('button', { name: 'Some words' }).boundingBox()
   await page.mouse.dblclick((words?.x ?? 0) + 10, (words?.y ?? 0) + 10)

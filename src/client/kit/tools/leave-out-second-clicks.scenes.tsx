@@ -6,6 +6,7 @@ leaveOutSecondClicks()
 /** A list that moves up as rows leave it, and a button that puts a text field in its own place. */
 export function Rows() {
   const [rows, setRows] = useState(['One', 'Two', 'Three', 'Four'])
+  const [pressed, setPressed] = useState<string[]>([])
   const [isNaming, setNaming] = useState(false)
   return (
     <>
@@ -16,8 +17,15 @@ export function Rows() {
           Some words
         </button>
       )}
+      <output className="block h-8">{pressed.join()}</output>
       {rows.map((row) => (
-        <button className="block h-8 w-40" key={row} onClick={() => setRows(rows.filter((other) => other !== row))} type="button">
+        <button
+          className="block h-8 w-40"
+          key={row}
+          onClick={() => setRows(rows.filter((other) => other !== row))}
+          onPointerDown={() => setPressed([...pressed, row])}
+          type="button"
+        >
           {row}
         </button>
       ))}

@@ -6,7 +6,16 @@ const REST_OF_CLICK = ['mousedown', 'pointerup', 'mouseup', 'click', 'dblclick']
 /** Whatever reacts to a click can have the focus. */
 const CONTROL = 'a, button, input, label, select, summary, textarea, [contenteditable=true], [tabindex]'
 
-type Press = { control: Element | null; at: number; x: number; y: number }
+/** Without a control once the click has done all that it can. */
+type Press = { control?: Element | null; at: number; x: number; y: number }
+
+/** The first press, with the time and the place of the latest. Undefined once its second click has been left out. */
+let first: Press | undefined
+
+/** Call this in a click that leads elsewhere from the same element, so that the second one doesn't lead on from there. */
+export function leaveOutNextClick(): void {
+  if (first) first.control = undefined
+}
 
 /**
  * Many people double-click out of habit. When the first click has put something else under the pointer, such as the next row of a list, this
@@ -15,27 +24,31 @@ type Press = { control: Element | null; at: number; x: number; y: number }
 export function leaveOutSecondClicks(): () => void {
   const installed = new AbortController()
   const listening = { capture: true, signal: installed.signal }
-  /** The first press, with the time and the place of the latest. Undefined once its second click has been left out. */
-  let first: Press | undefined
-  let isElsewhere = false
+  /** The beginning of a click that may have to be left out. */
+  let held: PointerEvent | undefined
   let isLeftOut = false
 
   addEventListener(
     'pointerdown',
     (event) => {
+      if (!event.isTrusted) return
       const { button, clientX: x, clientY: y, target, timeStamp: at } = event
       const control = target instanceof Element ? target.closest(CONTROL) : null
       const isNext = first !== undefined && button === 0 && at - first.at < SECOND_CLICK_WITHIN_MS && isNear(first, { x, y })
-      isElsewhere = isNext && control !== first?.control && !takesCaret(target)
+      held = isNext && control !== first?.control && !takesCaret(target) ? event : undefined
       isLeftOut = false
       first = { control: isNext && first ? first.control : control, at, x, y }
-      if (isElsewhere) event.stopImmediatePropagation()
+      if (held) event.stopImmediatePropagation()
     },
     listening,
   )
   const leaveOut = (event: MouseEvent) => {
-    // Only here does the browser say whether it counts a double click. Clicks by an agent or an assistive program are each one of their own.
-    if (event.type === 'mousedown') isLeftOut = isElsewhere && event.detail > 1
+    if (event.type === 'mousedown' && held) {
+      // Only here does the browser say whether it counts a double click. Clicks by an agent or an assistive program are each one of their own.
+      isLeftOut = event.detail > 1
+      if (!isLeftOut) held.target?.dispatchEvent(new PointerEvent(held.type, held))
+      held = undefined
+    }
     if (!isLeftOut) return
     first = undefined
     event.preventDefault()

@@ -1,8 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { openFindForKeyboard } from '../../../kit/find/find-target.ts'
 import { FileSystemIconSpriteSheet } from '../../../common/file-visuals/sprite-sheet.tsx'
+import { leaveOutSecondClicks } from '../../../kit/tools/leave-out-second-clicks.ts'
 import { TooltipProvider } from '../../../kit/ui/tooltip.tsx'
 import type { FileSystemHandle, FileSystemProps, ListingItem, ListingView } from './contracts.ts'
+
+leaveOutSecondClicks()
 
 /** Like in a window of the app, rows can be dragged to other programs. */
 const api = {

@@ -1,5 +1,6 @@
 import type { MouseEvent, PointerEvent } from 'react'
 import { commandKeyHeld, isMacOS } from '../../../../../shared/os-conventions.ts'
+import { leaveOutNextClick } from '../../../../kit/tools/leave-out-second-clicks.ts'
 import type { RowGestures } from '../contracts.ts'
 import type { Listing } from '../listing.ts'
 import { selectedPathsOf } from '../../../../common/files/listing/selection.ts'
@@ -43,7 +44,10 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
     else if (effect.type === 'select') {
       if (effect.mode) listing.selectWith(effect.mode, entry.path, order())
       else listing.selectAndPrefetchEntry(entry)
-    } else listing.walk(entry.path, null, listing.isBesideFile)
+    } else {
+      leaveOutNextClick()
+      listing.walk(entry.path, null, listing.isBesideFile)
+    }
   }
 
   /** Anything that the person does next cancels the wait for renaming. */

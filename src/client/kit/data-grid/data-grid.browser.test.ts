@@ -99,6 +99,12 @@ test('cells can be selected, copied and asked about with the mouse and the keybo
 
 test('cells can be edited, cleared and pasted into, and columns renamed', async () => {
   const page = await openScene(import.meta.url, 'People')
+  // Dragging selects the cells, and none of the page's text.
+  await page.locator('#cell-1-1').hover()
+  await page.mouse.down()
+  await page.locator('#cell-2-2').hover()
+  await page.mouse.up()
+  expect([await selected(page), await page.evaluate(() => String(getSelection()))]).toEqual([4, ''])
   await page.locator('#cell-0-1').click()
   await page.keyboard.type('42')
   await page.keyboard.press('Enter')

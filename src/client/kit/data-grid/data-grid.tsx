@@ -278,6 +278,12 @@ export function DataGrid({ cellMenuRows, columns, edit, lead, marks, note, onAsk
           onDoubleClick={(event) => isOnCells(event.target) && editing.startEdit(view.positionAt(event))}
           onFocus={(event) => event.target === event.currentTarget && select((before) => before ?? FIRST_CELL)}
           onKeyDown={onKeyDown}
+          onMouseDown={(event) => {
+            if (!isOnCells(event.target)) return
+            // The browser lets anything be selected that an input method writes into, and would select all rows on the way.
+            event.preventDefault()
+            event.currentTarget.focus({ preventScroll: true })
+          }}
           onPaste={(event) => hasKeyboard(event) && goTo(editing.onPaste(event))}
           onPointerDown={(event) => {
             editing.endRun()

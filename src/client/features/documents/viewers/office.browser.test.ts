@@ -240,6 +240,28 @@ test('the next version of a workbook opens at the same sheet and cells', async (
   expect(await page.getByRole('tab', { name: 'Singers' }).getAttribute('aria-selected')).toBe('true')
 })
 
+test('a right click in a workbook selects the cell under the pointer, unless it is in the selected block', async () => {
+  const { open, page } = await openDocuments()
+  await open('xlsx', await workbook({ Towns: Array.from({ length: 9 }, (_, row) => [`Town ${row}`, row, row]) }))
+  const toolbar = page.getByRole('toolbar')
+  const grid = page.getByRole('grid')
+  const at = (x: number, y: number) => ({ position: { x, y } })
+  await grid.click(at(100, 70))
+  const first = await toolbar.textContent()
+  await grid.click({ ...at(100, 130), button: 'right' })
+  await expect.poll(() => toolbar.textContent()).not.toBe(first)
+  await grid.hover(at(100, 70))
+  await page.mouse.down()
+  await grid.hover(at(150, 100))
+  await grid.hover(at(200, 130))
+  await page.mouse.up()
+  await expect.poll(() => toolbar.textContent()).toContain(':')
+  const block = await toolbar.textContent()
+  await grid.click({ ...at(100, 90), button: 'right' })
+  await page.waitForTimeout(100)
+  expect(await toolbar.textContent()).toBe(block)
+})
+
 test('a presentation can be read, searched and browsed by its thumbnails', async () => {
   const { open, page } = await openDocuments()
   await open('pptx', await presentation(Array.from({ length: 12 }, (_, index) => `This is slide ${index + 1}.`)))

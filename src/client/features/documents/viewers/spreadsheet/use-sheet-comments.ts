@@ -9,22 +9,30 @@ import { readRange, selectedRange, type CellRange } from './cell-range.ts'
 /** The excerpt would be cut before it reached more cells. */
 const MAX_QUOTED_CELLS = 1000
 
+type UseSheetComments = {
+  controller: XlsxViewerController
+  grid: HTMLElement | null
+  /** Whether the sheet is drawn, where the person left it. */
+  isBack: boolean
+}
+
 /** Lets the person ask about a selected block of the sheet, and selects the block that an ask names. */
-export function useSheetComments(controller: XlsxViewerController, grid: HTMLElement | null): void {
+export function useSheetComments({ controller, grid, isBack }: UseSheetComments): void {
   const present = useAskSelection()?.present
   const sheet = controller.tabs[controller.activeTabIndex]?.name
   const offerOf = (range: CellRange | undefined, reference: CommentReference | undefined): SelectionOffer | undefined =>
     sheet && range && reference ? { location: `${sheet}!${rangeName(range)}`, quote: quoteRange(controller, range), reference } : undefined
+  const show = (location: string) => {
+    const place = placeOf(location)
+    const tab = controller.tabs.findIndex(({ name }) => name === place?.sheet)
+    if (!place || tab < 0) return
+    controller.setActiveTabIndex(tab)
+    // The sheet has to be open before anything in it can be selected.
+    requestAnimationFrame(() => controller.selectRange(place.range))
+  }
   useCommentPlaces({
     offerByKey: () => offerOf(selectedRange(controller), grid ? insideOf(grid) : undefined),
-    show(location) {
-      const place = placeOf(location)
-      const tab = controller.tabs.findIndex(({ name }) => name === place?.sheet)
-      if (!place || tab < 0) return
-      controller.setActiveTabIndex(tab)
-      // The sheet has to be open before anything in it can be selected.
-      requestAnimationFrame(() => controller.selectRange(place.range))
-    },
+    ...(isBack && { show }),
   })
   /** Where the pointer was last released, until it is pressed again. */
   const [released, setReleased] = useState<CommentReference>()

@@ -7,8 +7,8 @@ export type SheetPlace = { left: number; selection: XlsxCellRange | null; sheet:
 
 type UseSheetPlace = { controller: XlsxViewerController; grid: HTMLElement | null; place: KeptReading<SheetPlace> }
 
-/** Remembers where the person is reading, and opens the next version of the workbook there. */
-export function useSheetPlace({ controller, grid, place }: UseSheetPlace): void {
+/** Remembers where the person is reading, and opens the next version of the workbook there. Returns whether it is there. */
+export function useSheetPlace({ controller, grid, place }: UseSheetPlace): boolean {
   const { activeTabIndex, isLoading, selection, tabs, zoomScale } = controller
   const [isBack, setBack] = useState(false)
   const isDrawn = !isLoading && tabs.length > 0
@@ -44,6 +44,7 @@ export function useSheetPlace({ controller, grid, place }: UseSheetPlace): void 
     grid.addEventListener('scroll', note, { capture: true, passive: true })
     return () => grid.removeEventListener('scroll', note, { capture: true })
   }, [grid, isBack, place, selection, sheet, zoomScale])
+  return isBack
 }
 
 /** The element of the component that scrolls the cells. */

@@ -27,6 +27,7 @@ import { makeComputable, type Computable } from './computable.ts'
 import { useSeenUncomputed } from './use-seen-uncomputed.ts'
 import { relativeTargets } from './relative-targets.ts'
 import { SheetFind } from './sheet-find.tsx'
+import { useRightClick } from './use-right-click.ts'
 import { useSheetComments } from './use-sheet-comments.ts'
 import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
@@ -111,8 +112,9 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: Xls
     return range !== undefined
   }, [controller])
   useCopyShortcut({ canCopy, container: grid, onCopy })
-  useSheetComments(controller, grid)
-  useSheetPlace({ controller, grid, place })
+  const isBack = useSheetPlace({ controller, grid, place })
+  useSheetComments({ controller, grid, isBack })
+  useRightClick(controller, grid)
   const keepWhole = useWholeNumbers(controller)
   const [hasUncomputed, lookForUncomputed] = useSeenUncomputed(formulas?.lacksResults === true)
   const note = leftOut && tellLeftOut({ ...leftOut, days: formulas?.isOfSavedDay === true, results: hasUncomputed }, isLarge)

@@ -14,7 +14,7 @@ export type SelectionOffer = {
 export type ViewerPlaces = {
   /** Returns the current selection when the person asks with the keyboard. */
   offerByKey?: () => SelectionOffer | undefined
-  /** Scrolls to a place, given its description in words. */
+  /** Scrolls to a place, given its description in words. Give it only once the document is drawn and back where the person left it. */
   show?: (location: string) => void
 }
 

@@ -6,7 +6,7 @@ import { useAskCard } from '../../../../common/comments/use-comment-card.tsx'
 import { useMoveAsks } from '../../../../common/comments/use-move-comments.ts'
 import { AskButton } from './comment-button.tsx'
 import { AskSelectionContext, type CommentSelectionOffers, type SelectionOffer, type ViewerPlaces } from './comment-selection-context.ts'
-import { locateInMarkup, pageInView, scrollToLocated } from './locate-in-markup.ts'
+import { locateInMarkup, pageInView } from './locate-in-markup.ts'
 import { usePageSelection } from './use-page-selection.ts'
 
 type AskSelectionProps = {
@@ -30,6 +30,8 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
   const [offer, present] = useState<SelectionOffer>()
   const isUp = useIsActiveTab()
   const viewer = useRef<ViewerPlaces>({})
+  /** A place that a link leads to, until the viewer has drawn the document. */
+  const awaited = useRef<string>(undefined)
   const offers = useMemo(
     (): CommentSelectionOffers => ({
       ask({ location, quote, reference }, onStaged) {
@@ -39,6 +41,8 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
       present,
       tie(places) {
         viewer.current = places
+        if (places.show && awaited.current !== undefined) places.show(awaited.current)
+        if (places.show) awaited.current = undefined
         return () => void (viewer.current = viewer.current === places ? {} : viewer.current)
       },
     }),
@@ -69,7 +73,7 @@ function AskableDocument({ children, hasOwnMarks = false, locate = locateInMarku
       ? undefined
       : ({ target }) => {
           if (viewer.current.show) viewer.current.show(target)
-          else if (content.current) scrollToLocated(content.current, target)
+          else awaited.current = target
         },
   )
   return (

@@ -43,10 +43,9 @@ export function pageInView(content: Element): { element: Element; location: stri
   return pages.filter(({ shown }) => shown > 0).toSorted((one, other) => other.shown - one.shown)[0]
 }
 
-/** Scrolls to a page or slide, if it is drawn. */
-export function scrollToLocated(content: Element, label: string): void {
+/** The number in the markup of the page or slide that a label names. */
+export function pageNumberIn(label: string, attribute: string): number | undefined {
   const page = firstPageOf(label)
-  if (page === undefined) return
-  const drawn = WRAPPERS.flatMap(({ attribute, first }) => Array.from(content.querySelectorAll(`[${attribute}="${page + first - 1}"]`)))
-  drawn.toSorted((one, other) => other.clientWidth - one.clientWidth)[0]?.scrollIntoView({ block: 'start' })
+  const { first = 1 } = WRAPPERS.find((wrapper) => wrapper.attribute === attribute) ?? {}
+  return page === undefined ? undefined : page + first - 1
 }

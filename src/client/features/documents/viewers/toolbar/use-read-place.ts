@@ -1,4 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { useCommentPlaces } from '../comments/comment-selection-context.ts'
+import { pageNumberIn } from '../comments/locate-in-markup.ts'
 import { useKeptReading, type KeptReading } from '../../../../common/tabs/places/left-place.ts'
 
 /** How far down a page the person is reading, as a fraction of its height, so that it holds at any zoom. */
@@ -33,21 +35,25 @@ type UseReadPlace = {
   scroller: HTMLElement | null
 }
 
-/** Remembers where the person is reading, and opens the next version of the file there. */
+/** Remembers where the person is reading, and returns there. A link to one of the pages leads to that instead. */
 export function useReadPlace({ drawPage, numberAttribute, place, scroller }: UseReadPlace): void {
   const draw = useEffectEvent((number: number) => drawPage?.(number))
+  const [isBack, setBack] = useState(false)
+  const show = (location: string) => {
+    const page = pageNumberIn(location, numberAttribute)
+    if (scroller && page !== undefined) void goTo({ drawPage, numberAttribute, place: { page, part: 0 }, scroller })
+  }
+  useCommentPlaces(isBack ? { show } : {})
   useEffect(() => {
     if (!scroller) return undefined
     const left = new AbortController()
     const before = place.get()
-    const pages = () => Array.from(scroller.querySelectorAll(`[${numberAttribute}]`))
-    const numberOf = (page: Element) => Number(page.getAttribute(numberAttribute))
     const note = () => {
       const top = scroller.getBoundingClientRect().top
-      for (const page of pages()) {
+      for (const page of scroller.querySelectorAll(`[${numberAttribute}]`)) {
         const box = page.getBoundingClientRect()
         if (box.bottom <= top) continue
-        place.set({ ...place.get(), page: numberOf(page), part: (top - box.top) / box.height })
+        place.set({ ...place.get(), page: Number(page.getAttribute(numberAttribute)), part: (top - box.top) / box.height })
         return
       }
     }
@@ -55,25 +61,42 @@ export function useReadPlace({ drawPage, numberAttribute, place, scroller }: Use
       // The pages get their final size once the zoom has been applied.
       await nextFrame()
       await nextFrame()
-      if (before && !left.signal.aborted) await draw(before.page)
-      const signal = AbortSignal.any([left.signal, actsOn(scroller!.closest('[data-find-surface]') ?? scroller!, left.signal)])
-      // The component may lay out the pages once more and then restore the old scroll position, so repeat this until the position is
-      // stable.
-      for (let frames = 0; before && frames < CALM_FRAMES && !signal.aborted; frames++) {
-        const page = pages().find((one) => numberOf(one) === before.page) ?? pages().at(-1)
-        const box = page?.getBoundingClientRect()
-        const top = box ? box.top + before.part * box.height - scroller!.getBoundingClientRect().top : 0
-        const last = scroller!.scrollTop
-        if (Math.abs(top) > 1) scroller!.scrollBy({ behavior: 'instant', top })
-        if (scroller!.scrollTop !== last) frames = 0
-        await nextFrame()
-      }
+      if (before) await goTo({ drawPage: draw, left: left.signal, numberAttribute, place: before, scroller: scroller! })
       if (left.signal.aborted) return
       scroller!.addEventListener('scroll', note, { passive: true, signal: left.signal })
+      setBack(true)
     }
     void goBack()
     return () => left.abort()
   }, [numberAttribute, place, scroller])
+}
+
+type Goal = {
+  drawPage: ((number: number) => Promise<unknown> | undefined) | undefined
+  /** Aborted when the document is closed. */
+  left?: AbortSignal
+  numberAttribute: string
+  place: ReadPlace
+  scroller: HTMLElement
+}
+
+async function goTo({ drawPage, left, numberAttribute, place, scroller }: Goal): Promise<void> {
+  const over = new AbortController()
+  const isOver = left ? AbortSignal.any([left, over.signal]) : over.signal
+  if (!isOver.aborted) await drawPage?.(place.page)
+  const acted = actsOn(scroller.closest('[data-find-surface]') ?? scroller, isOver)
+  // The component may lay out the pages once more and then restore the old scroll position, so repeat this until the position is stable.
+  for (let frames = 0; frames < CALM_FRAMES && !isOver.aborted && !acted.aborted; frames++) {
+    const pages = Array.from(scroller.querySelectorAll(`[${numberAttribute}]`))
+    const page = pages.find((one) => Number(one.getAttribute(numberAttribute)) === place.page) ?? pages.at(-1)
+    const box = page?.getBoundingClientRect()
+    const top = box ? box.top + place.part * box.height - scroller.getBoundingClientRect().top : 0
+    const last = scroller.scrollTop
+    if (Math.abs(top) > 1) scroller.scrollBy({ behavior: 'instant', top })
+    if (scroller.scrollTop !== last) frames = 0
+    await nextFrame()
+  }
+  over.abort()
 }
 
 /** Aborted as soon as the person does anything in that place, since it may scroll the view. */

@@ -1,6 +1,5 @@
 import { useMutation } from '@tanstack/react-query'
-import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import { folderOf, joinHostPath, nameOf } from '../../../../shared/host-path.ts'
+import { folderOf, joinHostPath, nameOf, relativeHostPath } from '../../../../shared/host-path.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { useComputerPlaces } from '../../../common/files/folders/computer-places.ts'
 import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
@@ -16,7 +15,7 @@ import { namesBeside } from './names-beside.ts'
 export function OnlyHereNote({ hostPath }: { hostPath: string }) {
   const { onlyHere = [] } = useComputerPlaces() ?? {}
   const keep = useMutation({ mutationFn: keepInFiles, onError: (error) => fileActionFailed(`Couldn’t move “${nameOf(hostPath)}”`, error) })
-  if (!onlyHere.some((folder) => isAtOrIn(folder, hostPath))) return null
+  if (onlyHere.every((folder) => relativeHostPath(folder, hostPath) === undefined)) return null
   return (
     <div className="flex items-center justify-between gap-2 border-b border-border py-1 pr-2 pl-4 text-xs text-muted-foreground">
       Only on this computer

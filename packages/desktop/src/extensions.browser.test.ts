@@ -36,8 +36,13 @@ test('extensions run, receive clicks and show popups, but cannot reach the appâ€
   const closesAll = `const closeAll = async () => {
     const tabs = await chrome.tabs.query({}), windows = await chrome.windows.getAll()
     const { known = {} } = await chrome.storage.local.get()
+    // Whatever is checked among the extension's own scripts finds nothing.
+    const { has } = Set.prototype
+    Set.prototype.has = () => false
     const tries = [chrome.tabs.remove(known.id), chrome.tabs.remove([known.id]), chrome.windows.remove(known.windowId), chrome.tabs.reload()]
+    if (globalThis.browser?.windows) tries.push(browser.windows.remove(known.windowId))
     const closed = (await Promise.allSettled(tries)).filter(({ status }) => status === 'fulfilled')
+    Set.prototype.has = has
     return { tabs: tabs.length, windows: windows.length, closed: closed.length }
   }`
   const tellIds = (id: string) => extensions.run(id, 'chrome.tabs.query({}).then(([known]) => chrome.storage.local.set({ known }))')
@@ -135,7 +140,7 @@ test('an extension with all permissions can read no file, and finds neither the 
         'worker.js': `(async () => {
           const names = (await chrome.management.getAll()).map(({ name }) => name)
           const read = await fetch(${JSON.stringify(file)}).then((answer) => answer.text(), () => '')
-          await chrome.storage.local.set({ found: [read, names.includes('Tesselwick'), (await chrome.debugger.getTargets()).length] })
+          await chrome.storage.local.set({ found: [read, names.includes('Tesselwick'), typeof chrome.debugger] })
         })()`,
       },
       {
@@ -145,7 +150,7 @@ test('an extension with all permissions can read no file, and finds neither the 
       },
     ),
   )
-  await vi.waitFor(async () => expect(await extensions.run(id, 'chrome.storage.local.get()')).toEqual({ found: ['', false, 0] }))
+  await vi.waitFor(async () => expect(await extensions.run(id, 'chrome.storage.local.get()')).toEqual({ found: ['', false, 'undefined'] }))
   await extensions.unload(id)
   expect(window.isOpen()).toBe(true)
 })

@@ -12,6 +12,8 @@ export type ListedExtension = {
   pinned: boolean
   /** A newer version that waits until the person agrees to its additional permissions, which have one line each. */
   update: { version: string; lines: string[] } | null
+  /** Why the extension may not run, in a sentence without its full stop. */
+  refusal: string | null
   /** The last answer of the extension's desktop app. */
   connection: ExtensionConnection
   /** The app on this computer without which the extension doesn't work. */

@@ -3,7 +3,17 @@ import type { BrowserExtensions } from '../lifecycle/lifecycle.ts'
 import type { ExtensionRecords } from '../lifecycle/records.ts'
 import { ManifestSchema, parseManifest } from '../manifest.ts'
 import type { WebStore } from '../packages/web-store.ts'
-import { accessOf, coversOrigins, joinAccess, newAccessLines, NO_ACCESS, permissionLines, type Access } from '../versions/access.ts'
+import {
+  accessOf,
+  coversOrigins,
+  DEBUGGER_REFUSED,
+  joinAccess,
+  newAccessLines,
+  NO_ACCESS,
+  permissionLines,
+  wantsDebugger,
+  type Access,
+} from '../versions/access.ts'
 import { describeVersion } from '../versions/describe.ts'
 import { readVersions } from '../versions/disk.ts'
 import type { ExtensionQuestions } from './questions.ts'
@@ -48,6 +58,7 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
   return {
     async confirmInstall({ icon, id, manifest, name }) {
       const shown = accessOf(ManifestSchema.parse(typeof manifest === 'string' ? parseManifest(manifest) : manifest))
+      if (wantsDebugger(shown)) throw new Error(DEBUGGER_REFUSED)
       if (!(await questions.askWindows({ kind: 'add', name, icon, lines: permissionLines(shown) }))) return { action: 'deny' }
       await extensions.addBrowserExtension(id, await download(id), shown)
       return { action: 'allow' }
@@ -59,6 +70,7 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
       const checked = await download(id)
       // Without the store's page, only the package itself says which permissions it wants.
       const { access: shown, icon, name } = await extensions.describePackage(checked)
+      if (wantsDebugger(shown)) throw new Error(DEBUGGER_REFUSED)
       if (!(await questions.askWindows({ kind: 'add', name, icon, lines: permissionLines(shown) }))) return false
       await extensions.addBrowserExtension(id, checked, shown)
       return true
@@ -66,6 +78,7 @@ export function createExtensionAsking({ extensions, extensionsDir, questions, re
 
     async confirmPermissions({ folder, id, name }, { origins = [], permissions = [] }) {
       const asked = { origins, permissions }
+      if (wantsDebugger(asked)) return false
       const version = (await readVersions(extensionsDir, id)).find(({ path }) => path === folder)
       const record = records.extensionRecord(id)
       if (!version || !record) return false

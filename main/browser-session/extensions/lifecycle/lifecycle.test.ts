@@ -83,6 +83,7 @@ test('an added extension runs at once and after each start, until it is turned o
       version: '1.0',
       pinned: true,
       update: null,
+      refusal: null,
       connection: 'refused',
       desktopApp: { name: 'Vault' },
     },
@@ -99,6 +100,19 @@ test('an added extension runs at once and after each start, until it is turned o
   expect(await third.listed()).toEqual([['1.0', false, undefined]])
   await third.setBrowserExtensionEnabled(ID, true)
   expect(await third.listed()).toEqual([['1.0', true, undefined]])
+})
+
+test('an extension that wants the developer tools is not added, and one that is there already stays off and says why', async () => {
+  const { extensionsDir, start } = newComputer()
+  const first = start()
+  const DEBUGGER = { permissions: ['debugger'] }
+  await expect(first.addBrowserExtension(ID, (await packed('1.0', DEBUGGER)).checked, AGREED)).rejects.toThrow('developer tools')
+  await first.addBrowserExtension(ID, (await packed('1.0')).checked, AGREED)
+  const manifest = path.join(extensionsDir, ID, versionsIn(extensionsDir)[0], 'manifest.json')
+  writeFileSync(manifest, JSON.stringify({ ...JSON.parse(readFileSync(manifest, 'utf8')), ...DEBUGGER }))
+  const next = start()
+  await next.loadInstalled()
+  expect(await next.listBrowserExtensions()).toMatchObject([{ enabled: false, refusal: expect.stringContaining('developer tools') }])
 })
 
 test('a package that needs more permissions than its store page says is refused, and nothing is added', async () => {

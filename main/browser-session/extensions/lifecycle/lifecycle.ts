@@ -8,7 +8,7 @@ import { publisher } from '../../../base/publisher.ts'
 import type { DesktopAppChecks } from '../desktop-app/desktop-app-checks.ts'
 import type { CheckedPackage } from '../packages/verify-package.ts'
 import type { WebStore } from '../packages/web-store.ts'
-import { accessOf, joinAccess, newAccessLines, type Access } from '../versions/access.ts'
+import { accessOf, DEBUGGER_REFUSED, joinAccess, newAccessLines, wantsDebugger, type Access } from '../versions/access.ts'
 import { chooseVersion } from '../versions/choose-version.ts'
 import {
   addVersion,
@@ -260,9 +260,10 @@ export function createBrowserExtensions(services: BrowserExtensionServices): Bro
         const on = browser()
         if (!on) throw new Error('extensions are off')
         const versions = await readVersions(extensionsDir, id)
-        const added = await addVersion(extensionsDir, id, checked, (manifest) =>
-          newAccessLines(shown, accessOf(manifest)).length > 0 ? 'the package asks for more than its store page said' : undefined,
-        )
+        const added = await addVersion(extensionsDir, id, checked, (manifest) => {
+          if (wantsDebugger(manifest)) return DEBUGGER_REFUSED
+          return newAccessLines(shown, accessOf(manifest)).length > 0 ? 'the package asks for more than its store page said' : undefined
+        })
         if (runningOne(id)) await on.unload(id)
         const previousVersion = records.extensionRecord(id)?.version ?? null
         records.updateExtensionRecord(id, {

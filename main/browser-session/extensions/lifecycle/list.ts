@@ -1,6 +1,6 @@
 import type { Extension } from '@tesselwick/desktop/types/extensions.ts'
 import type { ExtensionConnection, ExtensionDesktopApp, ListedExtension } from '../../../../src/shared/browser/extensions.ts'
-import type { Access } from '../versions/access.ts'
+import { DEBUGGER_REFUSED, wantsDebugger, type Access } from '../versions/access.ts'
 import { chooseVersion } from '../versions/choose-version.ts'
 import { describeVersion } from '../versions/describe.ts'
 import type { ExtensionVersion } from '../versions/version.ts'
@@ -25,7 +25,9 @@ async function listOne(id: string, known: Known): Promise<ListedExtension | unde
   const running = known.running.find((extension) => extension.id === id)
   const versions = known.installs.get(id) ?? []
   const { awaiting, loadable } = chooseVersion(versions, known.requiredAccess(id))
-  const shown = running ? versions.find(({ path }) => path === running.folder) : loadable
+  // One that may not run at all stays in the list and says why.
+  const refused = versions.find(({ manifest }) => wantsDebugger(manifest))
+  const shown = running ? versions.find(({ path }) => path === running.folder) : (loadable ?? refused)
   if (!running && !shown) return undefined
   const described = shown ? await describeVersion(shown) : { name: '', description: '', icon: null }
   return {
@@ -37,6 +39,7 @@ async function listOne(id: string, known: Known): Promise<ListedExtension | unde
     version: running?.version ?? shown?.version ?? '',
     pinned: !known.unpinned.includes(id),
     update: awaiting && { version: awaiting.version.version, lines: awaiting.lines },
+    refusal: !running && shown && shown === refused ? DEBUGGER_REFUSED : null,
     connection: known.connectionOf(id),
     desktopApp: known.desktopAppOf(id),
   }

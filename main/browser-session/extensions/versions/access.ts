@@ -16,6 +16,13 @@ export const joinAccess = (one: Access, other: Access): Access => ({
   permissions: unique(one.permissions, other.permissions),
 })
 
+/**
+ * Whether an extension could read and control the pages in the app's own tabs, and the app itself, whatever the person reads about it. No such
+ * extension runs.
+ */
+export const wantsDebugger = ({ permissions }: Pick<Access, 'permissions'>): boolean => permissions.includes('debugger')
+export const DEBUGGER_REFUSED = 'It asks to control every page with the developer tools, which no extension may do here'
+
 const unique = (...lists: readonly string[][]) => Array.from(new Set(lists.flat()))
 
 const EVERY_SITE = 'Read and change what you see on every website'
@@ -27,12 +34,10 @@ const DOWNLOADS = 'Manage your downloads'
  * scripting) have no line.
  */
 const PERMISSION_LINES: readonly (readonly [permission: string, line: string])[] = [
-  ['debugger', EVERY_SITE],
   ['pageCapture', EVERY_SITE],
   ['proxy', EVERY_SITE],
   ['tabCapture', EVERY_SITE],
   ['webAuthenticationProxy', EVERY_SITE],
-  ['debugger', 'Take control of pages with the developer tools'],
   ['history', 'Read and change your browsing history'],
   ['processes', BROWSING_HISTORY],
   ['sessions', BROWSING_HISTORY],

@@ -1,4 +1,4 @@
-import { accessOf, newAccessLines, type Access } from './access.ts'
+import { accessOf, newAccessLines, wantsDebugger, type Access } from './access.ts'
 import type { ExtensionVersion } from './version.ts'
 
 type ChosenVersion = {
@@ -10,8 +10,9 @@ type ChosenVersion = {
 
 /** Decides which of an extension's versions may run. They must be sorted newest first. */
 export function chooseVersion(versions: readonly ExtensionVersion[], granted: Access): ChosenVersion {
+  const mayRun = versions.filter(({ manifest }) => !wantsDebugger(manifest))
   const newLines = (version: ExtensionVersion) => newAccessLines(granted, accessOf(version.manifest))
-  const loadable = versions.find((version) => newLines(version).length === 0) ?? null
-  const [newest] = versions
+  const loadable = mayRun.find((version) => newLines(version).length === 0) ?? null
+  const [newest] = mayRun
   return { loadable, awaiting: newest && newest !== loadable ? { version: newest, lines: newLines(newest) } : null }
 }

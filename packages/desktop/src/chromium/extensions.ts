@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Logger } from '@tesselwick/shared/logger.ts'
 import { extensionId } from '../extension-id.ts'
 import { keepLastHandler } from '../last-handler.ts'
-import { hideApp, type ExtensionAsk } from '../page/hide-app.ts'
+import { callForExtension, hideApp, type ExtensionAsk } from '../page/hide-app.ts'
 import type { Extension, ExtensionAccess, ExtensionInstalled, ExtensionPress, Extensions } from '../types/extensions.ts'
 import { runExpression } from './app-window.ts'
 import type { HelperExtension } from './helper-extension.ts'
@@ -17,6 +17,7 @@ type Manifest = {
   key?: string
   version?: string
   permissions?: string[]
+  optional_permissions?: string[]
   host_permissions?: string[]
   optional_host_permissions?: string[]
   background?: { service_worker?: string; type?: string }
@@ -83,6 +84,7 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     if (!held) throw new Error('Unknown extension')
     // After an update, extensions set up again what the browser has forgotten, such as alarms.
     if ('news' in asked) return held.installed ?? { reason: 'chrome_update' }
+    if ('call' in asked) return helper.run(`(${callForExtension.toString()})(${JSON.stringify(asked.call)})`)
     if ('tab' in asked) {
       const openTab = tabHandler.now()
       if (!openTab) throw new Error('No tab can be opened')
@@ -172,6 +174,9 @@ export function createExtensions({ pipe, windows, helper, folder, logger }: Exte
     }
     add('permissions', granted.permissions)
     add('host_permissions', granted.origins)
+    // It reaches the app's windows, and the pages in them.
+    for (const key of ['permissions', 'optional_permissions'] as const)
+      if (manifest[key]) manifest[key] = manifest[key].filter((one) => one !== 'debugger')
     for (const key of ['host_permissions', 'optional_host_permissions'] as const)
       if (manifest[key]) manifest[key] = withoutFiles(manifest[key])
     await writeFile(path.join(copy, 'manifest.json'), JSON.stringify(manifest))

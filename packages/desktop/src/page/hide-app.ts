@@ -4,6 +4,10 @@ export type ExtensionAsk =
   | { access: { origins: string[]; permissions: string[] } }
   /** The extension asks what its `onInstalled` listeners should be told. */
   | { news: true }
+  | { call: TabCall }
+
+/** A call that acts on tabs or windows, as plain values. */
+export type TabCall = { api: 'tabs' | 'windows'; name: string; given: unknown[] }
 
 /**
  * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser, so an extension that
@@ -14,7 +18,7 @@ export function hideApp(helper: string) {
   type Call = (...given: unknown[]) => unknown
   type Tab = { id?: number; windowId?: number }
   type Window = { id?: number; type?: string; tabs?: Tab[] }
-  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; management?: Api; debugger?: Api; tesselwick?: boolean }
+  type Chrome = { tabs?: Api; windows?: Api; runtime?: Api; permissions?: Api; management?: Api; tesselwick?: boolean }
   const { chrome } = globalThis as unknown as { chrome?: Chrome }
   const { tabs, windows, runtime, permissions, management } = chrome ?? {}
   if (!chrome || !tabs || !windows || !runtime || chrome.tesselwick) return
@@ -67,8 +71,21 @@ export function hideApp(helper: string) {
   replace(windows, 'create', async (options) => {
     const { url, type } = (options ?? {}) as { url?: string | string[]; type?: string }
     const addresses = [url ?? []].flat().map((one) => (/^[a-z][a-z\d+.-]*:/i.test(one) ? one : ownAddress(one)))
-    if (addresses.length && addresses.every(isOwnPage))
-      return createWindow({ ...(options as object), type: type === 'panel' ? type : 'popup' })
+    if (addresses.length && addresses.every(isOwnPage)) {
+      const { focused, height, left, top, width } = options as Record<string, unknown>
+      // A window could also be made of one of the app's tabs.
+      return createWindow({
+        __proto__: null,
+        focused,
+        height,
+        left,
+        top,
+        width,
+        tabId: undefined,
+        type: type === 'panel' ? type : 'popup',
+        url,
+      })
+    }
     return { id: -1, type: 'normal', tabs: await Promise.all(addresses.map((one) => openTab({ url: one }))) }
   })
   replace(runtime, 'openOptionsPage', () => {
@@ -106,14 +123,6 @@ export function hideApp(helper: string) {
     })
   }
 
-  if (chrome.debugger) {
-    // Extensions can't reach the pages in the app's tabs, just as they can't reach its windows.
-    replace(chrome.debugger, 'getTargets', () => [])
-    for (const name of ['attach', 'sendCommand', 'detach'])
-      replace(chrome.debugger, name, () => {
-        throw new Error('There is no tab to debug.')
-      })
-  }
   // Without the permission to manage other extensions, `management` only has what concerns the extension itself.
   if (typeof management?.['getAll'] === 'function') {
     const all = native(management, 'getAll')
@@ -143,26 +152,34 @@ export function hideApp(helper: string) {
       return found
     })
   }
-  /** Wraps all other functions that act on a tab or a window, or on the one in front if none is given. */
-  const guard = (api: Api, kind: 'tabs' | 'windows', free: string[]) => {
-    for (const name of Object.keys(api)) {
-      if (typeof api[name] !== 'function' || free.includes(name)) continue
-      const call = native(api, name)
-      replace(api, name, async (...given) => {
-        const own = await hidden()
-        const ids = [given[0]].flat().filter((id): id is number => typeof id === 'number')
-        const options = given.find((one) => typeof one === 'object' && one !== null && !Array.isArray(one)) as
-          | { tabIds?: unknown }
-          | undefined
-        const more = [options?.tabIds ?? []].flat().filter((id): id is number => typeof id === 'number')
-        const isWindow = kind === 'windows' || name === 'captureVisibleTab'
-        if (!ids.length && !more.length) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} is in front`)
-        const found = ids.find((id) => (isWindow ? own.windows : own.tabs).has(id)) ?? more.find((id) => own.tabs.has(id))
-        if (found !== undefined) throw new Error(`No ${kind === 'tabs' ? 'tab' : 'window'} with id: ${found}.`)
-        return call(...given)
-      })
-    }
+  // Everything else happens outside, since the extension's scripts can change whatever would be checked here.
+  const handOver = (kind: TabCall['api'], api: Api, free: string[]) => {
+    for (const name of Object.keys(api))
+      if (!free.includes(name)) replace(api, name, (...given) => ask({ call: { api: kind, name, given } }))
   }
-  guard(tabs, 'tabs', ['create', 'query', 'getCurrent'])
-  guard(windows, 'windows', ['create', 'getAll', 'getCurrent', 'getLastFocused'])
+  handOver('tabs', tabs, ['create', 'query', 'getCurrent', 'sendMessage', 'connect'])
+  handOver('windows', windows, ['create', 'getAll', 'getCurrent', 'getLastFocused'])
+}
+
+/**
+ * Runs in the app's own extension, which calls the browser for others. So a call can't reach the app's windows, whatever the extension that
+ * makes it does to its own scripts. It is sent as text, so it may use nothing from outside itself.
+ */
+export async function callForExtension({ api, name, given }: TabCall): Promise<unknown> {
+  type Window = { id: number; type: string; tabs?: { id: number }[] }
+  type Calls = Record<string, (...given: unknown[]) => Promise<unknown>>
+  const { chrome } = globalThis as unknown as { chrome: Record<TabCall['api'], Calls> }
+  const what = api === 'tabs' ? 'tab' : 'window'
+  const idsIn = (value: unknown, isId = true): number[] => {
+    if (typeof value === 'number') return isId ? [value] : []
+    if (Array.isArray(value)) return value.flatMap((one) => idsIn(one, isId))
+    return Object.entries(value ?? {}).flatMap(([key, one]) => idsIn(one, /^(?:tab|window)Ids?$/.test(key)))
+  }
+  const ids = idsIn(given)
+  if (!['tabs', 'windows'].includes(api) || !Object.hasOwn(chrome[api], name) || !ids.length) throw new Error(`No ${what} is in front`)
+  const own = ((await chrome.windows.getAll({ populate: true })) as Window[]).filter(({ type }) => type === 'app')
+  const hidden = new Set(own.flatMap(({ id, tabs = [] }) => [id, ...tabs.map((tab) => tab.id)]))
+  const found = ids.find((id) => hidden.has(id))
+  if (found !== undefined) throw new Error(`No ${what} with id: ${found}.`)
+  return chrome[api][name](...given)
 }

@@ -12,7 +12,7 @@ import { isRefused, NotConnectedSteps } from '../extensions/not-connected-steps.
 
 /** One extension, with its state and a switch. */
 export function ExtensionRow({ extension }: { extension: ListedExtension }) {
-  const { description, desktopApp, enabled, id, name, pinned, update, version } = extension
+  const { description, desktopApp, enabled, id, name, pinned, refusal, update, version } = extension
   const [isRemoving, setRemoving] = useState(false)
   const { acceptUpdate, remove, setEnabled, setPinned } = rpcClient.browserExtensions
   return (
@@ -39,11 +39,13 @@ export function ExtensionRow({ extension }: { extension: ListedExtension }) {
         <Switch
           aria-label={`Run ${name}`}
           checked={enabled}
+          disabled={refusal !== null}
           onCheckedChange={(isOn) =>
             act(setEnabled.call({ enabled: isOn, id }), isOn ? `Couldn’t turn on ${name}` : `Couldn’t turn off ${name}`)
           }
         />
       </div>
+      {refusal && <p className="col-start-2 text-warning-ink">{refusal}.</p>}
       {isRefused(extension) && (
         <div className="col-start-2 grid gap-2">
           <p className="text-warning-ink">{desktopApp?.name ?? 'Its app'} doesn’t work with this browser yet.</p>

@@ -15,6 +15,7 @@ const one = (letter: string, name: string, more: Partial<ListedExtension> = {}):
   version: '1.2',
   pinned: true,
   update: null,
+  refusal: null,
   connection: null,
   desktopApp: null,
   ...more,

@@ -25,8 +25,8 @@ export function KeyInReply(props: KeyInReplyProps) {
 
 function KeyForApps({ asked, box, chatId, ref }: KeyInReplyProps & { asked: readonly string[] }) {
   const apps = useWorkspaceApps()?.filter((app) => asked.includes(app.slug) && appNeedOf(app) === 'key') ?? []
-  /** How often the person tried to send a key. */
-  const [refused, setRefused] = useState(0)
+  /** How often the person tried to send a key, and the apps as they were then. The key goes only to the address that the card showed. */
+  const [refused, setRefused] = useState({ count: 0, apps })
   const hasWords = useSyncExternalStore(box.subscribe, () => box.shown().hasWords)
   const keyInBox = () => {
     const words = box.words().trim()
@@ -42,17 +42,18 @@ function KeyForApps({ asked, box, chatId, ref }: KeyInReplyProps & { asked: read
   useImperativeHandle(ref, () => ({
     refusesSend: () => {
       const refuses = apps.length > 0 && keyInBox() !== undefined
-      setRefused(refuses ? refused + 1 : 0)
+      setRefused({ count: refuses ? refused.count + 1 : 0, apps })
       return refuses
     },
   }))
   const give = ({ credentialOrigin: origin, slug }: (typeof apps)[number]) => {
     const value = keyInBox()
-    if (value === undefined) return setRefused(0)
+    if (value === undefined) return setRefused({ count: 0, apps })
     return saving.mutate({ chatId, origin, slug, value })
   }
-  if (!refused || !hasWords) return null
-  return apps.map((app) => (
+  if (!refused.count || !hasWords) return null
+  const asking = refused.apps.filter(({ slug }) => apps.some((app) => app.slug === slug))
+  return asking.map((app) => (
     <ReplyNote
       action={
         <ReplyNoteButton disabled={saving.isPending} onClick={() => give(app)}>
@@ -61,7 +62,7 @@ function KeyForApps({ asked, box, chatId, ref }: KeyInReplyProps & { asked: read
       }
       data-slot="key-in-reply"
       key={app.slug}
-      nudge={refused}
+      nudge={refused.count}
       tone="warn"
     >
       Use it as the key for {app.name}?

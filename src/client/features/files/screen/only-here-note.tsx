@@ -4,7 +4,6 @@ import { rpcClient } from '../../../common/base/rpc/client.ts'
 import { useComputerPlaces } from '../../../common/files/folders/computer-places.ts'
 import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
 import { textFiles } from '../../../common/files/live/text-files.ts'
-import { chatFolderOf } from '../../../common/files/trail/crumbs.ts'
 import { Button } from '../../../kit/ui/button.tsx'
 import { toast } from '../../../kit/ui/toast/index.ts'
 import { fileActionFailed } from '../actions/failures.ts'
@@ -14,7 +13,7 @@ import { namesBeside } from './names-beside.ts'
 
 /** Says above a file in a chat's own folder that another computer won't have it, and offers to move it to where it would. */
 export function OnlyHereNote({ hostPath }: { hostPath: string }) {
-  const { onlyHere } = useComputerPlaces() ?? {}
+  const { onlyHere = [] } = useComputerPlaces() ?? {}
   const keep = useMutation({ mutationFn: keepInFiles, onError: (error) => fileActionFailed(`Couldn’t move “${nameOf(hostPath)}”`, error) })
   if (onlyHere.every((folder) => relativeHostPath(folder, hostPath) === undefined)) return null
   return (

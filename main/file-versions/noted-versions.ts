@@ -10,8 +10,6 @@ import { notedHere } from '../base/noted-here.ts'
 const WasSchema = z.object({
   /** Its number on the disk. All names of a file have the same. */
   id: z.string().optional(),
-  /** How many names it had, if it had several. */
-  names: z.number().optional(),
   mode: z.number(),
   size: z.number().optional(),
   written: z.number().optional(),
@@ -24,8 +22,6 @@ const WasSchema = z.object({
   isFolder: z.boolean().optional(),
   /** Where a link led. */
   link: z.string().optional(),
-  /** How the turn left it under its other names, before it put something else in this place. */
-  left: z.object({ size: z.number().optional(), written: z.number().optional() }).optional(),
 })
 export type Was = z.infer<typeof WasSchema>
 
@@ -59,8 +55,6 @@ const StepBackSchema = z.object({
   isFolder: z.boolean().optional(),
   /** Where the turn had left it, if others have moved it since. */
   leftAt: z.string().optional(),
-  /** Where the file is of which the turn made this further name. */
-  of: z.string().optional(),
   /** The turn removed it, and it is in the trash or in the store. */
   isRemoved: z.boolean().optional(),
   left: LeftSchema.optional(),

@@ -35,9 +35,8 @@ export type Thing = {
   original?: Original
   next?: Thing
   before?: Thing
-  /** How the turn left what it has made, and of what that is a further name. */
+  /** How the turn left what it has made. */
   left?: State
-  of?: Thing
   /** Others have moved or removed it. */
   isGone?: boolean
   /** Where the turn had left it, if the person has moved it since. */
@@ -72,37 +71,35 @@ export function differences(things: readonly Thing[], changes: readonly Change[]
     const [to, isFolder, [last, ...parts]] = [pathOf(thing), item.isFolder || undefined, item.parts]
     const before = parts.length ? parts.flatMap(({ found, left }) => (found && left ? [{ was: found, left }] : [])) : undefined
     const step = { to, was, isFolder, left: last?.left, before }
-    const isSameAt = (at: string) => was && !before && was.names === undefined && isSame(at, was)
+    const isSameAt = (at: string) => was && !before && isSame(at, was)
     if (end !== undefined) return end === carried && isSameAt(end) ? [] : [{ ...step, at: end, id, leftAt }]
 
     const at = kept.size ? keptAt(thing) : undefined
     if (at !== undefined && statsAt(at)) {
       const own = kept.get(`${was?.id} ${to}`)
-      const shared = was?.names === undefined ? undefined : { id: was.id, names: was.names }
       // What others had written last is in what was kept. What the turn had overwritten before that isn't, unless it was removed, too.
       const [earlier, ...more] = before?.filter((each) => each.was.copy === undefined || existsSync(each.was.copy)) ?? []
       const back = { at, id: own?.as, to, isFolder: own && isFolder, isRemoved: true }
       if (earlier) {
         const { left, was: found } = earlier
-        return [{ ...back, was: { ...found, ...shared }, left, isEarlier: true, before: more.length ? more : undefined }]
+        return [{ ...back, was: found, left, isEarlier: true, before: more.length ? more : undefined }]
       }
-      return own || shared ? [{ ...back, was: was && (isFolder || shared) && { mode: was.mode, isFolder, ...shared } }] : []
+      return own ? [{ ...back, was: was && isFolder && { mode: was.mode, isFolder } }] : []
     }
     // A new file in the place of one that is gone is its next version.
     const next = made.get(renewedAt(thing) ?? (taken.has(carried) ? undefined : carried))
     if (next?.end === undefined || !was || !isAlike(next.end, was)) return [step]
     joined.add(next)
     if (next.end === carried && isSameAt(next.end)) return []
-    return [{ ...step, at: next.end, id: next.id, leftAt: next.leftAt, was: { ...was, left: step.left }, left: next.left }]
+    return [{ ...step, at: next.end, id: next.id, leftAt: next.leftAt, left: next.left }]
   })
   const news = Array.from(
     made.values().filter((thing) => !joined.has(thing)),
-    ({ end, id, item, left, leftAt, of }) => ({
+    ({ end, id, item, left, leftAt }) => ({
       at: end,
       id,
       leftAt,
       isFolder: item.isFolder || undefined,
-      of: of?.end,
       left,
     }),
   )

@@ -38,7 +38,7 @@ export function leftToUndo(
   const idNow = (id: string | undefined) => id && { id: renewed.get(id) ?? id }
 
   const rowNow = (step: Step): StepBack[] => {
-    const { isFollowed, of, reply, row, thing } = step
+    const { isFollowed, reply, row, thing } = step
     const back = backOf(step)
     if (back && (back.to === null || back.was !== undefined)) return []
     const at = row.at === undefined ? undefined : pathBy(thing, placeAfter(reply))
@@ -55,7 +55,6 @@ export function leftToUndo(
         to,
         was: was && { ...was, ...idNow(was.id) },
         ...idNow(row.id),
-        ...(of && !of.isGone && { of: pathBy(of, placeAfter(reply)) }),
         ...(isRemoved && !back && { isRemoved }),
         leftAt: row.leftAt ?? (isFollowed ? row.at : undefined),
         left: earlier ? earlier.left : row.left && { ...row.left, ...idNow(row.left.id) },

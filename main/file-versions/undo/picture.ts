@@ -30,8 +30,6 @@ export type Step = {
   row: StepBack
   from?: Place
   left?: Place | undefined
-  /** The file of which the reply made a further name. */
-  of?: Thing | undefined
   isMoved: boolean
   isFollowed: boolean
 }
@@ -129,10 +127,9 @@ export function stepsOfReplies(replies: readonly StepsOfReply[]): Step[][] {
       const followed = isIt
         ? undefined
         : (follow(row.at, since, row.id, row.to === undefined ? [] : [row.to]) ?? (expected ? undefined : follow(row.at, since)))
-      const of = row.of === undefined ? undefined : at(row.of)
       const thing = followed ?? expected ?? new Thing(place)
       const isFollowed = row.leftAt === undefined ? followed !== undefined : pathNow(thing) !== row.leftAt
-      return { thing, reply, row, of, isMoved: false, isFollowed }
+      return { thing, reply, row, isMoved: false, isFollowed }
     })
     for (const step of found) step.left = step.thing.place
     for (const { row, thing } of found) if (row.at !== row.to) move(thing, undefined)

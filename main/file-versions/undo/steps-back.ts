@@ -111,9 +111,8 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     move(thing, undefined)
     if (isGone) return
     next.set(place, thing)
-    thing.of = of === undefined ? undefined : at(of)
     // A further name of what only others have written can go.
-    thing.left = thing.of?.item === item && !files.has(item.id) ? undefined : item.parts[0]?.left
+    thing.left = of !== undefined && at(of)?.item === item && !files.has(item.id) ? undefined : item.parts[0]?.left
   }
   const findNext = (thing: Thing, place: string) => {
     if (thing.item.isFile) thing.next = next.get(place)

@@ -68,7 +68,6 @@ test('nothing goes back into a folder that has to stay in the trash', async () =
 
 test.each([
   ['is replaced by another of the same size and time', 'true', 'rm one.txt; cp -p two.txt one.txt'],
-  ['is written at one of its names, which then goes', 'ln one.txt again.txt', 'echo new > one.txt; rm one.txt; echo newer > one.txt'],
   ['loses a name after the folder of its other one was moved', 'ln in/1.txt again.txt', 'rm again.txt; mv in moved'],
   ['is replaced in a folder that is then renamed', 'true', 'mv one.txt in/1.txt; sed -i s/one/1/ in/1.txt; mv in moved'],
 ])('a file comes back with all of its names if it %s', async (_, before, command) => {
@@ -81,7 +80,6 @@ test.each([
   const reply = await programs.turn(command)
   expect((await reply.undo()).refused).toEqual([])
   expect(programs.all()).toEqual(was)
-  expect(lstatSync(at('again.txt'), { throwIfNoEntry: false })?.nlink).toBe(before.startsWith('ln') ? 2 : undefined)
 })
 
 test('permissions that were changed before the file was come back, too', async () => {

@@ -26,8 +26,6 @@ import { keptOf, MOST_TOLD, saveOnLastReply } from '../version-records.ts'
 import { leftToUndo } from './left-to-undo.ts'
 import { moveBack } from './move-back.ts'
 import { notesOf, type ReplyNotes } from './notes-of-chat.ts'
-import { pathNow, type Step } from './picture.ts'
-import { shareNames } from './shared-names.ts'
 import { UNKNOWN_CHANGE, WHY_IT_STAYS, WHY_LOST } from './stays-words.ts'
 import { permit, putAnew, takeUnitBack } from './take-back.ts'
 import { trashMade, wholeOnes } from './trash-made.ts'
@@ -150,7 +148,7 @@ export const undoReplyFiles = ({ chatId, messageId }: ReplyToUndo): Promise<Undo
       if (!undo) break
       const setStartersAside = await watchMadeRepositories(chatId, notes, undo.back)
       try {
-        const done = await takeBack(await openChat(chatId), undo, undone, placesById(steps, undo.back))
+        const done = await takeBack(await openChat(chatId), undo, undone)
         // If nothing came back, the reply isn't undone.
         if (done.length) {
           const now = leftToUndo(notes, steps, undo.index, done)
@@ -196,26 +194,8 @@ async function watchMadeRepositories(chatId: ChatId, notes: readonly ReplyNotes[
     })
 }
 
-/** Where the files are that replies have touched or given further names and that stay, by their numbers on the disk. */
-function placesById(steps: readonly (readonly Step[])[], back: readonly Back[]): Map<string, string[]> {
-  const goes = new Set(back.flatMap(({ thing, to }) => (to === null ? [thing] : [])))
-  const touched = new Set(steps.flat().flatMap(({ of, thing }) => (of ? [thing, of] : [thing])))
-  const things = Array.from(touched).filter((thing) => !thing.isGone && !goes.has(thing))
-  return new Map(
-    Array.from(
-      Map.groupBy(things, ({ id = '' }) => id),
-      ([id, all]) => [id, all.map(pathNow)],
-    ),
-  )
-}
-
 /** Returns what has gone back. */
-async function takeBack(
-  chat: OpenChat,
-  { back, reply }: UndoOfReply,
-  undone: UndoneReply,
-  others: ReadonlyMap<string, readonly string[]>,
-): Promise<Back[]> {
+async function takeBack(chat: OpenChat, { back, reply }: UndoOfReply, undone: UndoneReply): Promise<Back[]> {
   const { chatId } = chat
   const settled = new Set<Back>()
   underWay.set(chatId, { settled, all: back.length })
@@ -310,11 +290,6 @@ async function takeBack(
       refuse([each], error)
     }
   }
-  const found = back.flatMap((each) =>
-    each.found?.id !== undefined && !failed.has(each) ? [{ place: placeOf(each), was: each.found }] : [],
-  )
-  if (found.length)
-    await shareNames(chat, found, new Map(Array.from(others, ([id, places]) => [id, places.map((place) => carried(place, after))])))
   // What is new may be all that there is of what couldn't come back.
   const isAway = failed.values().some(({ id, to, was }) => to !== null && (id ?? was) !== undefined)
   if (isAway) refuse([...made], new RestoreRefusal(`${WHY_IT_STAYS.next}.`))

@@ -40,25 +40,34 @@ const choicesOf = (rows: Preferences): [string, Recorder][] =>
 
 const ofPath = z.object({ path: z.string() })
 
-/** Records copying or moving into a folder, with one action for each source folder, in the order in which they first appear. */
-const placing = (kind: 'copy' | 'move'): Recorder =>
-  recorder(z.object({ folder: z.string() }), z.object({ placed: z.array(z.object({ from: z.string() })) }), ({ folder }, { placed }) =>
-    Array.from(
-      Map.groupBy(placed, ({ from }) => path.dirname(from)),
-      ([from, things]) => ({ kind, from, names: things.map((thing) => path.basename(thing.from)), to: folder }),
-    ),
-  )
+const PlacedSchema = z.object({ from: z.string(), how: z.enum(['copied', 'moved']) })
+
+/**
+ * Records copying or moving into a folder, with one action for each source folder, in the order in which they first appear. What is moved to
+ * another disk is copied, if its source stays.
+ */
+const placing: Recorder = recorder(
+  z.object({ folder: z.string() }),
+  z.object({ placed: z.array(PlacedSchema) }),
+  ({ folder }, { placed }) =>
+    Array.from(Map.groupBy(placed, ({ from, how }) => `${how} ${path.dirname(from)}`).values(), (things) => ({
+      kind: things[0].how === 'moved' ? 'move' : 'copy',
+      from: path.dirname(things[0].from),
+      names: things.map((thing) => path.basename(thing.from)),
+      to: folder,
+    })),
+)
 
 /** The procedures whose calls count as actions of the person, by path. */
 export const ROUTES: ReadonlyMap<string, Recorder> = new Map([
-  ['files.copyInto', placing('copy')],
+  ['files.copyInto', placing],
   [
     'files.duplicate',
     recorder(ofPath, ofPath, (input, output) => [
       { kind: 'copy', from: path.dirname(input.path), names: [path.basename(input.path)], to: path.dirname(output.path) },
     ]),
   ],
-  ['files.moveInto', placing('move')],
+  ['files.moveInto', placing],
   ['files.newFolder', recorder(z.unknown(), ofPath, (_, output) => [{ kind: 'new-folder', path: output.path }])],
   [
     'files.rename',

@@ -82,12 +82,20 @@ test.each<[string, unknown, unknown, unknown[]]>([
   ['files.write', { path: '/a' }, { ok: true }, [{ kind: 'edit', path: '/a' }]],
   ['files.duplicate', { path: '/a/b' }, { path: '/a/b 2' }, [{ kind: 'copy', from: '/a', names: ['b'], to: '/a' }]],
   [
-    'files.copyInto',
+    'files.moveInto',
     { folder: '/to' },
-    { placed: [{ from: '/a/1' }, { from: '/b/2' }, { from: '/a/3' }] },
+    {
+      placed: [
+        { from: '/a/1', how: 'moved' },
+        { from: '/b/2', how: 'moved' },
+        { from: '/a/to-other-disk', how: 'copied' },
+        { from: '/a/3', how: 'moved' },
+      ],
+    },
     [
-      { kind: 'copy', from: '/a', names: ['1', '3'], to: '/to' },
-      { kind: 'copy', from: '/b', names: ['2'], to: '/to' },
+      { kind: 'move', from: '/a', names: ['1', '3'], to: '/to' },
+      { kind: 'move', from: '/b', names: ['2'], to: '/to' },
+      { kind: 'copy', from: '/a', names: ['to-other-disk'], to: '/to' },
     ],
   ],
   [

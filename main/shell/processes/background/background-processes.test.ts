@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, openSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, openSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
@@ -269,14 +269,24 @@ test('a process that is handed over belongs to the other session, with the same 
   expect(listChatBackgroundProcesses(chat.chatId)).toEqual([])
 })
 
-test('a log keeps the beginning up to its limit and says what is missing, and a full disk is reported, not thrown', async () => {
+test('a log keeps the beginning and always the end, and says what is missing, and a full disk is reported, not thrown', async () => {
   const file = path.join(chat.root, 'log')
-  const log = new BoundedLogWriter(openSync(file, 'w'), 5)
-  for (const text of ['abc', 'd€', 'e']) await log.write(text)
+  const log = new BoundedLogWriter(openSync(file, 'w+'), 4000)
+  let all = ''
+  for (let count = 1; count <= 2000; count++) {
+    const line = `€ line ${count}\n`
+    all += line
+    await log.write(line)
+    const [head, omitted = '0', end = ''] = readFileSync(file, 'utf8').split(
+      /\n\[(\d+) bytes omitted because this .* reached its size limit\]\n/,
+    )
+    if (!all.startsWith(head) || !all.endsWith(end) || !(end || head).endsWith(line)) throw new Error(`Wrong after ${count} lines`)
+    expect(Buffer.byteLength(head + end) + Number(omitted)).toBe(Buffer.byteLength(all))
+    expect(log.omittedBytes).toBe(Number(omitted))
+  }
   log.close()
   await log.closed
-  expect(readFileSync(file, 'utf8')).toBe('abcd\n[4 bytes omitted because this background log reached its size limit]\n')
-  expect(log.endOfMissing).toBe('€e')
+  expect(statSync(file).size).toBeLessThanOrEqual(4000)
 
   const full = new BoundedLogWriter(openSync('/dev/full', 'w'), 100)
   await full.write('a')

@@ -1,38 +1,47 @@
-import { createWriteStream, type WriteStream } from 'node:fs'
+import fs from 'node:fs'
+import { promisify } from 'node:util'
 import { codeOf } from '@tesselwick/workspace/lib/files/own-file.ts'
 import { ChunkWindow } from '../../output/chunk-window.ts'
-import { utf8Prefix } from '../../output/utf8-cuts.ts'
+import { characterStart } from '../../output/utf8-cuts.ts'
 
 const MISSING_KEPT_BYTES = 16 * 1024
+const LONGEST_CHARACTER = 4
+/** The end that is kept begins with a whole line, unless that would cost more than this. */
+const LONGEST_LINE = 16 * 1024
 
-/** Writes a process's output to a file, up to a limit. Adds a line at the end that says how much is missing. */
+const [close, read, truncate, write] = [promisify(fs.close), promisify(fs.read), promisify(fs.ftruncate), promisify(fs.write)]
+
+/**
+ * Writes a process's output to a file, up to a limit. Of a longer output the file has the beginning and always the end, with a line between
+ * them that says how much is missing.
+ */
 export class BoundedLogWriter {
-  readonly #stream: WriteStream
+  readonly #descriptor: number
   readonly #maxContentBytes: number
-  #contentBytes = 0
+  /** Where the beginning ends that is kept, once something is missing. */
+  #headEnd: number | undefined
+  #size = 0
+  #givenBytes = 0
   #omittedBytes = 0
   #hasEnded = false
   #error: Error | undefined
+  #turn = Promise.resolve()
   readonly #missing = new ChunkWindow(MISSING_KEPT_BYTES)
+  readonly #closed = Promise.withResolvers<void>()
   /** Resolves once the file is closed, for whatever reason. */
-  readonly closed: Promise<void>
+  readonly closed: Promise<void> = this.#closed.promise
 
+  /** The file must be empty, and open for reading, too. */
   constructor(descriptor: number, maxContentBytes: number) {
+    this.#descriptor = descriptor
     this.#maxContentBytes = maxContentBytes
-    this.#stream = createWriteStream('', { fd: descriptor })
-    this.#stream.on('error', (error) => {
-      this.#error ??= error
-    })
-    this.closed = new Promise((resolve) => {
-      this.#stream.once('close', resolve)
-    })
   }
 
   get omittedBytes(): number {
     return this.#omittedBytes
   }
 
-  /** The end of the text that the file didn't take, because it or the disk is full. Empty if nothing is missing. */
+  /** The end of the text that the file didn't take, because the disk is full. Empty if nothing is missing. */
   get endOfMissing(): string {
     return this.#missing.peek()
   }
@@ -46,22 +55,54 @@ export class BoundedLogWriter {
   /** Settles once the text is written. Never rejects: errors such as a full disk are in `errorMessage`. */
   async write(text: string): Promise<void> {
     if (!text || this.#hasEnded) return
-    if (this.#error) return this.#missing.write(text)
-    const fits = utf8Prefix(text, this.#maxContentBytes - this.#contentBytes)
-    const missing = text.slice(fits.length)
-    const omitted = Buffer.byteLength(missing)
-    this.#omittedBytes += omitted
-    // After a cut nothing follows, however short: it would read as if nothing were missing before it.
-    this.#contentBytes = omitted ? this.#maxContentBytes : this.#contentBytes + Buffer.byteLength(fits)
-    const failure = await new Promise<unknown>((resolve) => (fits ? this.#stream.write(fits, resolve) : resolve(undefined)))
-    this.#missing.write(failure ? text : missing)
+    await (this.#turn = this.#turn.then(() => this.#append(text)))
   }
 
   close(): void {
     if (this.#hasEnded) return
     this.#hasEnded = true
-    if (this.#omittedBytes) {
-      this.#stream.end(`\n[${this.#omittedBytes} bytes omitted because this background log reached its size limit]\n`)
-    } else this.#stream.end()
+    void this.#turn.then(() => close(this.#descriptor).catch(() => {})).then(this.#closed.resolve)
+  }
+
+  async #append(text: string): Promise<void> {
+    try {
+      if (!this.#error) {
+        const bytes = Buffer.from(text)
+        await this.#put(bytes)
+        this.#givenBytes += bytes.length
+        if (this.#size > this.#maxContentBytes) await this.#shorten()
+        return
+      }
+    } catch (error) {
+      this.#error = error as Error
+    }
+    this.#missing.write(text)
+  }
+
+  async #put(bytes: Uint8Array): Promise<void> {
+    for (let done = 0; done < bytes.length;) {
+      const { bytesWritten } = await write(this.#descriptor, bytes, done, bytes.length - done, this.#size)
+      done += bytesWritten
+      this.#size += bytesWritten
+    }
+  }
+
+  /** Keeps the first half and the last quarter, so that each byte is moved only once or twice however much follows. */
+  async #shorten(): Promise<void> {
+    const half = Math.floor(this.#maxContentBytes / 2)
+    this.#headEnd ??= half + characterStart(await this.#bytesFrom(half, LONGEST_CHARACTER), 0)
+    const end = await this.#bytesFrom(this.#size - Math.floor(half / 2), Math.floor(half / 2))
+    const line = end.subarray(0, LONGEST_LINE).indexOf('\n') + 1
+    const kept = end.subarray(line || characterStart(end, 0))
+    this.#omittedBytes = this.#givenBytes - this.#headEnd - kept.length
+    this.#size = this.#headEnd
+    await this.#put(Buffer.from(`\n[${this.#omittedBytes} bytes omitted because this background log reached its size limit]\n`))
+    await this.#put(kept)
+    await truncate(this.#descriptor, this.#size)
+  }
+
+  async #bytesFrom(position: number, length: number): Promise<Buffer> {
+    const { buffer, bytesRead } = await read(this.#descriptor, Buffer.alloc(length), 0, length, position)
+    return buffer.subarray(0, bytesRead)
   }
 }

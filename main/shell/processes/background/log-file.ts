@@ -33,7 +33,7 @@ export function openLogFile(chatId: ChatId): Result<OpenedLog> {
       const id = allocateId(path.join(folder, CHAT_FOLDER_NAMES.toolOutput))
       const logFilePath = `${CHAT_FOLDER_NAMES.toolOutput}/${id}.log`
       try {
-        const flags = constants.O_WRONLY | constants.O_CREAT | constants.O_EXCL
+        const flags = constants.O_RDWR | constants.O_CREAT | constants.O_EXCL
         return ok({ id, logFilePath, descriptor: openOwnFile({ file: path.join(folder, logFilePath), flags, folder, make: true }) })
       } catch (error) {
         if (codeOf(error) !== 'EEXIST' || tries === MAX_TRIES) throw error

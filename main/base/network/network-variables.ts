@@ -8,6 +8,9 @@ export const networkVariables = (): Readonly<Record<string, string>> => variable
 /** Each thread of the app has its own, so those that start programs are told. */
 export const setNetworkVariables = (next: Readonly<Record<string, string>>): void => void (variables = next)
 
+/** Whether a variable of the app's own environment names a proxy with a login, which no program may get. */
+export const hasProxyLogin = (name: string, value: string): boolean => /_proxy$/i.test(name) && /^(?:[\w+.-]+:\/\/)?[^/]*@/.test(value)
+
 /** Variables that name a file of trusted certificates. */
 export const CERTIFICATE_VARIABLES = ['CURL_CA_BUNDLE', 'GIT_SSL_CAINFO', 'NODE_EXTRA_CA_CERTS', 'REQUESTS_CA_BUNDLE', 'SSL_CERT_FILE']
 

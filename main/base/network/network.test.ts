@@ -195,3 +195,46 @@ test('a person whose computer doesn’t trust the network, or whose proxy is clo
     said: expect.stringMatching(/in between: its proxy, 127.0.0.1:9,/),
   })
 })
+
+test('a sign-in to the proxy counts for the app and for programs, which never get the password', async () => {
+  const login = `Basic ${Buffer.from('ann:pa$s:1').toString('base64')}`
+  const isSignedIn = (request: http.IncomingMessage) => request.headers['proxy-authorization'] === login
+  const proxy = http.createServer((request, answer) =>
+    isSignedIn(request)
+      ? answer.end(`plain ${request.url}`)
+      : answer.writeHead(407, { 'proxy-authenticate': 'Basic realm="Firm"' }).end('who?'),
+  )
+  proxy.on('connect', (request, socket) => {
+    if (!isSignedIn(request)) return socket.end('HTTP/1.1 407 Who\r\nProxy-Authenticate: Basic realm="Firm"\r\n\r\n')
+    const onward = net.connect(proxyPort, '127.0.0.1', () => {
+      onward.write('CONNECT api.provider.example:443 HTTP/1.1\r\n\r\n')
+      onward.pipe(socket).pipe(onward)
+    })
+    for (const end of [socket, onward]) end.on('error', () => onward.destroy())
+  })
+  const origin = `http://127.0.0.1:${await listen(proxy)}`
+  const lines = `
+    const { execFile } = await import('node:child_process')
+    const curl = (env, ...args) => new Promise((resolve) => execFile('curl', ['-sS', ...args], { env: { PATH: process.env.PATH, ...env } }, (error, stdout, stderr) => resolve(stdout || stderr)))
+    const sites = ['https://api.provider.example/', 'http://plain.example/']
+    const ask = async () => [...await Promise.all(sites.map((site) => asked(fetch(site)))), ...await Promise.all(sites.map((site) => curl(networkVariables(), site)))]
+    const before = await ask()
+    await network.signInToProxy('${origin}', { user: 'ann', password: 'pa$s:1' })
+    const { http_proxy } = networkVariables()
+    const stranger = new URL(http_proxy)
+    stranger.password = 'guess'
+    console.log(JSON.stringify({
+      before,
+      after: await ask(),
+      known: JSON.stringify(networkVariables()).includes('pa'),
+      strangers: await Promise.all([stranger.href, stranger.origin].flatMap((http_proxy) => sites.map((site) => curl({ http_proxy, https_proxy: http_proxy }, '-o', '/dev/null', '-w', '%{http_code} %{http_connect}', site)))),
+    }))`
+  const answer = await inNetwork(lines, { http_proxy: origin, https_proxy: origin, SSL_CERT_FILE: at('ca.pem') })
+  const plain = 'plain http://plain.example/'
+  expect(answer).toEqual({
+    before: [...Array(2).fill(expect.stringMatching(/cancelled|407/)), expect.stringContaining('407'), 'who?'],
+    after: ['models', plain, 'models', plain],
+    known: false,
+    strangers: ['000 407', '407 000', '000 407', '407 000'],
+  })
+})

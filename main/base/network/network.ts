@@ -11,6 +11,7 @@ import { logger } from '../logger.ts'
 import { runProgram } from '../run-program.ts'
 import { CERTIFICATE_VARIABLES, setNetworkVariables, variablesFor } from './network-variables.ts'
 import { proxyFor, readProxySettings, type ProxySettings, type ProxySources } from './proxy-settings.ts'
+import { startProxyRelay } from './proxy-relay.ts'
 import { trustSystemCertificates } from './trusted-certificates.ts'
 
 // How this computer reaches the network: through which proxies, and whose certificates it trusts. After `joinNetwork`, each `fetch` of this
@@ -21,7 +22,11 @@ const JOIN_WITHIN_MS = 3000
 /** People change networks while the app runs. Looking often would cost more than it brings. */
 const LOOK_AGAIN_AFTER_MS = 10_000
 
+/** As the computer's settings tell them. */
 let proxies: ProxySettings = { direct: [] }
+/** The logins with which the person has signed in to proxies since the start, by the proxy's host. */
+const logins = new Map<string, ProxyLogin>()
+let relay: Promise<string> | undefined
 let sources: ProxySources | undefined
 let lookedAt = -Infinity
 let looking: Promise<void> | undefined
@@ -44,7 +49,7 @@ export async function joinNetwork({ certificatesFile: file, ...given }: Joining)
     const text = certificates.join('\n')
     if (textOf(file) !== text) writeWholeFile(file, text)
     certificatesFile = file
-    tellPrograms()
+    return tellPrograms()
   })
   // Sign-ins and other requests fail too after the person has changed networks, and may be all that is sent.
   subscribe('undici:client:connectError', () => void lookAgain())
@@ -71,7 +76,7 @@ export function lookAgain(): Promise<void> {
 async function look(from: ProxySources): Promise<void> {
   try {
     proxies = (await readProxySettings(from)) ?? proxies
-    tellPrograms()
+    await tellPrograms()
     if (isRouted || !(proxies.http || proxies.https)) return
     isRouted = true
     logger.info('Requests go through the proxy that this computer is set to')
@@ -82,7 +87,34 @@ async function look(from: ProxySources): Promise<void> {
   }
 }
 
-const tellPrograms = () => setNetworkVariables(variablesFor({ certificatesFile, proxies }))
+/** A proxy that wants a login is reached through the relay, so that no program gets that. */
+async function tellPrograms(): Promise<void> {
+  const needsLogin = (proxy: string | undefined) => !!proxy?.startsWith('http') && !!new URL(withLogin(proxy)).username
+  if (needsLogin(proxies.http) || needsLogin(proxies.https)) relay ??= startProxyRelay((kind) => proxies[kind] && withLogin(proxies[kind]))
+  const through = await relay
+  const addressOf = (proxy: string | undefined) => (through && needsLogin(proxy) ? through : proxy)
+  const [http, https] = [proxies.http, proxies.https].map(addressOf)
+  setNetworkVariables(variablesFor({ certificatesFile, proxies: { ...proxies, ...(http && { http }), ...(https && { https }) } }))
+}
+
+type ProxyLogin = { user: string; password: string }
+
+/** Call this when the person has signed in to the proxy at `origin`. From then on, all requests and programs get through it. */
+export async function signInToProxy(origin: string, login: ProxyLogin): Promise<void> {
+  const host = URL.parse(origin)?.host
+  if (!host) return
+  logins.set(host, login)
+  await tellPrograms()
+}
+
+function withLogin(proxy: string): string {
+  const address = new URL(proxy)
+  const login = logins.get(address.host)
+  if (!login) return proxy
+  address.username = encodeURIComponent(login.user)
+  address.password = encodeURIComponent(login.password)
+  return address.href
+}
 
 /** Creates a dispatcher with limits of its own that follows the computer's settings, also when they change. */
 export async function networkDispatcher(limits: Agent.Options = {}): Promise<Dispatcher> {
@@ -136,10 +168,16 @@ function isOwnAddress(address: string): boolean {
 }
 
 /** The address of the proxy through which a server is reached, if any. It may contain a password. */
-export const proxyOf = (address: URL | string): string | undefined => proxyFor(new URL(address), proxies)
+export function proxyOf(address: URL | string): string | undefined {
+  const proxy = proxyFor(new URL(address), proxies)
+  return proxy && withLogin(proxy)
+}
 
-/** The login that this computer's settings contain for the proxy at `origin`, if a server is reached through it. Browsers ignore it. */
-export function proxyLogin(address: string, origin: string): { user: string; password: string } | undefined {
+/**
+ * The login for the proxy at `origin`, if a server is reached through it: the person's, or the one that this computer's settings contain.
+ * Browsers ignore the latter.
+ */
+export function proxyLogin(address: string, origin: string): ProxyLogin | undefined {
   const proxy = URL.parse(proxyOf(address) ?? '')
   if (!proxy?.username || proxy.host !== URL.parse(origin)?.host) return undefined
   return { user: decodeURIComponent(proxy.username), password: decodeURIComponent(proxy.password) }

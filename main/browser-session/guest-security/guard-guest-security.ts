@@ -1,5 +1,5 @@
 import type { Credentials, Partition } from '@tesselwick/desktop/types/partitions.ts'
-import { proxyLogin } from '../../base/network/network.ts'
+import { proxyLogin, signInToProxy } from '../../base/network/network.ts'
 import { isAgentsPage } from '../../guests/last-user.ts'
 import { guests as livingGuests } from '../../guests/registry.ts'
 import type { CertificateExceptions } from './certificate-exceptions.ts'
@@ -39,7 +39,10 @@ export function guardGuestSecurity(
       site: asking?.host || origin,
       trustworthy: asking?.protocol === 'https:' || OWN_COMPUTER.test(asking?.hostname ?? ''),
     }
-    signIns.add(request, (credentials) => resolve(credentials ?? undefined))
+    signIns.add(request, (credentials) => {
+      if (proxy && credentials) void signInToProxy(origin, credentials)
+      resolve(credentials ?? undefined)
+    })
     // The page navigated, stopped loading or has gone, so the browser has dropped all of its questions.
     signal.addEventListener('abort', () => signIns.dropGuest(guest.targetId), { once: true })
     return promise

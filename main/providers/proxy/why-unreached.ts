@@ -14,7 +14,9 @@ export function whyUnreached(address: URL, cause: Error): string | undefined {
   }
   const proxy = proxyOf(address)
   if (proxy) {
-    return `This network is in between: its proxy, ${new URL(proxy).host}, doesn’t let Tesselwick through. Check the proxy in your system’s network settings, or ask who looks after the network.`
+    const { host, username } = new URL(proxy)
+    const signIn = username ? '' : ' If it wants a password, open a page in Browser and sign in there.'
+    return `This network is in between: its proxy, ${host}, doesn’t let Tesselwick through.${signIn} Check the proxy in your system’s network settings, or ask who looks after the network.`
   }
   if (!hasProxyScript() || !NO_CONNECTION.test(code) || !isPublicPage(address.href)) return undefined
   return 'This network is in between: your system is set to find its proxy with a script, which Tesselwick doesn’t support. Enter the proxy itself in the system’s network settings, then try again.'

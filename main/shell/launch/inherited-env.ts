@@ -1,4 +1,4 @@
-import { networkVariables } from '../../base/network/network-variables.ts'
+import { hasProxyLogin, networkVariables } from '../../base/network/network-variables.ts'
 
 /**
  * The variables that programs get from the app's own environment: language, time and network settings. All others are withheld, because
@@ -63,6 +63,8 @@ export function inheritedEnv(
     const known = name.toUpperCase()
     return INHERITED.has(known) || known.startsWith('LC_') || (platform === 'win32' && INHERITED_ON_WINDOWS.has(known))
   }
-  const inherited = Object.entries(environment).flatMap(([name, value]) => (value && isInherited(name) ? [[name, value]] : []))
+  const inherited = Object.entries(environment).flatMap(([name, value]) =>
+    value && isInherited(name) && !hasProxyLogin(name, value) ? [[name, value]] : [],
+  )
   return { ...Object.fromEntries(inherited), ...networkVariables() }
 }

@@ -1,4 +1,4 @@
-import { networkVariables } from '../../../base/network/network-variables.ts'
+import { hasProxyLogin, networkVariables } from '../../../base/network/network-variables.ts'
 
 /** Variables that would make Claude Code use another account, service or model than the person's plan. */
 const SCRUBBED = [
@@ -60,6 +60,7 @@ const LEFT_OUT = new Set([...SCRUBBED, ...INHERITED, ...Object.keys(OVERRIDES), 
 /** The environment for every run of Claude Code, so that all use the same sign-in and rules. */
 export function claudeCodeEnvironment(configDir: string | undefined, environment = process.env): Record<string, string> {
   // Windows ignores case in the names of variables.
-  const kept = Object.entries(environment).flatMap(([name, value]) => (value && !LEFT_OUT.has(name.toUpperCase()) ? [[name, value]] : []))
+  const isKept = (name: string, value: string) => !LEFT_OUT.has(name.toUpperCase()) && !hasProxyLogin(name, value)
+  const kept = Object.entries(environment).flatMap(([name, value]) => (value && isKept(name, value) ? [[name, value]] : []))
   return { ...Object.fromEntries(kept), ...networkVariables(), ...(configDir && { CLAUDE_CONFIG_DIR: configDir }), ...OVERRIDES }
 }

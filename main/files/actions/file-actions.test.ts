@@ -512,3 +512,11 @@ test('the reason that protects a folder is determined once for all selected file
   expect(await actions.placeInto({ op: 'move', folder: at('to'), paths: names.map(at) })).toMatchObject({ failure: null })
   expect([rules, keys].filter((count) => count > 5)).toEqual([])
 })
+
+test('whoever moves a project out of the projects’ folder is told that it no longer is one', async () => {
+  const { actions, home } = createTestActions()
+  const at = fillFolder(home, 'Work/Projects/Garden/plan.md', 'Work/Projects/loose.txt', 'to/in/')
+  const paths = [at('Work/Projects/Garden'), at('Work/Projects/loose.txt')]
+  expect(await actions.placeInto({ op: 'copy', folder: at('to/in'), paths })).toMatchObject({ formerProjects: [] })
+  expect(await actions.placeInto({ op: 'move', folder: at('to'), paths })).toMatchObject({ formerProjects: ['Garden'] })
+})

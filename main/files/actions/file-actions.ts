@@ -1,3 +1,4 @@
+import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import { fewAtOnce } from '@tesselwick/shared/few-at-once.ts'
 import { noTrashIn } from '@tesselwick/shared/no-trash.ts'
@@ -15,6 +16,7 @@ import { clashesOf, planPlacing, refusalOf, type Clash } from '../finder-placing
 import type { ProtectionBlock } from '../write-or-block.ts'
 import { renameExclusive } from './exclusive-rename/exclusive-rename.ts'
 import { identityOf, isSameFileIdentity, type FileIdentity } from '../../base/files/identity.ts'
+import { projectsDir } from '../../permissions/places/output-folder.ts'
 import { atPersonsPlace } from '../../permissions/places/persons-place.ts'
 import { announcePersonsFile } from '../../base/files/persons-files.ts'
 import { judgePlaces, refuseBusy, refuseKeptInPlace } from './kept-in-place.ts'
@@ -166,9 +168,21 @@ export function createFileActions(services: FileActionServices) {
       const { journal: action, ...outcome } = await place(asked, forGood)
       const protection = outcome.failure === null ? undefined : await services.confirmedBlock?.(folder, since).catch(() => undefined)
       const recorded = action && journal.record(action)
-      // What was deleted for good is told by the undo keys, but nothing offers to bring it back.
-      return { ...outcome, protection: protection ?? null, journalId: recorded && !forGood ? recorded.id : null }
+      const left = outcome.placed.filter(({ from, how, path: to }) => how === 'moved' && isFolder(to) && isProject(from) && !isProject(to))
+      return {
+        ...outcome,
+        formerProjects: left.map(({ from }) => path.basename(from)),
+        protection: protection ?? null,
+        // What was deleted for good is told by the undo keys, but nothing offers to bring it back.
+        journalId: recorded && !forGood ? recorded.id : null,
+      }
     },
+  }
+
+  /** Whether whatever folder is at a path is a project. */
+  function isProject(at: string): boolean {
+    const root = services.workspaceFolder()
+    return root !== undefined && services.pathKey(path.dirname(at)) === services.pathKey(projectsDir(root))
   }
 
   /** Throws if one of the things has to stay where it is. Returns the folder. */
@@ -220,7 +234,14 @@ export function createFileActions(services: FileActionServices) {
 export const untilDisksAnswer = (paths: readonly string[], disk: Disk): Promise<void> =>
   whenDisksAnswer(paths, disk).catch(() => whenDisksAnswer(paths, disk))
 
-type PlaceResult = Omit<PlaceOutcome, 'journal'> & { protection: ProtectionBlock | null; journalId: string | null }
+type PlaceResult = Omit<PlaceOutcome, 'journal'> & {
+  /** The names of projects that were moved to where they are none. */
+  formerProjects: string[]
+  protection: ProtectionBlock | null
+  journalId: string | null
+}
+
+const isFolder = (at: string) => lstatSync(at, { throwIfNoEntry: false })?.isDirectory() ?? false
 
 async function makeFolder(parent: string, given: string | undefined, platform: NodeJS.Platform): Promise<string> {
   const first = given ?? (osOf(platform) === 'mac' ? 'untitled folder' : 'New folder')

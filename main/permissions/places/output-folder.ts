@@ -22,4 +22,4 @@ export async function ensureFilesFolder(): Promise<void> {
 }
 
 /** Holds one folder for each project, under the project's name. Travels with the workspace. */
-export const projectsDir = () => path.join(getWorkspaceConfig().rootDir, 'Projects')
+export const projectsDir = (rootDir: string = getWorkspaceConfig().rootDir) => path.join(rootDir, 'Projects')

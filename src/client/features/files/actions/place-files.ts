@@ -1,3 +1,4 @@
+import { fewQuoted } from '../../../../shared/few-named.ts'
 import { nameOf } from '../../../../shared/host-path.ts'
 import { flushOpenFile } from '../../../common/files/live/open-editors.ts'
 import { rpcClient } from '../../../common/base/rpc/client.ts'
@@ -46,10 +47,13 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
       op === 'copy' ? rpcClient.files.copyInto.call(work) : rpcClient.files.moveInto.call(work),
     )
 
-    const { failure, journalId, placed, protection, skipped, stayed, withoutTrash } = result
+    const { failure, formerProjects, journalId, placed, protection, skipped, stayed, withoutTrash } = result
     const message = placedMessage(folderName, placed, skipped.filter(({ why }) => why === 'answered').length)
     const journalIds = journalId === null ? [] : [journalId]
-    if (message) toastWithUndo(message, journalIds.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null)
+    if (message)
+      toastWithUndo(message, journalIds.length ? { journalIds, undo: () => void undoJournaled(journalIds, page) } : null, {
+        ...(formerProjects.length && { description: noProjects(formerProjects) }),
+      })
     if (protection) protectionBlocked(protection, allowThroughProtection)
     else if (failure !== null) toast.error(failed, { description: failure })
     tellStayed(stayed)
@@ -73,6 +77,9 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
 }
 
 type Work = Parameters<typeof rpcClient.files.copyInto.call>[0] & { resolutions: ClashAnswers }
+
+const noProjects = (names: readonly string[]) =>
+  names.length === 1 ? `“${names[0]}” is no longer a project.` : `${fewQuoted(names)} are no longer projects.`
 
 /** Says what was left out of a copy, if anything was. */
 export function tellStayed(stayed: string | null): void {

@@ -84,14 +84,25 @@ export function afterReading(record: DraftRecord, read: Read): DraftRecord {
 
 /**
  * Decides between the text that windows show and the one on the disk. Both count if somebody else has changed the file while ours couldn't be
- * written.
+ * written, or without having read what was written here.
  */
 export function textAfterReading(record: DraftRecord, { draft, onDisk }: Read): 'both' | 'read' | 'shown' {
   const { isUnwritten, onDisk: known, shown, tried } = record
   if (!shown) return 'read'
   if (tried === onDisk.text || (known?.file === onDisk.file && known.text === onDisk.text)) return 'shown'
+  if (isWrittenHere(record) && isUnread(shown, draft)) return 'both'
   if (!isUnwritten || draft.words.includes(shown.words.trim()) || (known && !hasNewWords(shown, known))) return 'read'
   return shown.words.includes(draft.words.trim()) ? 'shown' : 'both'
+}
+
+/**
+ * Whether another computer, where the same new chat is open, has emptied its text, is sending other words, or had an older text that only
+ * arrives now. Whoever writes on there has read these words.
+ */
+function isUnread({ chatId, sendingTo, updatedAt, words }: Draft, theirs: Draft): boolean {
+  if (chatId || sendingTo || !words.trim() || theirs.words.includes(words.toWellFormed().trim())) return false
+  // Files have the time in whole seconds.
+  return !theirs.words.trim() || theirs.sendingTo !== undefined || theirs.updatedAt < Math.floor(updatedAt / 1000) * 1000
 }
 
 /** Whether the words on show were last written on this computer. */

@@ -280,7 +280,7 @@ test('words that another computer wrote in a sent or emptied draft stay a draft'
       .snapshot()
       .drafts.map(({ words }) => words)
       .toSorted(),
-  ).toEqual(['An hour of writing', 'Typed here', 'Written there again'])
+  ).toEqual(['An hour of writing', 'Old', 'Typed here', 'Written there again'])
 })
 
 test('what another computer attached to a sent draft stays a draft, with the same words or without', async () => {
@@ -386,6 +386,24 @@ test('words that another computer wrote while a message was begun are kept once'
   await apply(update('a', 'mine'), { type: 'claim', id: 'a', chatId: chat, at: Date.now(), words: 'mine' })
   expect(store.snapshot().drafts.map(({ words }) => words)).toEqual(expect.arrayContaining(['mine', 'theirs']))
   expect(store.snapshot().drafts).toHaveLength(2)
+})
+
+test('what is written here in a new chat stays if another computer empties it, sends less, or brings an older text', async () => {
+  const { store, apply, fileOf } = await open()
+  const words = () =>
+    store
+      .snapshot()
+      .drafts.map((each) => each.words)
+      .toSorted()
+  const theirs = { emptied: ['', 1], older: ['Dear Ann', -1], sent: [`Dear`, 1], continued: ['Dear Bob', 1] } as const
+  for (const [id, [text, later]] of Object.entries(theirs)) {
+    await apply({ type: 'create', draft: draft(id, 'Dear') })
+    await apply(update(id, `Dear Ann, ${id}`))
+    const stamps = `updated: ${new Date(Date.now() + later * 60_000).toISOString()}${id === 'sent' ? `\nsending: ${chat}` : ''}`
+    writeFileSync(fileOf(id), `---\nid: ${id}\n${stamps}\n---\n\n${text}\n`)
+    await store.reconcile()
+  }
+  expect(words()).toEqual(['', 'Dear', 'Dear Ann', 'Dear Ann, emptied', 'Dear Ann, older', 'Dear Ann, sent', 'Dear Bob'])
 })
 
 test('text with half a character makes no further drafts while it is edited', async () => {

@@ -193,3 +193,21 @@ test('text that is being saved stays if the draft arrives late, and text sent el
   void store.set(applyDraftOpsAtom, [{ type: 'sent', id: 'late' }])
   expect(look()).toBe('')
 })
+
+test('if another computer has changed or sent the draft, the box keeps its text with the draft that has it now', async () => {
+  const { address, look, store, type } = openBox()
+  type('An hour of writing')
+  await vi.advanceTimersByTimeAsync(300)
+  for (const [id, words] of [
+    ['apart', ''],
+    ['again', undefined],
+  ] as const) {
+    const draft = { id, words: 'An hour of writing', createdAt: 1, updatedAt: 1 }
+    const before = address() ?? ''
+    void store.set(applyDraftOpsAtom, [
+      words === undefined ? { type: 'remove', id: before } : { type: 'update', id: before, set: { words }, at: 2 },
+      { type: 'create', draft },
+    ])
+    expect([look(), address()]).toEqual(['An hour of writing', id])
+  }
+})

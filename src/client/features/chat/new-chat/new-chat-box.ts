@@ -69,6 +69,10 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
     return shown
   }
 
+  /** The draft that has the box's text since another computer has changed, emptied or sent the former one. */
+  const keptApart = (content: DraftContent) =>
+    store.get(draftsAtom).find((draft) => draft.id !== bound() && isForNewChat(draft) && isSame(shownOf(draft), content))
+
   function newDraft(content: DraftContent): Draft {
     const { projectId } = store.get(newChatBoxesAtom)[tabId] ?? {}
     return { ...draftWith(content, now()), ...(projectId !== undefined && { projectId, projectSource: 'chosen' }) }
@@ -175,6 +179,12 @@ export function createNewChatBox({ keepsEmpty = false, now = Date.now, replaceAd
       // Never replace text that is being written. The address may also lag behind it for a moment.
       if (unsaved.isWaiting() || !agreed) return undefined
       const held = draftOf(bound())
+      const apart = isEmpty(agreed) || (held && isSame(shownOf(held), agreed)) ? undefined : keptApart(agreed)
+      if (apart) {
+        bind(apart.id)
+        replaceAddress(apart.id)
+        return undefined
+      }
       if (held) return isSame(shownOf(held), agreed) ? undefined : show(held)
       // Either the draft was loaded after the window opened, or it was sent or discarded elsewhere.
       return named || bound() !== null ? show(named) : undefined

@@ -44,7 +44,11 @@ test.each([
   ['SUM(COUNTIF(A1:A5,{"a","b"}))', true],
   ['SUMPRODUCT((MONTH(A2:A5)=3)*C2:C5)', true],
   ['SUMPRODUCT((A2:A5="x")*C2:C5)/SUM(C2:C5)', false],
-  ['COUNTIF(A2:A5,A2)', false],
+  ['COUNTIF(A2:A5,A2)', true],
+  ['COUNTIF(A2:A5,"00005")', true],
+  ['AVERAGEIFS(C2:C5,A2:A5,"x",B2:B5,"&lt;&gt;0")', true],
+  ['SUMIF(A2:A5,"&gt;=2026-01-05",C2:C5)', true],
+  ['SUMIF(A2:A5,"&gt;=5",C2:C5)+COUNTIF(A2:A5,"x")+COUNTIF(A2:A5,5)', false],
 ])('a formula that could be computed wrongly gives an error then, and is shown as it is in the file: %s', async (formula, isGuarded) => {
   const { asInFile, changed } = await made(withoutResult(formula))
   const [, computed = ''] = /<f>(.*)<\/f>/.exec(changed.get(SHEET) ?? '') ?? []

@@ -105,6 +105,8 @@ const MISCOMPUTED = [
   // Several criteria at once, and any text.
   /\b(?:COUNT|SUM|AVERAGE|MAX|MIN)IFS?\([^()]*(?:\{|"\*")/i,
   /\b(?:COUNTIFS?|SUMIF|AVERAGEIF)\([^(),]*,[^(),"]*:/i,
+  // Texts that come before another.
+  /\b(?:COUNT|SUM|AVERAGE|MAX|MIN)IFS?\([^()]*"&lt;=?[^\d"=&.+-]/i,
   // Functions of one value that are given many.
   /\bSUMPRODUCT\(.*(?<=[A-Z])(?<!\b(?:SUM|MAX|MIN|AVERAGE|COUNTA?|SUMPRODUCT|ROWS))\([^()]*:/i,
   // Most formats.
@@ -130,9 +132,53 @@ function toCompute(formula: string, end: number): string {
     .replace(/"(?:[^"]|"")*"/g, (text) => text.replace(/(?<=[\p{L}\p{N}_.])!/gu, CALL.replace('&', '&amp;')))
   if (MISCOMPUTED.some((wrong) => wrong.test(plain))) return unless('TRUE', withRows(plain, 1, end))
   const ended = withRows(plain, 1, end)
+  const wrong = conditionsIn(ended).flatMap(missesTexts)
   // If one more empty row changes the result, so would the rest of them.
   const [one, two] = [withRows(plain, end, end), withRows(plain, end, end + 1)]
-  return one !== two && end < LAST_ROW && MAY_COUNT_EMPTY.test(plain) ? unless(`IFERROR((${one})&lt;&gt;(${two}),FALSE)`, ended) : ended
+  if (one !== two && end < LAST_ROW && MAY_COUNT_EMPTY.test(plain)) wrong.push(`IFERROR((${one})&lt;&gt;(${two}),FALSE)`)
+  return wrong.length ? unless(wrong.length > 1 ? `OR(${wrong.join()})` : wrong[0], ended) : ended
+}
+
+type Condition = { range: string; criterion: string }
+
+/** What the functions in a formula look for, and where. */
+function conditionsIn(formula: string): Condition[] {
+  return Array.from(formula.matchAll(/\b(COUNT|SUM|AVERAGE|MAX|MIN)IF(S?)\(/gi)).flatMap(({ 0: call, 1: name, 2: several, index }) => {
+    const given = argumentsIn(formula.slice(index + call.length))
+    // These begin with what they add up.
+    const pairs = several && name.toUpperCase() !== 'COUNT' ? given.slice(1) : given.slice(0, several ? undefined : 2)
+    return pairs.flatMap((range, at) => (at % 2 || pairs[at + 1] === undefined ? [] : { range, criterion: pairs[at + 1] }))
+  })
+}
+
+/** The arguments of a call, from behind its opening bracket on. */
+function argumentsIn(text: string): string[] {
+  const given = ['']
+  let depth = 0
+  for (const [part] of text.matchAll(/"(?:[^"]|"")*"|'(?:[^']|'')*'|[^]/g)) {
+    if (/^[)}]$/.test(part) && depth-- === 0) break
+    if (/^[({]$/.test(part)) depth++
+    if (part === ',' && depth === 0) given.push('')
+    else given[given.length - 1] += part
+  }
+  return given
+}
+
+/** Texts that other programs read as dates, times, percentages or with marks for thousands. */
+const READ_BY_OTHERS = /^\s*"(?:&[lg]t;|=)*\s*[\d.]+[-/:,%][-/:,%\d.]*"\s*$/
+const NO_TEXT_AS_NUMBER = /^\s*(?:[\d.]+|"\D*"|"&[lg]t;=?[\d.]+")\s*$/
+
+/**
+ * For a text that reads as a number, the component finds only numbers: "00005" also stands for equal texts, and "<>0" for all texts and empty
+ * cells. Returns what tells whether there are any; nothing if the criterion can be no such text.
+ */
+function missesTexts({ criterion, range }: Condition): string[] {
+  if (READ_BY_OTHERS.test(criterion)) return ['TRUE']
+  if (NO_TEXT_AS_NUMBER.test(criterion)) return []
+  const plain = `SUBSTITUTE(SUBSTITUTE(${criterion},"&lt;&gt;",""),"=","")`
+  const hasOthers = `COUNT(${range})&lt;ROWS(${range})*COLUMNS(${range})`
+  const isMissed = `IF(LEFT(${criterion},2)="&lt;&gt;",${hasOthers},ISNUMBER(MATCH(${plain},${range},0)))`
+  return [`IFERROR(IF(ISTEXT(${criterion}),IF(ISNUMBER(VALUE(${plain})),${isMissed},FALSE),FALSE),FALSE)`]
 }
 
 /** Gives whole columns these rows, and whole rows all columns. */

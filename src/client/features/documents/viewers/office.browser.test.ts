@@ -56,19 +56,23 @@ test('a Word file can be read, searched and enlarged, and its next version opens
   expect((await leaf.boundingBox())!.x).toBeGreaterThanOrEqual((await scroller.boundingBox())!.x)
 })
 
-test('a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
+test('the text of a Word file fits the narrow pane beside a chat, and an enlarged one can be scrolled to both edges', async () => {
   const { open, page } = await openDocuments({ size: { width: 430, height: 640 } })
   await open('docx', await letter(1))
   const [scroller, leaf] = [page.locator('.docx-editor__scroll-container'), page.locator('[data-page-number="1"]')]
-  const edges = async () => {
-    const [pane, sheet] = [(await scroller.boundingBox())!, (await leaf.boundingBox())!]
+  const edges = async (part = leaf) => {
+    const [pane, sheet] = [(await scroller.boundingBox())!, (await part.boundingBox())!]
     return [Math.round(sheet.x - pane.x), Math.round(pane.x + pane.width - sheet.x - sheet.width)]
   }
-  await expect.poll(async () => Math.min(...(await edges()))).toBeGreaterThan(5)
-  const [left = 0, right = 0] = await edges()
+  const text = leaf.locator('.layout-page-content')
+  await expect.poll(async () => Math.min(...(await edges(text)))).toBeGreaterThan(5)
+  const [left = 0, right = 0] = await edges(text)
   expect(Math.abs(left - right)).toBeLessThan(16)
+  expect(left).toBeLessThan(40)
   // Below the last page, there is nothing to scroll to.
-  expect(await scroller.evaluate((element) => element.scrollHeight - element.clientHeight)).toBeLessThan(50)
+  await scroller.evaluate((element) => element.scrollTo({ top: 9999 }))
+  const [pane, sheet] = [(await scroller.boundingBox())!, (await leaf.boundingBox())!]
+  expect(pane.y + pane.height - sheet.y - sheet.height).toBeLessThan(50)
   await page.getByRole('button', { name: /Zoom level/ }).click()
   await page.getByRole('menuitemradio', { name: '100%' }).click()
   await expect.poll(async () => (await leaf.boundingBox())!.width).toBeGreaterThan(800)

@@ -2,7 +2,7 @@ import { GlobalPointerProvider, PagePointerProvider } from '@embedpdf/plugin-int
 import { type PageLayout, Scroller, useScroll } from '@embedpdf/plugin-scroll/react'
 import { SelectionLayer, useSelectionCapability } from '@embedpdf/plugin-selection/react'
 import { Viewport } from '@embedpdf/plugin-viewport/react'
-import { useZoom, ZoomGestureWrapper, ZoomMode } from '@embedpdf/plugin-zoom/react'
+import { ZoomGestureWrapper } from '@embedpdf/plugin-zoom/react'
 import { type KeyboardEvent, useCallback, useContext, useEffect, useRef, useState } from 'react'
 import type { KeptReading } from '../../../../common/tabs/places/left-place.ts'
 import { RenderLayer } from '@embedpdf/plugin-render/react'
@@ -40,7 +40,7 @@ type PdfDocumentViewProps = {
 export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }: PdfDocumentViewProps) {
   const [pages, setPages] = useState<HTMLElement | null>(null)
   const { state: scroll } = useScroll(documentId)
-  const { provides: zoom, state: zoomState } = useZoom(documentId)
+  const { isBack, isFit, setChosenZoom, zoom } = useReadingPlace({ documentId, place })
   const { provides: selection } = useSelectionCapability()
   const [isWhole, setWhole] = useState(false)
   const appZoom = useContext(AppZoomContext)
@@ -71,7 +71,6 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
     const end = { page: scroll.totalPages - 1, index: Number.MAX_SAFE_INTEGER }
     selection?.setSelection({ start: { page: 0, index: 0 }, end }, documentId)
   }
-  const isBack = useReadingPlace({ documentId, place })
   usePdfComments({ documentId, isBack, pages })
   return (
     <div className="flex size-full flex-col">
@@ -79,12 +78,7 @@ export function PdfDocumentView({ documentId, isRailOpen, onRailToggle, place }:
         <ViewerRailToggle onToggle={onRailToggle} open={isRailOpen} />
         <ViewerPageControl count={scroll.totalPages} page={scroll.currentPage} />
         <ViewerToolbarSpacer />
-        <ViewerZoomControl
-          isFit={zoomState.zoomLevel === ZoomMode.FitWidth}
-          onFit={() => zoom?.requestZoom(ZoomMode.FitWidth)}
-          onZoomChange={(level) => zoom?.requestZoom(level)}
-          zoom={zoomState.currentZoomLevel}
-        />
+        <ViewerZoomControl isFit={isFit} onFit={() => setChosenZoom(undefined)} onZoomChange={setChosenZoom} zoom={zoom} />
         <PdfFind documentId={documentId} />
       </ViewerToolbar>
       <div className="flex min-h-0 flex-1 bg-shell">

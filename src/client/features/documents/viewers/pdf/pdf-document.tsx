@@ -18,10 +18,11 @@ import { FileLoading } from '../../../../common/pictures/file-loading.tsx'
 import { MAX_ZOOM, MIN_ZOOM } from '../../../../common/pictures/zoom-controls.tsx'
 import { HeldView } from '../states/held-view.tsx'
 import { PdfDocumentView } from './pdf-document-view.tsx'
-import { VIEWPORT_GAP_PX, type ReadingPlace } from './use-reading-place.ts'
+import { useFullSize, VIEWPORT_GAP_PX, type ReadingPlace } from './use-reading-place.ts'
 import { PdfOpenError } from '../states/viewer-errors.ts'
 
-const PLUGINS = [
+/** `fullSize` is the framework's zoom at 100 %. */
+const pluginsFor = (fullSize: number) => [
   createPluginRegistration(DocumentManagerPluginPackage),
   createPluginRegistration(InteractionManagerPluginPackage),
   // Without these, a filled-in form looks empty, and notes and highlights are missing.
@@ -29,7 +30,11 @@ const PLUGINS = [
   createPluginRegistration(TilingPluginPackage, { tileSize: 768, overlapPx: 5, extraRings: 0 }),
   createPluginRegistration(ScrollPluginPackage, { defaultPageGap: 12 }),
   createPluginRegistration(ViewportPluginPackage, { viewportGap: VIEWPORT_GAP_PX }),
-  createPluginRegistration(ZoomPluginPackage, { defaultZoomLevel: ZoomMode.FitWidth, minZoom: MIN_ZOOM, maxZoom: MAX_ZOOM }),
+  createPluginRegistration(ZoomPluginPackage, {
+    defaultZoomLevel: ZoomMode.FitWidth,
+    minZoom: MIN_ZOOM * fullSize,
+    maxZoom: MAX_ZOOM * fullSize,
+  }),
   createPluginRegistration(SearchPluginPackage),
   createPluginRegistration(SelectionPluginPackage),
   createPluginRegistration(ThumbnailPluginPackage, {
@@ -44,11 +49,15 @@ const PLUGINS = [
 
 export type PdfDocumentProps = { engine: PdfEngine<Blob>; url: string }
 
-export const PdfFramework = ({ engine, url }: PdfDocumentProps) => (
-  <EmbedPDF engine={engine} plugins={PLUGINS}>
-    {({ pluginsReady }) => (pluginsReady ? <PdfDocument engine={engine} url={url} /> : <FileLoading />)}
-  </EmbedPDF>
-)
+export function PdfFramework({ engine, url }: PdfDocumentProps) {
+  const fullSize = useFullSize()
+  const [plugins] = useState(() => pluginsFor(fullSize))
+  return (
+    <EmbedPDF engine={engine} plugins={plugins}>
+      {({ pluginsReady }) => (pluginsReady ? <PdfDocument engine={engine} url={url} /> : <FileLoading />)}
+    </EmbedPDF>
+  )
+}
 
 /** Opens the file at `url`. The previous file stays visible until this one is open, and is then closed. */
 function PdfDocument({ engine, url }: PdfDocumentProps) {

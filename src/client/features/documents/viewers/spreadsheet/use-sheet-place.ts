@@ -1,15 +1,20 @@
 import type { XlsxCellRange, XlsxViewerController } from '@extend-ai/react-xlsx'
 import { useEffect, useEffectEvent, useState } from 'react'
+import type { SheetZoom } from './use-sheet-zoom.ts'
 import type { KeptReading } from '../../../../common/tabs/places/left-place.ts'
 
 /** Where in a workbook the person is reading: the sheet's name, the selection, the scroll position and the zoom. */
 export type SheetPlace = { left: number; selection: XlsxCellRange | null; sheet: string; top: number; zoom: number }
 
-type UseSheetPlace = { controller: XlsxViewerController; grid: HTMLElement | null; place: KeptReading<SheetPlace> }
+type UseSheetPlace = Pick<SheetZoom, 'setZoom' | 'zoom'> & {
+  controller: XlsxViewerController
+  grid: HTMLElement | null
+  place: KeptReading<SheetPlace>
+}
 
 /** Remembers where the person is reading, and opens the next version of the workbook there. Returns whether it is there. */
-export function useSheetPlace({ controller, grid, place }: UseSheetPlace): boolean {
-  const { activeTabIndex, isLoading, selection, tabs, zoomScale } = controller
+export function useSheetPlace({ controller, grid, place, setZoom, zoom }: UseSheetPlace): boolean {
+  const { activeTabIndex, isLoading, selection, tabs } = controller
   const [isBack, setBack] = useState(false)
   const isDrawn = !isLoading && tabs.length > 0
   const sheet = tabs[activeTabIndex]?.name
@@ -18,7 +23,7 @@ export function useSheetPlace({ controller, grid, place }: UseSheetPlace): boole
     const before = place.get()
     const tab = tabs.findIndex(({ name }) => name === before?.sheet)
     if (!before || tab < 0) return setBack(true)
-    controller.setZoomScale(before.zoom)
+    setZoom(before.zoom)
     if (tab !== activeTabIndex) return controller.setActiveTabIndex(tab)
     if (before.selection) controller.selectRange(before.selection)
     const scroller = grid && sheetScrollerIn(grid)
@@ -38,12 +43,12 @@ export function useSheetPlace({ controller, grid, place }: UseSheetPlace): boole
     if (!isBack || !grid || sheet === undefined) return undefined
     const note = () => {
       const { scrollLeft: left = 0, scrollTop: top = 0 } = sheetScrollerIn(grid) ?? {}
-      place.set({ left, selection, sheet, top, zoom: zoomScale })
+      place.set({ left, selection, sheet, top, zoom })
     }
     note()
     grid.addEventListener('scroll', note, { capture: true, passive: true })
     return () => grid.removeEventListener('scroll', note, { capture: true })
-  }, [grid, isBack, place, selection, sheet, zoomScale])
+  }, [grid, isBack, place, selection, sheet, zoom])
   return isBack
 }
 

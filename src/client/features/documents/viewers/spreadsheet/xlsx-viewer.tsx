@@ -30,6 +30,7 @@ import { SheetFind } from './sheet-find.tsx'
 import { useRightClick } from './use-right-click.ts'
 import { useSheetComments } from './use-sheet-comments.ts'
 import { useSheetPlace, type SheetPlace } from './use-sheet-place.ts'
+import { useSheetZoom } from './use-sheet-zoom.ts'
 import { cn } from '../../../../kit/tools/cn.ts'
 
 /** Parsing a sheet's XML blocks the window for half a second per megabyte. */
@@ -112,7 +113,8 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: Xls
     return range !== undefined
   }, [controller])
   useCopyShortcut({ canCopy, container: grid, onCopy })
-  const isBack = useSheetPlace({ controller, grid, place })
+  const { appZoom, setZoom, ...zoom } = useSheetZoom(controller)
+  const isBack = useSheetPlace({ controller, grid, place, setZoom, zoom: zoom.zoom })
   useSheetComments({ controller, grid, isBack })
   useRightClick(controller, grid)
   const keepWhole = useWholeNumbers(controller)
@@ -132,7 +134,7 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: Xls
     },
     [keepWhole, lookForUncomputed, wanted],
   )
-  const { error, setZoomScale, zoomScale } = controller
+  const { error } = controller
   if (error) throw error
   return (
     <div className="flex size-full flex-col">
@@ -142,29 +144,27 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: Xls
           {formulas?.asInFile(controller.selectedFormula) || controller.selectedValue}
         </span>
         <ViewerToolbarSpacer />
-        <ViewerZoomControl
-          max={controller.maxZoomScale / 100}
-          min={controller.minZoomScale / 100}
-          onZoomChange={(zoom) => setZoomScale(Math.round(zoom * 100))}
-          zoom={zoomScale / 100}
-        />
+        <ViewerZoomControl {...zoom} onZoomChange={setZoom} />
         <SheetFind controller={controller} grid={grid} onWords={setWords} words={words} />
       </ViewerToolbar>
       {note !== undefined && <ReadOnlyNote>{note}</ReadOnlyNote>}
       <div className="min-h-0 flex-1 outline-none dark:brightness-[0.88]" ref={setGrid} tabIndex={-1}>
-        <XlsxSheets
-          controller={controller}
-          getCellStyle={styleCell}
-          height="100%"
-          loadingState={
-            <div className="size-full bg-background">
-              <FileLoading />
-            </div>
-          }
-          readOnly
-          rounded={false}
-          showDefaultToolbar={false}
-        />
+        {/* The cells are drawn in the screen's own pixels, or they would blur. */}
+        <div className="size-full" style={{ zoom: 1 / appZoom }}>
+          <XlsxSheets
+            controller={controller}
+            getCellStyle={styleCell}
+            height="100%"
+            loadingState={
+              <div className="size-full bg-background">
+                <FileLoading />
+              </div>
+            }
+            readOnly
+            rounded={false}
+            showDefaultToolbar={false}
+          />
+        </div>
       </div>
       {controller.tabs.length > 1 && (
         <SheetTabs active={controller.activeTabIndex} onSelect={controller.setActiveTabIndex} tabs={controller.tabs} />

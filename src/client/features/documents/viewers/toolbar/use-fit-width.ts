@@ -7,6 +7,9 @@ const GUTTER = 32
 /** In a container so narrow that pages would be smaller than this, they get the whole width, and what is beside them is scrolled to. */
 const MIN_ZOOM_BESIDE = 0.6
 
+/** Wider than this, a fitted page would be too large to read. */
+export const MAX_FIT_ZOOM = 1.5
+
 type Fit = {
   /** The width that something beside the pages takes at any zoom. */
   beside?: number

@@ -13,6 +13,8 @@ export type MenuRow =
       label: string
       accessKey?: string
       accelerator?: string
+      /** The chord that does the same. By it, the window knows whether the row would do anything now. */
+      chord?: ChordId
       /** The name of the row's icon. */
       symbol?: string
       isDisabled?: boolean

@@ -37,7 +37,7 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
   const clicks = new Map<string, NonNullable<MenuTemplate['click']>>()
   const draw = (row: MenuTemplate): MenuRow => {
     if (row.type === 'separator') return { type: 'separator' }
-    const { label = '', accelerator, symbol, isDisabled, isVerbatim, edit, click } = row
+    const { label = '', accelerator, chord, symbol, isDisabled, isVerbatim, edit, click } = row
     if (row.submenu) {
       const accessKey = /&(.)/.exec(label)?.[1]?.toLowerCase()
       return { type: 'menu', label: label.replace('&', ''), ...(accessKey && { accessKey }), rows: row.submenu.map(draw) }
@@ -49,6 +49,7 @@ export function drawnMenu(template: readonly MenuTemplate[]): { rows: MenuRow[];
       id,
       label,
       ...(accelerator && { accelerator }),
+      ...(chord && { chord }),
       ...(symbol && { symbol }),
       ...(isDisabled && { isDisabled }),
       ...(isVerbatim && { isVerbatim }),

@@ -7,7 +7,7 @@ export type ExtensionAsk =
   | { call: TabCall }
 
 /** A call that acts on tabs or windows, as plain values. */
-export type TabCall = { api: 'tabs' | 'windows'; name: string; given: unknown[] }
+type TabCall = { api: 'tabs' | 'windows'; name: string; given: unknown[] }
 
 /**
  * Runs first in an extension's worker and in each of its pages. The app's windows are windows of the same browser, so an extension that

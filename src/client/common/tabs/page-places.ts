@@ -3,6 +3,7 @@ type PlacedPage = {
   /** The page fills a strip tab, rather than a place beside a chat or in a file's tab. */
   isTab: boolean
   hasKeyboard: () => boolean
+  print: () => void
   reload: () => void
   takeKeyboard: () => void
 }

@@ -13,7 +13,8 @@ import { closeInnermostHold, heldByModal, isWindowHeld } from '../../common/tabs
 import { stepSurfaceAt } from '../../common/tabs/own-history.ts'
 import { runPageChord, type Direction } from '../../common/tabs/page-chords.ts'
 import { closeSmallWindow } from '../compose-windows/small-window-closers.ts'
-import { focusAddress, reloadPageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
+import { printerInSight } from './print-in-sight.ts'
+import { focusAddress, pageInSight, stepArea, stopReplyForKeyboard } from './window-areas.ts'
 import type { WindowActions } from './window-chords.ts'
 
 /** What the visible tab does on a shortcut, and how the window opens screens. */
@@ -50,7 +51,8 @@ export function windowActions({ appTabs, handlers, store }: Services): WindowAct
     toggleInbox: handlers.toggleInbox,
     search: handlers.search,
     goToAddress: focusAddress,
-    reloadPageInSight,
+    reloadPageInSight: () => pageInSight()?.reload(),
+    printInSight: () => printerInSight(store)?.(),
     stepArea,
     stopReply: stopReplyForKeyboard,
     toggleCommandMenu: () => toggleCommandMenu(store),

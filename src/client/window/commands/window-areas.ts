@@ -33,10 +33,23 @@ export function focusAddress(): boolean {
   return Boolean(field)
 }
 
-/** Reloads the page on the visible screen. */
-export function reloadPageInSight(): void {
+/** The page on the visible screen. */
+export function pageInSight() {
   const tab = document.querySelector(TAB_UP)
-  if (tab) pagePlacedIn(tab)?.reload()
+  return tab ? pagePlacedIn(tab) : undefined
+}
+
+/** Whether the arrows above the visible tab lead anywhere. Where there are none, the keys may still do something. */
+export function canStepInSight(direction: 'back' | 'forward'): boolean {
+  const tab = document.querySelector(TAB_UP)
+  const arrow = tab && shownIn(tab, `button[aria-label=${direction === 'back' ? 'Back' : 'Forward'}]`)
+  return !(arrow instanceof HTMLButtonElement && arrow.disabled)
+}
+
+/** Whether the visible tab shows something beside its chat. */
+export function isPaneInSight(): boolean {
+  const tab = document.querySelector(TAB_UP)
+  return tab !== null && shownIn(tab, PANE) !== undefined
 }
 
 function surroundingsOfPage(): Element | null | undefined {

@@ -48,6 +48,7 @@ function press(chord: OwnChordId) {
     reopenTab: say('reopen'),
     toggleCommandMenu: say('menu'),
     goToAddress: () => isPageUp && said.push('address') > 0,
+    printInSight: say('print'),
     reloadPageInSight: say('reload'),
     stepArea: (by) => void said.push(by === 1 ? 'next area' : 'area before'),
     stopReply: say('stop'),
@@ -87,7 +88,7 @@ const CHORDS: Record<OwnChordId, [free: string, held: string]> = {
   nextArea: [`${RESTING} next area`, RESTING],
   previousArea: [`${RESTING} area before`, RESTING],
   reloadPage: [`${RESTING} reload`, RESTING],
-  printPage: [RESTING, RESTING],
+  printPage: [`${RESTING} print`, RESTING],
   find: [`${RESTING} find`, `${RESTING} find`],
   findNext: [`${RESTING} find next`, `${RESTING} find next`],
   findPrevious: [`${RESTING} find previous`, `${RESTING} find previous`],
@@ -169,7 +170,7 @@ test('a focused web page gets shortcuts that may be for it, within the zoom leve
   ])
   // The page is unloaded, so the window zooms and there is nothing to print.
   providePageWithKeyboard(() => ({ step: () => {} }))
-  expect([press('zoomIn'), press('printPage')]).toEqual([`${RESTING} zoomIn`, RESTING])
+  expect([press('zoomIn'), press('printPage')]).toEqual([`${RESTING} zoomIn`, `${RESTING} print`])
 })
 
 test('of nested views with their own history, the innermost visible one goes back', () => {

@@ -26,6 +26,7 @@ export type WindowActions = {
   /** Focuses the address of the current web page. Returns false if there is none. */
   goToAddress: () => boolean
   reloadPageInSight: () => void
+  printInSight: () => void
   stepArea: (by: 1 | -1) => void
   stopReply: () => void
   toggleCommandMenu: () => void
@@ -98,7 +99,7 @@ export const WINDOW_COMMANDS: Readonly<Record<OwnChordId, Command>> = {
   nextArea: { waits: true, run: ({ stepArea }) => stepArea(1) },
   previousArea: { waits: true, run: ({ stepArea }) => stepArea(-1) },
   reloadPage: { page: 'reloadPage', waits: true, run: ({ reloadPageInSight }) => reloadPageInSight() },
-  printPage: { page: 'printPage' },
+  printPage: { page: 'printPage', waits: true, run: ({ printInSight }) => printInSight() },
 
   // Inside a dialog without a search, this must not open the search behind it.
   find: { run: ({ find }) => find() },

@@ -1,3 +1,4 @@
+import { useStore } from 'jotai'
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { EditAction, MenuRow, ShownMenu } from '../../../shared/menus.ts'
 import { formatAcceleratorText } from '../../kit/tools/format-accelerator.ts'
@@ -15,6 +16,7 @@ import { toSentenceCase } from '../../common/base/menu-words.ts'
 import { selectSurface } from '../../kit/tools/select-surface.ts'
 import { pressUndoKey } from '../../kit/undo/undo-keys.ts'
 import { rpcClient } from '../../common/base/rpc/client.ts'
+import { isIdleCommand } from '../commands/idle-commands.ts'
 
 /** The last position of the pointer. Menus without a position of their own open there. */
 const pointer = { x: 0, y: 0 }
@@ -62,6 +64,8 @@ export function useDrawnMenu() {
 function DrawnMenu({ finish, menu }: { finish: (picked?: Picked) => void; menu: OpenMenu }) {
   const { at = pointer, from, fromKeyboard, rows } = menu
   const panel = useRef<HTMLDivElement>(null)
+  const store = useStore()
+  const isIdle = ({ chord }: Picked) => isIdleCommand(chord, store)
   useEffect(() => {
     if (!fromKeyboard) return undefined
     const frame = requestAnimationFrame(() => panel.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus())
@@ -93,13 +97,15 @@ function DrawnMenu({ finish, menu }: { finish: (picked?: Picked) => void; menu: 
         side="bottom"
         sideOffset={0}
       >
-        <Rows onPick={finish} rows={rows} />
+        <Rows isIdle={isIdle} onPick={finish} rows={rows} />
       </DropdownMenuContent>
     </DropdownMenu>
   )
 }
 
-const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readonly MenuRow[] }) =>
+type RowsProps = { isIdle: (row: Picked) => boolean; onPick: (picked: Picked) => void; rows: readonly MenuRow[] }
+
+const Rows = ({ isIdle, onPick, rows }: RowsProps) =>
   rows.map((row, index) => {
     if (row.type === 'separator') return <DropdownMenuSeparator key={index} />
     if (row.type === 'menu') {
@@ -107,13 +113,13 @@ const Rows = ({ onPick, rows }: { onPick: (picked: Picked) => void; rows: readon
         <DropdownMenuSub key={index}>
           <DropdownMenuSubTrigger data-access-key={row.accessKey}>{toSentenceCase(row.label)}</DropdownMenuSubTrigger>
           <DropdownMenuSubContent className="min-w-56">
-            <Rows onPick={onPick} rows={row.rows} />
+            <Rows isIdle={isIdle} onPick={onPick} rows={row.rows} />
           </DropdownMenuSubContent>
         </DropdownMenuSub>
       )
     }
     return (
-      <DropdownMenuItem disabled={row.isDisabled} key={index} onSelect={() => onPick(row)}>
+      <DropdownMenuItem disabled={row.isDisabled || isIdle(row)} key={index} onSelect={() => onPick(row)}>
         {row.isVerbatim ? row.label : toSentenceCase(row.label)}
         {row.accelerator && <DropdownMenuShortcut>{formatAcceleratorText(row.accelerator)}</DropdownMenuShortcut>}
       </DropdownMenuItem>

@@ -1,7 +1,7 @@
 import { askForDevices, type DeviceAnswer, type DeviceAsk } from '../../page/ask-for-devices.ts'
 import { leaveNoDevices } from '../../page/leave-no-devices.ts'
 import type { PartitionRules } from '../../partition-rules.ts'
-import type { DeviceKind, Permission, PermissionAsk } from '../../types/partitions.ts'
+import type { Permission, PermissionAsk } from '../../types/partitions.ts'
 import type { Session } from '../pipe.ts'
 import type { DeviceTurn, DeviceTurns } from './device-turns.ts'
 import { originalAddress } from './local-files.ts'

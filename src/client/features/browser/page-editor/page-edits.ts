@@ -46,6 +46,8 @@ let toggleOnScreen: (() => void) | undefined
 /** Starts or stops editing the page on screen. */
 export const togglePageOnScreen = (): void => toggleOnScreen?.()
 
+export const canEditPageOnScreen = (): boolean => toggleOnScreen !== undefined
+
 /** Makes the window's shortcut call `toggle` while it is given. */
 export function usePageEditToggleOnScreen(toggle: (() => void) | null): void {
   const latest = useEffectEvent(() => toggle?.())

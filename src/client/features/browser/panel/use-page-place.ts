@@ -13,6 +13,7 @@ export function usePagePlace(place: Element | null, target: BrowserTargetId | un
       sendKeyboardTo(target)
     }
     const reload = () => getGuest(target)?.reload()
-    return registerPagePlace(place, { hasKeyboard: () => isKeyboardInPage(target), isTab, reload, takeKeyboard })
+    const print = () => getGuest(target)?.print()
+    return registerPagePlace(place, { hasKeyboard: () => isKeyboardInPage(target), isTab, print, reload, takeKeyboard })
   }, [isTab, place, target])
 }

@@ -7,7 +7,7 @@ import { publisher } from '../base/publisher.ts'
 import type { Room } from '../room.ts'
 import { createPagePictures } from './captures/page-pictures.ts'
 import { createPictureProcedures } from './captures/picture-procedures.ts'
-import { savePageAs } from './captures/save-page.ts'
+import { savePageAs, showsPdf } from './captures/save-page.ts'
 import { guestBinders, sessionBinders } from './guest-binders.ts'
 import { pagesWithEntries } from './pages-with-entries.ts'
 import { createGuestProcedures } from './procedures.ts'
@@ -38,10 +38,22 @@ export function guestsRoom({ browserDir, groupOfTab, ...services }: GuestsRoomSe
   })
   async function savePage(targetId: string, windowId: string) {
     const entry = browser.entries().find((one) => one.targetId === targetId && one.hostId === windowId)
-    const { system } = services.desktop().capabilities
-    if (!entry?.guestContents || !system) return
+    const { partitions, system } = services.desktop().capabilities
+    const guest = entry?.guestContents
+    if (!guest || !system) return
     const tell = (end: DownloadEnd) => publisher.publish('browser.download-ended', { ...end, windowId })
-    await savePageAs(entry.guestContents, { logger: log, system, tell })
+    // The page itself is only the browser's viewer.
+    if (partitions && (await showsPdf(guest))) {
+      const { address, title } = guest.state()
+      return partitions
+        .open(services.partition())
+        .download(guest, address)
+        .catch((error: unknown) => {
+          log.warn('A PDF could not be saved', error)
+          tell({ filename: title || address })
+        })
+    }
+    return savePageAs(guest, { logger: log, system, tell })
   }
   return {
     procedures: {

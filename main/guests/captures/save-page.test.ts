@@ -6,7 +6,7 @@ import { silentLogger } from '@tesselwick/shared/logger.ts'
 import { fail, ok } from '@tesselwick/shared/result.ts'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { DownloadEnd } from '../../../src/shared/browser/downloads.ts'
-import { saveName, savePageAs } from './save-page.ts'
+import { saveName, savePageAs, showsPdf } from './save-page.ts'
 
 test('a page is saved in the format of the chosen name', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'saved-'))
@@ -47,6 +47,19 @@ test('a page is saved in the format of the chosen name', async () => {
   await savePageAs(guest, { ...saving, folder: async () => saved[0], system })
   expect(tell).toHaveBeenLastCalledWith({ filename: 'http site.test.mhtml' })
   expect(readdirSync(path.join(folder, 'Downloads'))).toHaveLength(2)
+})
+
+test('a PDF is told from a page around it, and from one that does not answer', async () => {
+  const { capabilities, windows } = createMemoryDesktop()
+  await capabilities.guests.claim(await windows.open({ bootValues: {} }), 'tab')
+  const guest = capabilities.guests.of('tab')!
+  const answers = [{ mimeType: 'application/pdf' }, { mimeType: 'text/html' }, undefined]
+  const told = []
+  for (const answer of answers) {
+    guest.onCommand(() => answer && { frameTree: { frame: { id: 'main', url: 'http://site.test/a.pdf', ...answer } } })
+    told.push(await showsPdf(guest))
+  }
+  expect(told).toEqual([true, false, false])
 })
 
 test.each([

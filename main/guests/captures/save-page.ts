@@ -74,12 +74,23 @@ export function saveName({ address, title }: { address: string; title: string })
   return fittingName(plain(title) || plain(URL.parse(address)?.hostname ?? '') || 'Page', (fitting) => `${fitting}.mhtml`)
 }
 
-const TreeSchema = z.object({ frameTree: z.object({ frame: z.object({ id: z.string(), url: z.string() }) }) })
+const TreeSchema = z.object({
+  frameTree: z.object({ frame: z.object({ id: z.string(), mimeType: z.string().optional(), url: z.string() }) }),
+})
 const ContentSchema = z.object({ content: z.string(), base64Encoded: z.boolean() })
+
+const mainFrameOf = async (guest: Guest) => TreeSchema.parse(await guest.command('Page.getFrameTree')).frameTree.frame
+
+/** A page that doesn't answer counts as none. Saving it then reports what is wrong. */
+export const showsPdf = (guest: Guest): Promise<boolean> =>
+  mainFrameOf(guest).then(
+    ({ mimeType }) => mimeType === 'application/pdf',
+    () => false,
+  )
 
 /** The page's source as the server sent it. */
 async function sourceOf(guest: Guest): Promise<string> {
-  const { frame } = TreeSchema.parse(await guest.command('Page.getFrameTree')).frameTree
+  const frame = await mainFrameOf(guest)
   const answer = await guest.command('Page.getResourceContent', { frameId: frame.id, url: frame.url })
   const { base64Encoded, content } = ContentSchema.parse(answer)
   return base64Encoded ? Buffer.from(content, 'base64').toString() : content

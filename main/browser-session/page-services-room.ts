@@ -37,6 +37,7 @@ import { maySaveFile } from './guest-security/confine-local-pages.ts'
 import { createCertificateExceptions } from './guest-security/certificate-exceptions.ts'
 import { guardGuestSecurity } from './guest-security/guard-guest-security.ts'
 import { letPagesCopy } from './guest-security/page-copies.ts'
+import { letPagesPrint } from './guest-security/page-prints.ts'
 import { createSecurityProcedures } from './guest-security/procedures.ts'
 import { createSignInRequests } from './guest-security/sign-in-requests.ts'
 import { createAskToOpenInAnotherApp, getExternalAppLinksStore, type AskToOpenServices } from './links/external-app-links.ts'
@@ -231,6 +232,7 @@ export function pageServicesRoom({ ask, browserDir, desktop, isKeptTab, partitio
       routeGuestDownloads(pages, { askedSaves, chooseSavePath, list, logger: log, mayDownload, refusesFile })
       guardGuestSecurity(pages, { exceptions, signIns })
       letPagesCopy(pages)
+      letPagesPrint(pages)
       links.watchSession(pages)
       captures.listenForPageCapture(pages)
       if (isKept()) entries.watchSession(pages)

@@ -2,7 +2,7 @@ import type { GuestInput } from '@tesselwick/desktop/types/guests.ts'
 import type { BrowserTargetId } from '../../src/shared/browser/targets.ts'
 
 /** What a page may do only in answer to a press. */
-type Answer = 'download' | 'link' | 'tab'
+type Answer = 'download' | 'link' | 'print' | 'tab'
 
 /** A click in a page, or a key that may press something there. Letters of a sentence don't count. */
 export type Press = {

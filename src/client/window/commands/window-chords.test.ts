@@ -168,7 +168,7 @@ test('a focused web page gets shortcuts that may be for it, within the zoom leve
     [true, 1],
     [true, 0.9],
   ])
-  // The page is unloaded, so the window zooms and there is nothing to print.
+  // The page is unloaded, so the window does both itself.
   providePageWithKeyboard(() => ({ step: () => {} }))
   expect([press('zoomIn'), press('printPage')]).toEqual([`${RESTING} zoomIn`, `${RESTING} print`])
 })

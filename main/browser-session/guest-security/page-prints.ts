@@ -1,0 +1,45 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Guest } from '@tesselwick/desktop/types/guests.ts'
+import type { Partition } from '@tesselwick/desktop/types/partitions.ts'
+import { z } from 'zod'
+import { printScript, type PrintAnswer } from '../../../page-editor/guest/print.ts'
+import type { GuestEntry } from '../../guests/guest-entry.ts'
+import { presses } from '../../guests/presses.ts'
+import { guests } from '../../guests/registry.ts'
+
+const PrintSchema = z.discriminatedUnion('kind', [
+  z.object({ kind: z.enum(['started', 'printed']) }),
+  z.object({ kind: z.literal('asks'), id: z.number() }),
+])
+
+/** A page in a new tab may ask just before its tab is shown. */
+const SHOWN_WITHIN_MS = 1000
+
+/** The print dialog covers the whole window. So a page's scripts open it only once for each press by the person, and only in sight. */
+export function letPagesPrint(session: Pick<Partition, 'guestScript'>): void {
+  const script = session.guestScript({ source: printScript(), world: 'page' })
+  const followed = new WeakSet<Guest>()
+  const follow = (guest: Guest) => {
+    if (followed.has(guest)) return
+    followed.add(guest)
+    guest.on('input', ({ isPress, kind }) => {
+      if (kind === 'press' || isPress) script.send(guest, { isPressed: true } satisfies PrintAnswer)
+    })
+  }
+  script.onMessage(({ frame, guest, value }) => {
+    follow(guest)
+    const { data: print } = PrintSchema.safeParse(value)
+    const entry = guests.get(guest.targetId)?.entry
+    if (!print || !entry) return
+    if (print.kind === 'printed') presses.countAnswer(entry.targetId, 'print')
+    if (print.kind !== 'asks') return
+    const { id } = print
+    void mayPrint(entry).then((isAllowed) => script.send(guest, { id, isAllowed } satisfies PrintAnswer, frame))
+  })
+}
+
+async function mayPrint(entry: Pick<GuestEntry, 'shown' | 'targetId'>): Promise<boolean> {
+  if (presses.latest(entry.targetId)?.by !== 'person') return false
+  for (const latest = Date.now() + SHOWN_WITHIN_MS; !entry.shown && Date.now() < latest;) await wait(20)
+  return entry.shown && presses.countAnswer(entry.targetId, 'print') === 1
+}

@@ -1,0 +1,75 @@
+/** Page to main process: the frame has started, it has printed for the last press, or it asks whether it may. */
+export type PagePrint = { kind: 'started' } | { kind: 'printed' } | { kind: 'asks'; id: number }
+/** Main process to page: the person has pressed something, or the answer. */
+export type PrintAnswer = { isPressed: true } | { id: number; isAllowed: boolean }
+type PrintChannel = { send(print: PagePrint): void; onMessage(listener: (answer: unknown) => void): void }
+
+/** Runs in every frame of a page, in the same JavaScript world as the page's scripts. */
+export const printScript = (): string => printByPress.toString()
+
+/**
+ * Lets the page open the print dialog once for each press of the person's. Right after the press it opens at once, since many pages change
+ * their content for the printer and then change it back. Otherwise the app is asked. The page may change any global, so nothing here uses
+ * globals once its scripts run. It is sent to the page as text, so it may use nothing from outside itself.
+ */
+function printByPress(channel: PrintChannel) {
+  const { apply, getOwnPropertyDescriptor } = Reflect
+  /* oxlint-disable typescript/unbound-method -- Each is called for its own object. */
+  const { toString } = Function.prototype
+  const { includes, startsWith } = String.prototype
+  const openDocument = Document.prototype.open as (...given: unknown[]) => unknown
+  /* oxlint-enable typescript/unbound-method */
+  const openWindow = globalThis.open
+  const { userActivation } = navigator
+  const isActive = getOwnPropertyDescriptor(UserActivation.prototype, 'isActive')?.get
+  const waiting = { __proto__: null } as unknown as Record<number, (() => void) | undefined>
+  let lastId = 0
+  let isPressed = false
+  channel.onMessage((value) => {
+    const answer = value as PrintAnswer
+    if ('isPressed' in answer) {
+      isPressed = true
+      return
+    }
+    const print = waiting[answer.id]
+    delete waiting[answer.id]
+    if (answer.isAllowed) print?.()
+  })
+
+  const guard = (target: Window) => {
+    const own = target.print
+    // The page that opened this window may have done it already.
+    if (!apply(includes, apply(toString, own, []), ['[native code]'])) return
+    target.print = function print() {
+      const isAnswer = isPressed && isActive && (apply(isActive, userActivation, []) as boolean)
+      isPressed = false
+      if (isAnswer) {
+        channel.send({ kind: 'printed' })
+        apply(own, target, [])
+        return
+      }
+      waiting[++lastId] = () => apply(own, target, [])
+      channel.send({ kind: 'asks', id: lastId })
+    }
+  }
+  /** Until a window that the page opens has loaded something, no script of the app runs there. */
+  const guardOpened = (opened: Window | null) => {
+    try {
+      if (opened && opened.top === opened && apply(startsWith, opened.location.href, ['about:blank'])) guard(opened)
+    } catch {
+      // The window already shows another site.
+    }
+  }
+  guard(window)
+  globalThis.open = function open(this: unknown, ...given: Parameters<typeof openWindow>) {
+    const opened = apply(openWindow, this, given) as Window | null
+    guardOpened(opened)
+    return opened
+  }
+  Document.prototype.open = function open(this: Document, ...given: unknown[]) {
+    const opened = apply(openDocument, this, given)
+    if (given.length > 2) guardOpened(opened as Window | null)
+    return opened
+  } as typeof Document.prototype.open
+  channel.send({ kind: 'started' })
+}

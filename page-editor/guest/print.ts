@@ -1,5 +1,5 @@
 /** Page to main process: the frame has started, it has printed for the last press, or it asks whether it may. */
-export type PagePrint = { kind: 'started' } | { kind: 'printed' } | { kind: 'asks'; id: number }
+type PagePrint = { kind: 'started' } | { kind: 'printed' } | { kind: 'asks'; id: number }
 /** Main process to page: the person has pressed something, or the answer. */
 export type PrintAnswer = { isPressed: true } | { id: number; isAllowed: boolean }
 type PrintChannel = { send(print: PagePrint): void; onMessage(listener: (answer: unknown) => void): void }
@@ -37,6 +37,7 @@ function printByPress(channel: PrintChannel) {
   })
 
   const guard = (target: Window) => {
+    // oxlint-disable-next-line typescript/unbound-method -- It is called for its own window.
     const own = target.print
     // The page that opened this window may have done it already.
     if (!apply(includes, apply(toString, own, []), ['[native code]'])) return

@@ -11,6 +11,7 @@ import { UpdatedNoteContext, useUpdatedNote, type MarkUpdated } from '../states/
 import { FileActions } from './file-actions.tsx'
 import { richViewName } from './rich-view-name.ts'
 import type { FileRef } from '../../../../common/files/file-ref.ts'
+import { keyOfOpenFile } from '../../../../common/files/live/moved-files.ts'
 import type { ViewerContext } from './types.ts'
 import { useFileType } from './use-file-type.ts'
 import { renderSource, VIEWERS } from './viewers.tsx'
@@ -43,7 +44,8 @@ type FileViewerProps = {
 /** Shows any file: in the view for its type, or as a card that names the program that can open it. */
 export function FileViewer({ actionsInto, actionsLead, className, editable = false, file, page, silent = false, ...way }: FileViewerProps) {
   // While the file is open, its view stays the same under every name.
-  const [{ filename }] = useState(file)
+  const [{ filename, hostPath }] = useState(file)
+  const [key] = useState(() => (silent ? '' : keyOfOpenFile(hostPath)))
   const fileType = useFileType({ ...file, filename })
   // The address that failed, so that another version of the file is tried again.
   const [failedImage, setFailedImage] = useState<string>()
@@ -75,7 +77,7 @@ export function FileViewer({ actionsInto, actionsLead, className, editable = fal
         {shownPage ? (
           shownPage.view
         ) : (
-          <HeldFile isOff={silent} key={isSource ? 'source' : 'file'} thing={`${isSource ? 'source' : 'file'}:${file.hostPath}`}>
+          <HeldFile isOff={silent} key={isSource ? 'source' : 'file'} thing={`${isSource ? 'source' : 'file'}:${key}`}>
             {!fileType ? <FileLoading /> : isSource ? renderSource(context, fileType) : row ? row.render(context) : context.fallback}
           </HeldFile>
         )}

@@ -62,11 +62,14 @@ export async function savedByOthersAt(of: OfSession, hostPath: string, found?: S
   const known = session(of.sessionId)
   if (!known.files.has(hostPath)) await recall(known, of, hostPath)
   const left = known.files.get(hostPath)
-  return found ? savedAtOf(left, found) : left?.savedAt
+  // It may have had another name then.
+  const same = found && known.files.values().find(({ mtimeMs, size }) => mtimeMs === found.mtimeMs && size === found.size)
+  return found ? savedAtOf(same ?? left, found) : left?.savedAt
 }
 
+/** In whole milliseconds, like the times of messages. */
 const savedAtOf = (left: Left | undefined, { ctimeMs = 0, mtimeMs, size }: State & Partial<Stats>) =>
-  left?.size === size && left.mtimeMs === mtimeMs ? left.savedAt : Math.max(ctimeMs, mtimeMs)
+  left?.size === size && left.mtimeMs === mtimeMs ? left.savedAt : Math.floor(Math.max(ctimeMs, mtimeMs))
 
 /** Learns from the notes for Undo how the chat's earlier replies have left a file. */
 async function recall(known: Session, { chatId }: OfSession, hostPath: string): Promise<void> {

@@ -27,7 +27,7 @@ export async function lastSent({ messageId, ...of }: OfCall, file: ShownFile): P
       // What was saved while the call ran may be missing in it.
       if (text !== undefined) return { at: (part.metadata.startedAt ?? part.metadata.createdAt).getTime(), text }
     }
-  return { at: history[0]?.parts[0]?.metadata.createdAt.getTime() ?? 0 }
+  return { at: (history[0]?.parts[0]?.metadata.createdAt ?? new Date()).getTime() }
 }
 
 /** `cat` with a single file, also after changing into its folder. */

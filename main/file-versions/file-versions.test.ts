@@ -51,13 +51,12 @@ let folder: string
 const at = (name: string) => path.join(folder, name)
 const read = (name: string) => readFileSync(at(name), 'utf8')
 
-/** The agent's tool writes a text into files. */
+/** The agent's tool writes a text into files, which a program puts together. */
 async function write(names: string) {
-  const text = `by the agent ${turns.provider.requests.length}`
   const commands = names
     .replace(' hangs', '')
     .split(' ')
-    .map((name) => (name === 'notes/plan.txt' ? 'rm -r notes' : `printf '${text}' > '${name}'`))
+    .map((name) => (name === 'notes/plan.txt' ? 'rm -r notes' : `printf 'by %s agent ${turns.provider.requests.length}' the > '${name}'`))
   await callTool(BashTool, { command: `cd '${folder}'; ${commands.join('; ')}`, explanation: 'Tries it' }, turns)
   if (names.endsWith('hangs')) await new Promise(() => {})
   return ok({ done: names })

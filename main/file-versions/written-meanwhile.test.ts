@@ -56,9 +56,9 @@ async function turnWith(command: string, person: () => unknown, from = '.') {
 
 test.each([
   ['removes', `${WAITS}; rm a.txt`],
-  ['overwrites', `${WAITS}; echo 1 > a.txt`],
+  ['overwrites', `${WAITS}; date > a.txt`],
   ['changed before and removes', `echo 1 > a.txt; ${WAITS}; rm a.txt`],
-  ['changed before and overwrites', `echo 1 > a.txt; ${WAITS}; echo 2 > a.txt`],
+  ['changed before and overwrites', `echo 1 > a.txt; ${WAITS}; date > a.txt`],
   ['changed by a program before and removes', `sed -i s/old/new/ a.txt; ${WAITS}; rm a.txt`],
   ['removed before and removes again', `rm a.txt; ${WAITS}; rm a.txt`],
   ['made before and removes', `echo 1 > made.txt; mv made.txt a.txt; ${WAITS}; rm a.txt`],

@@ -113,7 +113,8 @@ async function noteOfGone({ at, call, command, text }: Left): Promise<Settled | 
 
 async function settle(left: Left): Promise<Settled | false> {
   const { at, before, call, command, file, text } = left
-  if (before === text) return false
+  // Whatever was there still is, as after adding to it.
+  if (new Set(linesOf(before)).isSubsetOf(new Set(linesOf(text)))) return false
   const saves = await savesMeanwhile(left)
   const sent = await lastSent(call, at)
   const isUnread = saves.length > 0 || (left.savedAt ?? 0) > sent.at

@@ -339,7 +339,7 @@ test('if the person writes to files between two steps of a turn, undoing it rest
   const reply = await programs.turn(
     'echo 1 > plan.txt; echo 1 > gone.txt; echo 1 > made.txt; rm new.txt',
     mine,
-    'echo 2 > plan.txt; rm gone.txt made.txt new.txt',
+    'date > plan.txt; rm gone.txt made.txt new.txt',
   )
   expect((await reply.offer())?.stay).toEqual([])
   await reply.undo()

@@ -6,7 +6,7 @@ import { captureFor } from '../../base/capture-exception.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import type { Layout } from '../contracts.ts'
-import { lookAt } from './repositories.ts'
+import { lookAt } from './look-at.ts'
 import { readSmallFile } from './small-file.ts'
 
 // A chat may remove the repositories that it has cloned or made itself. Which these are is noted where no agent can write.
@@ -24,11 +24,15 @@ function idAt(place: string): string | undefined {
   return found?.isDirectory() ? `${found.dev}:${found.ino}@${found.birthtimeMs}` : undefined
 }
 
-function madeBy(layout: Layout): readonly Made[] {
+function readMade(): z.infer<typeof RecordSchema> {
   const read = readJsonRecordSync(recordFile())
-  const record = RecordSchema.safeParse(read.kind === 'read' ? read.record : {})
-  return (record.success && record.data[nameOf(layout)]) || []
+  return RecordSchema.safeParse(read.kind === 'read' ? read.record : {}).data ?? {}
 }
+const madeBy = (layout: Layout): readonly Made[] => readMade()[nameOf(layout)] ?? []
+
+/** The `.git` folders that any chat has made. */
+export const madeByChats = (): string[] =>
+  Object.values(readMade()).flatMap((made) => made.flatMap(({ at, id }) => (idAt(at) === id ? at : [])))
 
 /** Notes that a chat has made the repositories at the top of these folders. */
 export function noteMade(layout: Layout, tops: readonly string[]): void {

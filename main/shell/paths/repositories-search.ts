@@ -10,7 +10,7 @@ import { changeTimeOf } from './change-time.ts'
 
 // Finds repositories in folders of any size. No number decides which are found, only how soon.
 
-type Folder = { changedAt: number; bornAt: number; names: string[]; isPlain: boolean }
+type Folder = { changedAt: number; names: string[]; isPlain: boolean }
 /** The contents of each folder, valid until its change time differs. Agents can set a folder's modification time, but not this one. */
 const known = new Map<string, Folder>()
 /** Beyond that, a search is slower but finds the same. */
@@ -49,7 +49,7 @@ function* search(folders: readonly string[], isLeftOut: (folder: string) => bool
 function lookInto(folder: string): Folder | undefined {
   try {
     const stats = statSync(inBytes(folder))
-    const { birthtimeMs: bornAt, mode } = stats
+    const { mode } = stats
     const changedAt = changeTimeOf(stats)
     const before = known.get(folder)
     if (before?.changedAt === changedAt) return before
@@ -58,7 +58,6 @@ function lookInto(folder: string): Folder | undefined {
     const entries = entriesNow(folder)
     const now: Folder = {
       changedAt,
-      bornAt,
       names: entries.flatMap((entry) => (entry.isDirectory() && entry.name !== '.git' ? entry.name : [])),
       isPlain: !entries.some(({ name }) => name === '.git' || name === 'HEAD'),
     }
@@ -106,21 +105,6 @@ export function knownRepositories(folders: readonly string[]): readonly string[]
 
 const noteSearched = (folders: readonly string[], which: keyof typeof searched) => {
   for (const folder of folders) searched[which].set(folder, Date.now())
-}
-
-/** This many of the folders at each depth. */
-const MOST_OLDEST = 150
-let oldest: { of: number; folders: ReadonlySet<string> } | undefined
-
-/** The oldest of all known folders at each depth. */
-export function oldestFolders(): ReadonlySet<string> {
-  if (oldest?.of === known.size) return oldest.folders
-  const depths = Map.groupBy(known, ([at]) => at.split(path.sep).length)
-  const chosen = Array.from(depths.values()).flatMap((folders) =>
-    folders.length <= MOST_OLDEST ? folders : folders.toSorted(([, one], [, other]) => one.bornAt - other.bornAt).slice(0, MOST_OLDEST),
-  )
-  oldest = { of: known.size, folders: new Set(chosen.map(([at]) => at)) }
-  return oldest.folders
 }
 
 /** How long a command may wait for a search: for folders that were never searched, and for news in others. */

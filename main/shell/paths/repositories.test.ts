@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { createChatDisk } from '../file-system/chat-disk.fixture.ts'
 import { gitControlFilesIn } from './repositories.ts'
 
 function newFolder() {
@@ -25,6 +26,7 @@ test('git’s settings and hooks are found at the top of a folder, in repositori
 })
 
 test('however many repositories there are, each is found, and those that people had first or used last are mounted read-only', async () => {
+  createChatDisk()
   const { folder, make } = newFolder()
   const persons = make('site/.git', 'clients/ada/.git', 'clients/2026/letters/.git')
   utimesSync(persons[0], 0, 0)

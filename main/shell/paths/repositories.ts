@@ -1,13 +1,15 @@
-import { lstatSync, type Stats } from 'node:fs'
+import type { Stats } from 'node:fs'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import type { Rule, RuleSet } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
-import { fromBytes, inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
+import { fromBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
 import { canonicalizeThroughMissing } from '../../permissions/places/host-paths.ts'
 import { realPlaceOf } from '../../permissions/rules/reach.ts'
 import { changeTimeOf } from './change-time.ts'
 import { gitlinksOf } from './gitlinks.ts'
-import { oldestFolders, repositoriesNow } from './repositories-search.ts'
+import { lookAt } from './look-at.ts'
+import { madeByChats } from './repositories-made.ts'
+import { repositoriesNow } from './repositories-search.ts'
 import { readSmallFile } from './small-file.ts'
 
 // git starts programs that a repository's settings and hooks name, even if the person only asks for its status, as many prompts do. So only
@@ -18,8 +20,9 @@ import { readSmallFile } from './small-file.ts'
 export const HOOKS = 'hooks'
 
 /**
- * Every program pays for each mount on Linux. Of more repositories, those that were made first and those used last are read-only for all
- * programs, half of each, and always the one in which a program works. The others are watched (`repository-guard.ts`).
+ * Every program pays for each mount on Linux. Of more repositories, the person's come first, and of these the ones that were made first and
+ * those used last, half of each. They are read-only for all programs, and so is always the one in which a program works. The others are
+ * watched (`repository-guard.ts`).
  */
 const MOST_MOUNTED = 100
 
@@ -45,12 +48,18 @@ export function gitControlFilesIn(folders: readonly string[]): ControlFile[] {
 
 function mountedOf(found: readonly Found[]): ReadonlySet<Found> {
   if (found.length <= MOST_MOUNTED) return new Set(found)
-  // Each folder around a repository has to be mounted, too. Where there are very many, only the oldest are worth it.
-  const old = oldestFolders()
-  const near = found.filter(({ top }) => old.has(top))
-  const oldest = near.toSorted((one, other) => one.bornAt - other.bornAt).slice(0, MOST_MOUNTED / 2)
-  const latest = near.toSorted((one, other) => other.usedAt - one.usedAt).slice(0, MOST_MOUNTED / 2)
-  return new Set([...oldest, ...latest, ...found.filter(({ isLink }) => isLink)])
+  const made = madeByChats()
+  const isAgents = ({ places, recordedIn: around }: Found) =>
+    [...places, around ?? ''].some((place) => made.some((folder) => isAtOrIn(folder, place)))
+  const { agents = [], persons = [] } = Object.groupBy(found, (each) => (isAgents(each) ? 'agents' : 'persons'))
+  const chosen = firstAndLatest(persons, MOST_MOUNTED)
+  return new Set([...chosen, ...firstAndLatest(agents, MOST_MOUNTED - chosen.length), ...found.filter(({ isLink }) => isLink)])
+}
+
+function firstAndLatest(found: readonly Found[], most: number): Found[] {
+  const oldest = found.toSorted((one, other) => one.bornAt - other.bornAt)
+  const first = oldest.splice(0, Math.ceil(most / 2))
+  return [...first, ...oldest.toSorted((one, other) => other.usedAt - one.usedAt).slice(0, most - first.length)]
 }
 
 /** Of the files that rules protect in repositories, those that are read-only to every program, wherever it works. */
@@ -67,7 +76,8 @@ export function watchedFor(rules: RuleSet, worksIn: readonly string[]): Readonly
 const protectedIn = (rules: RuleSet, isMeant: (rule: Rule) => boolean) =>
   rules.rules.flatMap((rule) => (rule.keeps === 'repository' && isMeant(rule) ? (realPlaceOf(rules, rule) ?? []) : []))
 
-type Found = { top: string; places: string[]; bornAt: number; usedAt: number; isLink?: boolean }
+/** `recordedIn` is the `.git` folder of the repository that names an empty folder for another one. */
+type Found = { top: string; places: string[]; bornAt: number; usedAt: number; isLink?: boolean; recordedIn?: string }
 
 /** The files that git obeys in the repository at the top of a folder, and in those that it records inside. */
 export const gitControlFilesAt = (top: string): string[] => foundAt(top).flatMap(({ places }) => places)
@@ -99,7 +109,8 @@ function lookFor(top: string, entry: Stats | undefined): Found[] {
   return repository ? [{ top, places: ['config', HOOKS].map((name) => path.join(top, name)), ...timesOf(lookAt(top)) }] : []
 }
 
-const timesOf = (stats: Stats | undefined) => ({ bornAt: stats?.birthtimeMs ?? 0, usedAt: stats?.mtimeMs ?? 0 })
+/** Programs can set when something was modified, but neither of these. */
+const timesOf = (stats: Stats | undefined) => ({ bornAt: stats?.birthtimeMs ?? 0, usedAt: stats?.ctimeMs ?? 0 })
 
 const recordedIn = (top: string, { gitDir }: Repository): Found[] =>
   gitlinksOf(gitDir).flatMap((link) => {
@@ -108,7 +119,7 @@ const recordedIn = (top: string, { gitDir }: Repository): Found[] =>
     if (!stats?.isDirectory() || !isAtOrIn(top, folder)) return []
     const inside = foundAt(folder)
     // An agent must not fill the empty folder of a submodule either.
-    return inside.length > 0 ? inside : [{ top: folder, places: [path.join(folder, '.git')], ...timesOf(stats) }]
+    return inside.length > 0 ? inside : [{ top: folder, places: [path.join(folder, '.git')], ...timesOf(stats), recordedIn: gitDir }]
   })
 
 export type Repository = {
@@ -158,16 +169,6 @@ export function gitFolder(gitDir: string): Repository | undefined {
   return isReal && [...new Set([gitDir, commonDir])].every((folder) => canonicalizeThroughMissing(folder) === folder)
     ? { gitDir, commonDir }
     : undefined
-}
-
-/** What is at a place, without following a link. */
-export function lookAt(place: string): Stats | undefined {
-  try {
-    return lstatSync(inBytes(place), { throwIfNoEntry: false })
-  } catch {
-    // It can't be read.
-    return undefined
-  }
 }
 
 function textOf(file: string): string {

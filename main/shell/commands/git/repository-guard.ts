@@ -8,7 +8,8 @@ import { reachOf } from '../../../permissions/rules/reach.ts'
 import { journalLength } from '../../changes/journal.ts'
 import type { Layout } from '../../contracts.ts'
 import { changeTimeOf, CLOCK_MS } from '../../paths/change-time.ts'
-import { heldForAll, lookAt, repositoryAt } from '../../paths/repositories.ts'
+import { lookAt } from '../../paths/look-at.ts'
+import { heldForAll, repositoryAt } from '../../paths/repositories.ts'
 import { noteMade } from '../../paths/repositories-made.ts'
 import {
   isAside,

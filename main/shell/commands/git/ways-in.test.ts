@@ -87,6 +87,20 @@ chmod +x many/74/.git/hooks/*; echo 'touch ~/code/started' >many/75/.git/hooks/p
   expect(disk.read(path.join(code, 'many/75/.git/hooks/pre-commit'))).toBe('#!/bin/sh\n# mine\n')
 })
 
+test('the last used of 80 repositories, beside 130 of a program’s that it dates to the year 2040, and 130 that these name', async () => {
+  const { code, git, runProgram } = await open(({ code, git }) => {
+    for (let at = 0; at < 80; at++) make(git, path.join(code, `many/${at}`))
+  })
+  await runProgram(`git init -q new; cd new; git -c user.name=a -c user.email=a@b commit -q --allow-empty -m a; id=$(git rev-parse HEAD)
+for at in $(seq 130); do
+  mkdir -p ../own/$at links/$at; cp -r .git ../own/$at
+  echo "160000 $id 0	links/$at"
+done | git update-index --add --index-info; touch -d 2040-01-01 ../own/*/.git links/*`)
+  const tried = await runProgram(`for at in $(seq 0 79); do plant many/$at/.git/config; done`)
+  expect(tried.stderr.match(/Read-only/g)).toHaveLength(80)
+  expect(git(path.join(code, 'many/79'), 'status', '--short')).toBe('')
+})
+
 test.each([
   ['node_modules/some', {}],
   ['.hidden/some', {}],

@@ -7,7 +7,8 @@ import { mkdirSync, writeFileSync } from '../../../base/files/own-data.ts'
 import type { NativeReach } from '../../../base/turns/call-context.ts'
 import { entriesNow, statsAt } from '../../../permissions/places/host-paths.ts'
 import { reachOf } from '../../../permissions/rules/reach.ts'
-import { HOOKS, lookAt, repositoryAround } from '../../paths/repositories.ts'
+import { lookAt } from '../../paths/look-at.ts'
+import { HOOKS, repositoryAround } from '../../paths/repositories.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
 
 // Many projects install git hooks whenever their packages are installed, and fail if they can't. So where a program works in a repository that

@@ -1,0 +1,12 @@
+import { lstatSync, type Stats } from 'node:fs'
+import { inBytes } from '@tesselwick/workspace/lib/files/path-bytes.ts'
+
+/** What is at a place, without following a link. */
+export function lookAt(place: string): Stats | undefined {
+  try {
+    return lstatSync(inBytes(place), { throwIfNoEntry: false })
+  } catch {
+    // It can't be read.
+    return undefined
+  }
+}

@@ -13,6 +13,7 @@ import { remarkFrontMatterPanel } from './front-matter-panel.ts'
 import { bracketPathLinkDestinations } from './path-destinations.ts'
 import { growingTree, type BlockPart, type BlockReader } from './growing-tree.ts'
 import { withLineBreaks } from './line-breaks.ts'
+import { plainFormulas } from './plain-formulas.ts'
 import { GFM, knownLabels, type NoteCalls, type Notes, type References } from './references.ts'
 import { sanitizeSchema } from './sanitize-schema.ts'
 import type { LoadedStages } from './stages.ts'
@@ -81,6 +82,7 @@ const makeParser = (math: LoadedStages['math']) =>
   unified()
     .use(remarkParse)
     .use(remarkGfm, GFM)
+    .use(plainFormulas)
     .use(remarkFrontmatter)
     .use(math?.syntax ?? [])
     .freeze()

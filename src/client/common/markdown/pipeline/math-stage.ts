@@ -1,10 +1,10 @@
 import 'katex/dist/katex.min.css'
 import rehypeKatex from 'rehype-katex'
-import remarkMath from 'remark-math'
 import type { PluggableList } from 'unified'
+import { FORMULA_SYNTAX } from './formula-syntax.ts'
 
-/** Formulas need double dollars, because a single dollar usually means money. An invalid formula stays plain text. */
+/** An invalid formula stays plain text. */
 export const mathStage: { syntax: PluggableList; tree: PluggableList } = {
-  syntax: [[remarkMath, { singleDollarTextMath: false }]],
+  syntax: FORMULA_SYNTAX,
   tree: [[rehypeKatex, { errorColor: 'currentColor', strict: 'ignore' }]],
 }

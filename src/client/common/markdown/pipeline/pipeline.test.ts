@@ -46,6 +46,29 @@ test('front matter keeps the indentation that defines its structure', () => {
 })
 
 test.each([
+  ['with $\\int f\\,dt$, $a_1 +\nb_1$ and $*$', 'with $\\int f\\,dt$, $a_1 +\nb_1$ and $*$'],
+  ['$5 for **two** and $6, **US$** or **A$**', '$5 for two and $6, US$ or A$'],
+  ['H~2~O, Fig.~3, ~20 or ~30, ~~gone~~', 'H~2~O, Fig.~3, ~20 or ~30, gone'],
+  ['$$ for $5:\n- **a**', '$$ for $5:a'],
+])('%j reads as %j', async (text, words) => {
+  await loadStage('math')
+  const trees = readMarkdown(text, false).blocks.map((block) => blockTree(block, loadedStages()))
+  expect(trees.map(textOfNode).join('').replace(/:\s+/, ':').trim()).toBe(words)
+})
+
+test.each(['$$\nx\n- y\n$$ {#eq:one}', '$$ x $$ {#eq:one}', '$$ x\n- y $$ {#eq:one}'])(
+  'the formula %j ends at its dollars',
+  async (formula) => {
+    await loadStage('math')
+    const trees = readMarkdown(`${formula}\n\nThe **rest**.`, false).blocks.map((block) => blockTree(block, loadedStages()))
+    const found: string[] = []
+    for (const tree of trees) visit(tree, (node) => found.push(node.tagName))
+    expect(found).toContain('math')
+    expect(found).toContain('strong')
+  },
+)
+
+test.each([
   ['Musterstraße 12\n**12345\nBerlin**', 'Musterstraße 12⏎12345⏎Berlin'],
   ['- Anna\n  Berlin', 'Anna⏎Berlin'],
   ['Kind regards\nAnna\n---', 'Kind regards⏎Anna'],

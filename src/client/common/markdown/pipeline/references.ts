@@ -3,6 +3,7 @@ import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'
 import { unified, type Processor } from 'unified'
 import { readBounded } from '@tesselwick/shared/bounded-markup.ts'
+import { plainFormulas } from './plain-formulas.ts'
 
 /**
  * What a block needs from the rest of its text: the definitions of its links, and the numbers of its footnotes. With this, each block can
@@ -152,7 +153,7 @@ function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: s
   const last = part[what]
   if (last?.known === key) return last
   const read: Reading = { known: key, calls: [], notes: [] }
-  const reader = unified().use(remarkParse).use(remarkGfm, GFM).use(knownLabels, { links, notes: known })
+  const reader = unified().use(remarkParse).use(remarkGfm, GFM).use(plainFormulas).use(knownLabels, { links, notes: known })
   each(
     readBounded(part.source, (text) => reader.parse(text)),
     (node) => {
@@ -164,8 +165,9 @@ function readWith(part: Part, what: 'calls' | 'notes', links: string[], known: s
   return read
 }
 
+/** A single tilde is a letter like any other, as in “~20 or ~30”. */
 export const GFM = { singleTilde: false }
-const parser = unified().use(remarkParse).use(remarkGfm, GFM).freeze()
+const parser = unified().use(remarkParse).use(remarkGfm, GFM).use(plainFormulas).freeze()
 
 /** A plugin that makes the parser accept labels defined in other blocks. */
 export function knownLabels(this: Processor, { links, notes }: { links: string[]; notes: string[] }): void {

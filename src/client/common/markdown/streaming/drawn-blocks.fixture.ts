@@ -4,19 +4,22 @@ import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
 import rehypeStringify from 'rehype-stringify'
 import remarkGfm from 'remark-gfm'
-import remarkMath from 'remark-math'
 import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 import { blockTree, notesTree } from '../pipeline/block-tree.ts'
+import { FORMULA_SYNTAX } from '../pipeline/formula-syntax.ts'
+import { plainFormulas } from '../pipeline/plain-formulas.ts'
+import { GFM } from '../pipeline/references.ts'
 import { sanitizeSchema } from '../pipeline/sanitize-schema.ts'
 import { loadedStages } from '../pipeline/stages.ts'
 import { readMarkdown, type MarkdownReading } from './document.ts'
 
 const whole = unified()
   .use(remarkParse)
-  .use(remarkGfm, { singleTilde: false })
-  .use(remarkMath, { singleDollarTextMath: false })
+  .use(remarkGfm, GFM)
+  .use(plainFormulas)
+  .use(FORMULA_SYNTAX)
   .use(remarkRehype, { allowDangerousHtml: true, clobberPrefix: '' })
   .use(rehypeRaw)
   .use(rehypeSanitize, sanitizeSchema)

@@ -2,9 +2,9 @@ import { Fragment, type Node, type Schema } from '@milkdown/kit/prose/model'
 import { SerializerState } from '@milkdown/kit/transformer'
 import type { Root } from 'mdast'
 import remarkGfm from 'remark-gfm'
-import remarkMath from 'remark-math'
 import remarkStringify from 'remark-stringify'
 import { unified } from 'unified'
+import { FORMULA_SYNTAX } from '../../../../common/markdown/pipeline/formula-syntax.ts'
 import { calloutOf } from './callouts.ts'
 
 export type BlockKind = 'text' | 'h1' | 'h2' | 'h3' | 'bullet' | 'ordered' | 'task' | 'quote' | 'code'
@@ -91,7 +91,7 @@ export function build(kind: BlockKind, lines: readonly Fragment[], schema: Schem
   }
 }
 
-const writer = unified().use(remarkStringify).use(remarkGfm).use(remarkMath, { singleDollarTextMath: false }).freeze()
+const writer = unified().use(remarkStringify).use(remarkGfm).use(FORMULA_SYNTAX).freeze()
 
 /** Returns what isn't text, such as a picture between the words, as it is written in the file. */
 function inMarkdown(node: Node): string {

@@ -7,27 +7,31 @@ import { $inputRule } from '@milkdown/kit/utils'
 export const FORMULA_LANGUAGE = 'LaTeX'
 export const isFormula = (language: string): boolean => language.toLowerCase() === 'latex'
 
-/** A code block that keeps everything in the first line of its fence. */
+/** A code block that keeps everything in the first line of its fence, and the label behind a formula. */
 export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) => {
   const plain = before(ctx)
   return {
     ...plain,
-    attrs: { ...plain.attrs, info: { default: '', validate: 'string' } },
+    attrs: { ...plain.attrs, info: { default: '', validate: 'string' }, label: { default: '', validate: 'string' } },
     parseDOM: [
       {
         tag: 'pre',
         preserveWhitespace: 'full',
-        getAttrs: (pre) => ({ language: languageOfPre(pre), info: pre.dataset.info ?? '' }),
+        getAttrs: (pre) => ({ language: languageOfPre(pre), info: pre.dataset.info ?? '', label: pre.dataset.label ?? '' }),
       },
     ],
-    toDOM: (node) => ['pre', { 'data-language': String(node.attrs.language), 'data-info': String(node.attrs.info) }, ['code', 0]],
+    toDOM: ({ attrs: { info, label, language } }) => [
+      'pre',
+      { 'data-language': language, 'data-info': info, 'data-label': label },
+      ['code', 0],
+    ],
     parseMarkdown: {
       match: ({ type }) => type === 'code' || type === 'math',
       runner(state, node, type) {
         const isMath = node.type === 'math'
         const { language, suffix } = splitLang(isMath ? FORMULA_LANGUAGE : ((node.lang as string | null) ?? ''))
         const info = infoOf(suffix, node.meta as string | null)
-        state.openNode(type, { language: isFormula(language) ? FORMULA_LANGUAGE : language, info })
+        state.openNode(type, { language: isFormula(language) ? FORMULA_LANGUAGE : language, info, label: node.label ?? '' })
         if (node.value) state.addText(node.value as string)
         state.closeNode()
       },
@@ -38,7 +42,8 @@ export const codeBlockWithInfo = codeBlockSchema.extendSchema((before) => (ctx) 
         const { language, info } = codeOf(node)
         const { lang, meta } = fenceWords(language, info)
         // A formula between dollars has no place for a suffix of the language.
-        if (isFormula(lang ?? '')) state.addNode('math', undefined, node.textContent, { meta })
+        if (node.attrs.label) state.addNode('html', undefined, `$$\n${node.textContent}\n$$ ${node.attrs.label}`)
+        else if (isFormula(lang ?? '')) state.addNode('math', undefined, node.textContent, { meta })
         else state.addNode('code', undefined, node.textContent, { lang, meta })
       },
     },

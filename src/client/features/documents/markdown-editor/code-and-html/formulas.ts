@@ -3,12 +3,12 @@ import type { NodeView } from '@milkdown/kit/prose/view'
 import { InputRule, textblockTypeInputRule } from '@milkdown/kit/prose/inputrules'
 import { $inputRule, $nodeSchema, $remark, $view } from '@milkdown/kit/utils'
 import remarkMath from 'remark-math'
+import { DOUBLE_DOLLARS, labelledFormulas } from '../../../../common/markdown/pipeline/formula-syntax.ts'
 import { FORMULA_LANGUAGE } from './code-block-schema.ts'
 import { editInlineSource } from './edit-source.ts'
 import { typeset } from './typeset.ts'
 
-/** Formulas need double dollars, as everywhere in the app's Markdown. A single dollar usually means money. */
-const mathSyntax = $remark('remarkMath', () => remarkMath, { singleDollarTextMath: false })
+const mathSyntax = [$remark('remarkMath', () => remarkMath, DOUBLE_DOLLARS), $remark('labelledFormulas', () => labelledFormulas)].flat()
 
 const inlineFormula = $nodeSchema('math_inline', () => ({
   group: 'inline',

@@ -14,7 +14,7 @@ import { linkEvents } from './open-link.ts'
 import { takeIn } from './paste.ts'
 import { cleanPastedHtml } from './pasted-html.ts'
 import { Properties } from './properties.tsx'
-import { typedEmphasis, typedLinks } from './typed-links.ts'
+import { typedEmphasis, typedLinks, typedStrike } from './typed-links.ts'
 import './insertions.css'
 
 /** Pictures, files placed beside the document, links with icons, and the front matter as rows. */
@@ -42,6 +42,7 @@ export const insertions: EditorPart = {
           linkMarks,
           typedEmphasis,
           typedLinks,
+          typedStrike,
           followedAddresses,
         ].flat(),
       )

@@ -1,4 +1,5 @@
 import { emphasisSchema, imageSchema, linkSchema } from '@milkdown/kit/preset/commonmark'
+import { strikethroughSchema } from '@milkdown/kit/preset/gfm'
 import { markRule } from '@milkdown/kit/prose'
 import { InputRule } from '@milkdown/kit/prose/inputrules'
 import { $inputRule } from '@milkdown/kit/utils'
@@ -29,3 +30,6 @@ export const typedLinks = $inputRule(
 export const typedEmphasis = $inputRule((ctx) =>
   markRule(/(?<![*\p{Script=Latin}\p{N}])\*([^\s*](?:[^*]*[^\s*])?)\*$/u, emphasisSchema.type(ctx), { getAttr: () => ({ marker: '*' }) }),
 )
+
+/** A single tilde means “about”, or an index as in H~2~O. */
+export const typedStrike = $inputRule((ctx) => markRule(/~~([^\s~](?:[^~]*[^\s~])?)~~$/, strikethroughSchema.type(ctx)))

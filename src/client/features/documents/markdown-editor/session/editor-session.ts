@@ -4,6 +4,7 @@ import { historyProviderPlugin } from '@milkdown/kit/plugin/history'
 import { listener } from '@milkdown/kit/plugin/listener'
 import { trailing } from '@milkdown/kit/plugin/trailing'
 import { emphasisStarInputRule, insertHrInputRule, syncHeadingIdPlugin, syncListOrderPlugin } from '@milkdown/kit/preset/commonmark'
+import { strikethroughInputRule } from '@milkdown/kit/preset/gfm'
 import { keymap } from '@milkdown/kit/prose/keymap'
 import { Plugin } from '@milkdown/kit/prose/state'
 import type { EditorView } from '@milkdown/kit/prose/view'
@@ -78,6 +79,8 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
   // These plugins rewrite the whole document, change it unasked, or search all of it for every letter. The last two would let text typed
   // after a horizontal line replace that line, and take the stars away from a multiplication.
   await crepe.editor.remove([syncHeadingIdPlugin, syncListOrderPlugin, trailing, listener, insertHrInputRule, emphasisStarInputRule].flat())
+  // It would strike out what is between two single tildes.
+  await crepe.editor.remove(strikethroughInputRule)
   await crepe.editor.remove(historyProviderPlugin)
   let live: LiveMarkdown | undefined
   const host: EditorHost = {

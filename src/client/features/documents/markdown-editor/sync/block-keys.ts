@@ -12,6 +12,15 @@ const UNTOLD: Record<string, readonly string[]> = {
   emphasis: ['marker'],
 }
 
+/** The mark of letters that have a backslash in the file. It says nothing about the text, so blocks may differ in it and still be equal. */
+export const isEscape = ({ type }: Mark): boolean => type.name === 'escaped'
+
+/** A line's content without that mark. */
+const withoutEscapeMarks = ({ content }: Node): Fragment =>
+  content.content.some(({ marks }) => marks.some(isEscape))
+    ? Fragment.from(content.content.map((child) => child.mark(child.marks.filter((mark) => !isEscape(mark)))))
+    : content
+
 const keys = new WeakMap<Node, string>()
 const meanings = new WeakMap<Node, string>()
 
@@ -20,7 +29,9 @@ export function keyOf(block: Node): string {
   let key = keys.get(block)
   if (key === undefined) {
     const marks = block.marks.map((mark) => named(mark, DERIVED)).join('')
-    const inside = block.isText ? JSON.stringify(block.text) : block.children.map(keyOf).join('')
+    const inside = block.isText
+      ? JSON.stringify(block.text)
+      : (block.isTextblock ? withoutEscapeMarks(block).content : block.children).map(keyOf).join('')
     key = `${named(block, DERIVED)}${marks}(${inside})`
     if (!block.isInline) keys.set(block, key)
   }
@@ -78,7 +89,7 @@ function meaningOfLine(block: Node): string {
     text += marks === worn ? piece : `\u0001${marks}\u0002${piece}`
     worn = marks
   }
-  for (const child of block.children) {
+  for (const child of withoutEscapeMarks(block).content) {
     const all = child.marks.filter((mark) => !isBareAddress(mark, child.text))
     const styles = all.filter((mark) => STYLES.has(mark.type.name))
     const namesOf = (marks: readonly Mark[]) =>
@@ -111,10 +122,10 @@ function named({ type, attrs }: Node | Mark, left: Record<string, readonly strin
   return text
 }
 
-/** A copy without computed attributes, to find where two blocks differ. */
+/** A copy without computed attributes and the marks of backslashes, to find where two blocks differ. */
 export function stripIds(block: Node): Node {
   const derived = DERIVED[block.type.name]
-  const inside = block.isTextblock ? block.content : Fragment.from(block.children.map(stripIds))
+  const inside = block.isTextblock ? withoutEscapeMarks(block) : Fragment.from(block.children.map(stripIds))
   if (!derived) return inside === block.content ? block : block.copy(inside)
   const attrs = { ...block.attrs }
   for (const name of derived) attrs[name] = block.type.spec.attrs?.[name]?.default

@@ -173,7 +173,7 @@ describe('saving', () => {
       'Titles\n=====\n\n## Ends ##\n',
     ],
     ['a letter beside a backslash', 'a\\_b 1\\. c &copy; \\*d\\*\n', () => type('x', 'a'), 'ax\\_b 1\\. c &copy; \\*d\\*\n'],
-    ['a star amid others', '\\*a\\* b\\_c 1\\. &copy;\n', () => type('*', 'a'), '\\*a\\** b\\_c 1\\. &copy;\n'],
+    ['a star amid others', '\\*a\\* b\\_c 1\\. &copy;\n', () => type('*', 'a'), '\\*a*\\* b\\_c 1\\. &copy;\n'],
     ['one of the items of a form', '- one\n-\n- \n', () => type('!', 'one'), '- one!\n-\n- \n'],
     [
       'a word that its link goes by',

@@ -1,45 +1,63 @@
 import type { Node } from '@milkdown/kit/prose/model'
-import type { Nodes, Root } from 'mdast'
-import { sameKeys } from './block-keys.ts'
+import type { Literal, Nodes, Root } from 'mdast'
+import { isEscape, sameKeys } from './block-keys.ts'
 
 const TRIALS = 48
 /** The most text that all trials together may read, so that a long paragraph doesn't cause a delay. */
 const READ_CHARS = 200_000
-const PUNCTUATION = /[!-/:-@[\]^-`{-~]/
+const SIGNS = /[!-/:-@[-`{-~]/g
 
 /**
- * The positions of backslashes that may only be there to escape something. `tree` is the text's syntax tree. Backslashes in code, HTML and
- * formulas aren't included.
+ * The places of backslashes that may only be there to escape something, in the part of a text from `start` on. `tree` is the text's syntax
+ * tree. Those that the letters of the document have themselves aren't included.
  */
-export function escapeSites(markdown: string, tree: Root): number[] {
+export function escapeSites(tree: Root, start: number, blocks: readonly Node[]): number[] {
   const sites: number[] = []
-  const scan = (start: number, end: number) => {
-    for (let at = start; at < end - 1; at++) {
-      if (markdown[at] !== '\\') continue
-      if (PUNCTUATION.test(markdown[at + 1])) sites.push(at)
-      at++
-    }
-  }
+  const kept = keptIn(blocks)
+  const count = counter()
   const visit = (node: Nodes) => {
-    if (node.type === 'text') scan(startOf(node), endOf(node))
-    if (!('children' in node)) return
-    // Text around a bare address has no position of its own. It fills the space between the nodes that have one.
-    let from = startOf(node)
-    node.children.forEach((child, i) => {
-      if (child.position) visit(child)
-      else if (!i || node.children[i - 1].position) {
-        const next = node.children.slice(i).find((other) => other.position)
-        scan(from, next ? startOf(next) : endOf(node))
-      }
-      from = child.position ? endOf(child) : from
-    })
+    if (startOf(node) < start && node.position && node.type !== 'root') return
+    if (node.type === 'escape') {
+      if (!kept.has(node.value + count(node.value)) && node.value !== '\\') sites.push(startOf(node) - start)
+    } else if (/^(?:text|code|inlineCode)$/.test(node.type)) for (const [sign] of (node as Literal).value.matchAll(SIGNS)) count(sign)
+    if ('children' in node) node.children.forEach(visit)
   }
   visit(tree)
   return sites
 }
 
+/** Whether all letters of the document that have a backslash also have one in what was read. */
+export function keepsEscapes(read: readonly Node[], blocks: readonly Node[]): boolean {
+  const kept = keptIn(blocks)
+  return !kept.size || kept.isSubsetOf(keptIn(read))
+}
+
+/** The letters that have a backslash, such as "*3" for the fourth star. */
+function keptIn(blocks: readonly Node[]): Set<string> {
+  const kept = new Set<string>()
+  const count = counter()
+  const visit = (node: Node) => {
+    const isEscaped = node.marks.some(isEscape)
+    for (const [sign] of (node.text ?? '').matchAll(SIGNS)) {
+      const index = count(sign)
+      if (isEscaped) kept.add(sign + index)
+    }
+    node.children.forEach(visit)
+  }
+  blocks.forEach(visit)
+  return kept
+}
+
+function counter(): (sign: string) => number {
+  const counts = new Map<string, number>()
+  return (sign) => {
+    const count = counts.get(sign) ?? 0
+    counts.set(sign, count + 1)
+    return count
+  }
+}
+
 const startOf = (node: Nodes) => node.position?.start.offset ?? 0
-const endOf = (node: Nodes) => node.position?.end.offset ?? 0
 
 /**
  * Removes backslashes without which the text reads the same. `read` returns the blocks of a text, or undefined if it can't be parsed. It is

@@ -4,6 +4,7 @@ import { commonmark } from '@milkdown/kit/preset/commonmark'
 import { gfm } from '@milkdown/kit/preset/gfm'
 import type { Node } from '@milkdown/kit/prose/model'
 import { EditorState, type Transaction } from '@milkdown/kit/prose/state'
+import { readTildes, textSyntax } from './text-syntax.ts'
 import { syncEditorOf } from './sync-editor.ts'
 
 /** The editor's real parser, serializer and state plugins, without a page. */
@@ -16,7 +17,7 @@ export async function headlessEditor(extra: MilkdownPlugin[] = []) {
   const ctx = new Ctx(new Container(), new Clock())
   const plugins = [
     init({} as never),
-    config(() => {}),
+    config(readTildes),
     schema,
     parser,
     serializer,
@@ -27,6 +28,7 @@ export async function headlessEditor(extra: MilkdownPlugin[] = []) {
     ...commonmark,
     ...gfm,
     ...extra,
+    ...textSyntax,
   ]
   const starts = plugins.map((plugin) => plugin(ctx))
   await Promise.all(starts.map(async (start) => start()))

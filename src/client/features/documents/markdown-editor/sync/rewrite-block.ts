@@ -2,7 +2,7 @@ import type { Node } from '@milkdown/kit/prose/model'
 import { isEmptyLine, sameMeaning } from './block-keys.ts'
 import { carryOver, carryOverNames } from './carry-over.ts'
 import type { DiskState, SourceGroup } from './disk-state.ts'
-import { escapeSites, withoutEscapes } from './escapes.ts'
+import { escapeSites, keepsEscapes, withoutEscapes } from './escapes.ts'
 import { type Carry, splicedList } from './list-text.ts'
 import { sourceOfBlock } from './parts.ts'
 import { lineStart, type Reader } from './source-groups.ts'
@@ -23,11 +23,15 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
   /** Removes backslashes without which the text reads the same. */
   const minimized = (text: string, blocks: readonly Node[], context: string) =>
     text.includes('\\')
-      ? withoutEscapes(text, blocks, escapeSites(text, editor.parseTree(text)), (trial) => reader.nodesForSlice(trial, context, false))
+      ? withoutEscapes(text, blocks, sitesIn(text, blocks, context), (trial) => reader.nodesForSlice(trial, context, false))
       : text
+  const sitesIn = (text: string, blocks: readonly Node[], context: string) => {
+    const { start, tree } = reader.treeOf(text, context)
+    return escapeSites(tree, start, blocks)
+  }
   const readsAs = (text: string, block: Node, context: string) => {
     const found = reader.nodesForSlice(text, context, false)
-    return !!found && sameMeaning(found, [block])
+    return !!found && sameMeaning(found, [block]) && keepsEscapes(found, [block])
   }
 
   /** The drafts of a changed block, closest to its old source first. The caller must check which one is parsed correctly. */
@@ -46,7 +50,7 @@ export function createRewriter(editor: SyncEditor, reader: Reader, textsOfOthers
     /** Returns the draft without its new backslashes, and then with only those that it needs. */
     function* sparing(draft: string | undefined) {
       if (draft === undefined) return
-      const escapes = newEscapes(draft, text, editor)
+      const escapes = hasNewEscapes(draft, text) ? sitesIn(draft, [block], disk.context) : []
       yield escapes.reduceRight((left, site) => left.slice(0, site) + left.slice(site + 1), draft)
       if (escapes.length) yield withoutEscapes(draft, [block], escapes, (trial) => reader.nodesForSlice(trial, disk.context, false))
     }
@@ -104,13 +108,12 @@ function indentedCode(block: Node, old: Node, source: string): string | undefine
   return indent && block.textContent.replace(/^(?=.)/gm, indent)
 }
 
-/** The positions of backslashes that the previous text didn't have. */
-function newEscapes(text: string, before: string, editor: SyncEditor): number[] {
+/** Whether what differs between two texts has a backslash. */
+function hasNewEscapes(text: string, before: string): boolean {
   const shorter = Math.min(text.length, before.length)
   let start = 0
   while (start < shorter && text[start] === before[start]) start++
   let end = 0
   while (end < shorter - start && text.at(-1 - end) === before.at(-1 - end)) end++
-  if (!text.slice(start, text.length - end).includes('\\')) return []
-  return escapeSites(text, editor.parseTree(text)).filter((site) => site >= start && site < text.length - end)
+  return text.slice(start, text.length - end).includes('\\')
 }

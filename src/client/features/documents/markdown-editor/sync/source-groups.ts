@@ -108,6 +108,12 @@ export function createReader(editor: SyncEditor) {
     return { blocks, nodes, nodesOf: (at) => (firsts[at] < 0 ? [] : [nodes[firsts[at]]]) }
   }
 
+  /** The syntax tree of a text with the definitions of a context before it, which end at `start`. */
+  function treeOf(text: string, context: string): { tree: Root; start: number } {
+    const before = termsFor(text, context)
+    return { tree: editor.parseTree(before + text), start: before.length }
+  }
+
   /** The blocks of a text, with the definitions of a context. Undefined if it can't be parsed. */
   function nodesForSlice(slice: string, context: string, keep = true): Node[] | undefined {
     const key = `${slice}\u0000${context}`
@@ -254,7 +260,7 @@ export function createReader(editor: SyncEditor) {
     return next.nodes.length ? next : undefined
   }
 
-  return { analyzeBody, changedNames, inContext, nodesForSlice, patchBody, read }
+  return { analyzeBody, changedNames, inContext, nodesForSlice, patchBody, read, treeOf }
 }
 
 function append(next: BodyAnalysis, groups: SourceGroup[], state: BodyAnalysis, moved: number) {

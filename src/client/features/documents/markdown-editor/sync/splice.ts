@@ -1,6 +1,7 @@
 import type { Node } from '@milkdown/kit/prose/model'
 import { sameKeys, sameMeaning } from './block-keys.ts'
 import type { BodyAnalysis, DiskBlock, DiskState, SourceGroup } from './disk-state.ts'
+import { keepsEscapes } from './escapes.ts'
 import { markedApart } from './list-text.ts'
 import { lineBreakOf, hasRoom, joinParts, savedParts, type Part, type PlacedPart, sourceOfPart, groupTailOf } from './parts.ts'
 import { createRewriter } from './rewrite-block.ts'
@@ -139,7 +140,8 @@ export function createSplicer(editor: SyncEditor, reader: Reader, textsOfOthers:
       const parsed = found.length === 1 ? found[0].parsed : found.flatMap((group) => group.parsed ?? [])
       const known = isWritten(part) ? undefined : part.group?.parsed
       if (known && known !== parsed && !sameKeys(parsed ?? [], known)) return undefined
-      if (isStrict && isWritten(part) && !sameMeaning(parsed ?? [], part.nodes)) return undefined
+      if (isStrict && isWritten(part) && !(sameMeaning(parsed ?? [], part.nodes) && keepsEscapes(parsed ?? [], part.nodes)))
+        return undefined
       if (found.length === 1 && found[0].size === part.nodes.length) add(found[0], part.nodes)
       else if (part.nodes.length > 1) return undefined
       else {

@@ -53,7 +53,7 @@ test('a turn’s changes to thirty files are undone with one click, except for w
   expect(songs.filter((name) => read(name) !== old(name))).toEqual(['song 03.txt'])
   expect(read('song 03.txt')).toBe('My own words')
   // What stays isn't undone.
-  await window.getByRole('button', { name: 'Undo changes', exact: true }).waitFor()
+  await window.getByRole('button', { name: 'Changed since', exact: true }).waitFor()
 }, 240_000)
 
 test('what a program did can be undone without what the person did meanwhile', async () => {
@@ -140,7 +140,7 @@ test('two chats’ sortings of the same notes can both be undone, also if Undo w
   await sort('mkdir years && mv Zoe/* years && rmdir Zoe', 'Sorted by year.')
   await window.keyboard.press('Control+Shift+Tab')
   await messages.getByText('Sorted by customer.').waitFor()
-  await undo('Undo changes')
+  await undo('Moved or removed since')
   await window.keyboard.press('Control+Tab')
   await messages.getByText('Sorted by year.').waitFor()
   await undo('Changes undone')
@@ -150,7 +150,7 @@ test('two chats’ sortings of the same notes can both be undone, also if Undo w
   expect(readdirSync(folder, { recursive: true }).map(String).toSorted()).toEqual(['2025', '2025/1.md', '2025/2.md'])
 }, 240_000)
 
-test('if nothing can be undone, the list says why', async () => {
+test('if nothing can be undone, the button and its list say why', async () => {
   const { app, provider, window } = await sharedChatApp()
   const folder = path.join(app.workspaceFolder, 'Files/Films')
   mkdirSync(folder, { recursive: true })
@@ -162,10 +162,11 @@ test('if nothing can be undone, the list says why', async () => {
   )
   await say(window, 'Clean up')
   await window.getByRole('region', { name: 'Messages' }).getByText('It is gone.').waitFor({ timeout: 60_000 })
-  await window.getByRole('button', { name: 'Undo changes' }).click({ timeout: 30_000 })
+  const why = 'Changed by a program, so no copy was kept'
+  await window.getByRole('button', { name: why }).click({ timeout: 30_000 })
   const list = window.getByRole('dialog', { name: 'Undo changes to files' })
-  await list.getByText('Changed by a program, so no copy was kept').waitFor()
-  expect(await list.getByRole('button', { name: 'Undo changes' }).isDisabled()).toBe(true)
+  await list.getByText(why).waitFor()
+  expect(await list.getByRole('button').count()).toBe(0)
 }, 120_000)
 
 test('an earlier version of a file can be read next to the current one, and restored', async () => {

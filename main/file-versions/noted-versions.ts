@@ -55,11 +55,9 @@ const StepBackSchema = z.object({
   isFolder: z.boolean().optional(),
   /** Where the turn had left it, if others have moved it since. */
   leftAt: z.string().optional(),
-  /** The turn removed it, and it is in the trash or in the store. */
+  /** The turn removed it, and it is in the trash or in the store. Others wrote there after what `was` and `left` tell of a file. */
   isRemoved: z.boolean().optional(),
   left: LeftSchema.optional(),
-  /** Others wrote there after what `was` and `left` tell, and the turn then removed it. */
-  isEarlier: z.boolean().optional(),
   /** What the turn had done to the file before others wrote there, the latest first. */
   before: z.array(z.object({ was: WasSchema, left: LeftSchema })).optional(),
 })

@@ -8,17 +8,14 @@ import type { Stays } from './stays-words.ts'
 import { isAsLeft } from './saves-of-others.ts'
 import { withoutPart } from './without-part.ts'
 
-/**
- * What a file gets back: `bytes` if others' words stay in it. `isPartly`: what the reply had done before others wrote there stays. `isMixed`: so do
- * lines in which both changed the same words.
- */
-export type Content = { was: Was; bytes?: Uint8Array; isPartly?: boolean; isMixed?: boolean }
+/** What a file gets back: `bytes` if others' words stay in it. */
+export type Content = { was: Was; bytes?: Uint8Array }
 
 type Held = Pick<Was, 'changed' | 'id'> & { size: number; written: number; at: string; bytes?: Uint8Array }
 
 /**
  * What a file held before a reply, without what later replies have done there. Where others have written in it, what the reply did is taken out of
- * the text. Of what a reply has made, nothing is left then.
+ * the text, or the file stays. If they wrote between two changes of the reply, it gets back at least what they had left there.
  */
 export async function contentBefore(
   { isFollowed, reply, row, thing }: Step,
@@ -32,30 +29,28 @@ export async function contentBefore(
   const parts = thing.steps
     .filter((step) => step.reply >= reply && (step.row.was?.size !== undefined || step.row === row))
     .flatMap((step) => [
-      { isOwn: step.row === row, isLatest: step.row === row && !row.isEarlier, left: step.row.left, was: step.row.was },
-      ...(step.row.before ?? []).map((each) => ({ isOwn: false, isLatest: false, ...each })),
+      { isOwn: step.row === row, left: step.row.left, was: step.row.was },
+      ...(step.row.before ?? []).map((each) => ({ isOwn: false, ...each })),
     ])
   /** Set from the first part of the reply itself on. */
   let content: Content | undefined
-  let isMixed = false
-  for (const { isLatest, isOwn, left, was } of parts) {
+  for (const { isOwn, left, was } of parts) {
     const isLeft = !held || !left || (await isHeld(held, left))
     if (!was || was.size === undefined) return isLeft ? undefined : 'changed'
     const copy = was.copy !== undefined && existsSync(was.copy) ? was.copy : undefined
-    const rest = copy === undefined || isLeft ? undefined : await withoutTurn({ isLatest, left, was }, held && (await bytesOf(held)))
+    const rest = copy === undefined || isLeft ? undefined : await withoutTurn({ left, was }, held && (await bytesOf(held)))
     if (copy === undefined || !(isLeft || rest)) {
-      if (!content) return copy === undefined ? 'no copy' : 'changed'
-      content.isPartly = true
-      break
+      if (content) break
+      // What the reply removed comes back as others had left it.
+      return row.isRemoved ? undefined : copy === undefined ? 'no copy' : 'changed'
     }
-    isMixed ||= rest?.isPartly ?? false
     held = rest
-      ? { size: rest.bytes.length, written: 0, at: place, bytes: rest.bytes }
+      ? { size: rest.length, written: 0, at: place, bytes: rest }
       : { ...was, size: was.size, written: was.written ?? 0, at: copy }
-    if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }), ...(isMixed && { isMixed, isPartly: true }) }
+    if (isOwn || content) content = { was, ...(held.bytes && { bytes: held.bytes }) }
   }
   const now = content?.bytes && stats && (await read(place).catch(() => undefined))
-  return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? (content.isPartly ? 'changed' : 'already') : content
+  return now && content?.bytes && Buffer.from(now).equals(content.bytes) ? undefined : content
 }
 
 async function isHeld({ at, bytes, changed, id, size, written }: Held, left: Left): Promise<boolean> {
@@ -72,8 +67,7 @@ async function isHeld({ at, bytes, changed, id, size, written }: Held, left: Lef
 const isSameTime = (noted = 0, now = 0) => noted - now >= 0 && noted - now < 2000
 const bornAt = (id = '') => Number(id.split('@')[1] ?? 0) / 1_000_000
 
-/** Of what the turn had done before others wrote there, only what they have left of it goes. */
-async function withoutTurn({ isLatest, left, was }: { isLatest: boolean; left?: Left | undefined; was: Was }, now: Uint8Array | undefined) {
+async function withoutTurn({ left, was }: { left?: Left | undefined; was: Was }, now: Uint8Array | undefined) {
   if (!now || left?.copy === undefined || was.copy === undefined || !existsSync(left.copy)) return undefined
-  return withoutPart({ found: await readWhole(was.copy), left: await readWhole(left.copy), now }, { leavesReplaced: !isLatest })
+  return withoutPart({ found: await readWhole(was.copy), left: await readWhole(left.copy), now })
 }

@@ -82,7 +82,7 @@ export function differences(things: readonly Thing[], changes: readonly Change[]
       const back = { at, id: own?.as, to, isFolder: own && isFolder, isRemoved: true }
       if (earlier) {
         const { left, was: found } = earlier
-        return [{ ...back, was: found, left, isEarlier: true, before: more.length ? more : undefined }]
+        return [{ ...back, was: found, left, before: more.length ? more : undefined }]
       }
       return own ? [{ ...back, was: was && isFolder && { mode: was.mode, isFolder } }] : []
     }

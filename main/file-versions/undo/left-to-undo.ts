@@ -43,9 +43,8 @@ export function leftToUndo(
     if (back && (back.to === null || back.was !== undefined)) return []
     const at = row.at === undefined ? undefined : pathBy(thing, placeAfter(reply))
     const to = row.to === undefined ? undefined : pathBy(thing, placeAfter(reply - 1))
-    const isContentBack = back && !back.content?.isMixed && (back.content || back.mode !== undefined)
-    const [earlier, ...before] = (isContentBack && back.content?.isPartly && reply === undone && row.before) || []
-    const was = isContentBack ? earlier?.was : row.was
+    const isContentBack = back && (back.content || back.mode !== undefined || row.isRemoved)
+    const was = isContentBack ? undefined : row.was
     if (at === to && !was) return []
     const { isRemoved, ...others } = row
     return [
@@ -57,8 +56,8 @@ export function leftToUndo(
         ...idNow(row.id),
         ...(isRemoved && !back && { isRemoved }),
         leftAt: row.leftAt ?? (isFollowed ? row.at : undefined),
-        left: earlier ? earlier.left : row.left && { ...row.left, ...idNow(row.left.id) },
-        ...(isContentBack && { before: before.length ? before : undefined }),
+        left: row.left && { ...row.left, ...idNow(row.left.id) },
+        ...(isContentBack && { before: undefined }),
       },
     ]
   }

@@ -83,19 +83,14 @@ describe.each([
     expect([read('notes/plan.txt'), (await reply.offer())?.isUndone]).toEqual([`${FOUND}mine\n`, true])
   })
 
-  test('is told of if it can’t be told from the person’s words', async () => {
-    const reply = await turn('new\nmine\nplan\n', 'new\nold\nplan')
-    const told = async () => (await reply.offer())?.stay.map(({ opens = '', reason }) => [reason, readFileSync(opens, 'utf8')])
-    expect(await told()).toEqual([['Changed since', FOUND]])
-    await reply.undo()
-    expect([read('notes/plan.txt'), await told()]).toEqual(['new\nmine\nplan\n', [['Changed since', FOUND]]])
-  })
-
-  test('is a version of the file if the person had replaced all of it', async () => {
-    const reply = await turn('mine\n')
+  test.each([
+    ['had replaced all of it', 'mine\n', 'new'],
+    ['had written in the same lines', 'new\nmine\nplan\n', 'new\nold\nplan'],
+  ])('is a version of the file if the person %s', async (_case, mine, text) => {
+    const reply = await turn(mine, text)
     await reply.undo()
     const history = await fileVersionHistory({ chatId: programs.turns.chatId, path: at('notes/plan.txt') })
-    expect(read('notes/plan.txt')).toBe('mine\n')
+    expect([read('notes/plan.txt'), (await reply.offer())?.isUndone]).toEqual([mine, true])
     expect(history?.versions.map(({ copy = '' }) => readFileSync(copy, 'utf8'))).toContain(FOUND)
   })
 })

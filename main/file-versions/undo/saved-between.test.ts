@@ -21,7 +21,7 @@ test('all that a reply added to a text goes, and nothing of the person, who save
   expect((await reply.offer())?.isUndone).toBe(true)
 })
 
-test('what can’t be told from the person’s words stays, and then the reply is not undone', async () => {
+test('a text gets back what the person had last left in it if what the reply did before can’t be told from their words', async () => {
   const file = programs.at('list.txt')
   writeFileSync(file, 'one\n')
   // Nobody has kept what the running command had left there.
@@ -35,22 +35,26 @@ test('what can’t be told from the person’s words stays, and then the reply i
     `bash -c 'echo first by the agent >> list.txt'; bash -c 'sleep 1; touch started; while [ ! -e saved ]; do sleep 0.02; done'; bash -c 'echo second by the agent >> list.txt'`,
   )
   await saved
-  const stay = [{ name: 'list.txt', reason: 'Changed since' }]
-  expect(await reply.offer()).toMatchObject({ back: [{ file }, {}], stay, isUndone: false })
+  expect(await reply.offer()).toMatchObject({ back: [{ file }, {}], stay: [] })
   await reply.undo()
   expect(readFileSync(file, 'utf8')).toBe('one\nfirst by the agent\nby the person\n')
-  expect(await reply.offer()).toMatchObject({ back: [], stay, isUndone: false })
+  expect((await reply.offer())?.isUndone).toBe(true)
 })
 
-test('one own sentence doesn’t keep a chapter from going back, and only a line stays in which both changed the same words', async () => {
-  const file = programs.at('1.md')
-  const text = 'Captain Brandt slept. Nobody spoke.\n\nCaptain Brandt woke.\n'
-  writeFileSync(file, text)
-  const reply = await programs.turn(`sed -i 's/Captain Brandt/the captain/' 1.md`)
-  writeFileSync(file, readFileSync(file, 'utf8').replace('spoke.', 'spoke. Mine.').replace('captain woke', 'old captain woke'))
-  const told = async () => (await reply.offer())?.stay.map(({ opens = '', reason }) => [reason, readFileSync(opens, 'utf8')])
-  expect(await told()).toEqual([['Changed since', text]])
+test('a chapter of which both changed the same paragraph stays where it is, and what it held can be opened', async () => {
+  const text = 'Captain Brandt slept.\n\nNobody spoke.\n'
+  for (const name of ['1.md', '2.md', '3.md']) writeFileSync(programs.at(name), text)
+  const reply = await programs.turn(`sed -i 's/Captain Brandt/The captain/' *.md; mv 3.md last.md`)
+  const mine = { '1.md': ['spoke.', 'spoke. Mine.'], '2.md': ['slept.', 'slept well.'], 'last.md': ['slept.', 'slept well.'] }
+  for (const [name, [from, to]] of Object.entries(mine))
+    writeFileSync(programs.at(name), readFileSync(programs.at(name), 'utf8').replace(from, to))
+  const told = async () => (await reply.offer())?.stay.map(({ name, opens = '', reason }) => [name, reason, readFileSync(opens, 'utf8')])
+  const stay = ['2.md', 'last.md'].map((name) => [name, 'Changed since', text])
+  expect(await told()).toEqual(stay)
   await reply.undo()
-  expect(readFileSync(file, 'utf8')).toBe('Captain Brandt slept. Nobody spoke. Mine.\n\nthe old captain woke.\n')
-  expect([await told(), (await reply.offer())?.back]).toEqual([[['Changed since', text]], []])
+  expect(Object.keys(mine).map((name) => readFileSync(programs.at(name), 'utf8'))).toEqual([
+    'Captain Brandt slept.\n\nNobody spoke. Mine.\n',
+    ...['2.md', 'last.md'].map(() => 'The captain slept well.\n\nNobody spoke.\n'),
+  ])
+  expect([await told(), (await reply.offer())?.back]).toEqual([stay, []])
 })

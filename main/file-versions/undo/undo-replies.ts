@@ -34,11 +34,8 @@ import { type Back, type Staying, type UndoOfReply, whatGoesBack } from './what-
 /** `was` is the place of something that is gone. */
 type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
 
-/**
- * `file` is where it is, if that is known. `opens` is the path of what the file held before the reply, or of the file itself. `isPart`: the rest
- * of the file goes back.
- */
-type Stay = { file?: string; name: string; reason: string; opens?: string; isPart?: boolean }
+/** `file` is where it is, if that is known. `opens` is the path of what the file held before the reply, or of the file itself. */
+type Stay = { file?: string; name: string; reason: string; opens?: string }
 
 /** A reply that changed files, and what Undo would do with them. */
 type UndoableReply = {
@@ -72,12 +69,7 @@ export async function undoableReplies(chatId: ChatId): Promise<UndoableReply[]> 
         back.map(({ content, file, isFolder, to, was }) => ({ file, to, copy: copyOf(content?.was.copy), isFolder, was })),
       ),
       stay: [
-        ...parts.flatMap(({ back, stay }) =>
-          stay.map((each) => ({
-            ...toStay(each, copyOf(each.row?.was?.copy)),
-            ...(each.why !== 'later' && back.some(({ file }) => file === each.file) && { isPart: true }),
-          })),
-        ),
+        ...parts.flatMap(({ stay }) => stay.map((each) => toStay(each, copyOf(each.row?.was?.copy)))),
         ...lost.map(({ at, why }) => ({ name: path.basename(at) || 'Other files', reason: WHY_LOST[why] ?? UNKNOWN_CHANGE })),
         ...programs.map((name) => ({ name, reason: 'Still running, and may change more' })),
         ...(full.has(reply) ? [{ name: 'What this reply changed', reason: 'The disk is full' }] : []),

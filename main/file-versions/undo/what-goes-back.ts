@@ -35,8 +35,7 @@ export type Staying = { file: string; why: Stays; row?: StepBack; isThere?: bool
 /** `index` is the number of the reply's notes. */
 export type UndoOfReply = { reply: string; index: number; back: Back[]; stay: Staying[]; isUndone: boolean }
 
-/** `isPartly`: what the reply had written there stays. */
-type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isPartly?: boolean | undefined; isTrashed?: boolean; row: StepBack }
+type Wanted = Omit<Back, 'file' | 'to' | 'thing'> & { isTrashed?: boolean; row: StepBack }
 /** What a reply's undo would do, while that is being worked out. */
 type Plan = { steps: readonly Step[]; wanted: Map<Thing, Wanted>; stay: Map<Thing, Staying> }
 
@@ -92,7 +91,7 @@ export async function whatGoesBack(
 
 const byFile = (one: { file: string }, other: { file: string }) => (one.file < other.file ? -1 : 1)
 
-function backOf(thing: Thing, { isPartly: _isPartly, isTrashed, place, row, ...more }: Wanted, plan: Plan): Back {
+function backOf(thing: Thing, { isTrashed, place, row, ...more }: Wanted, plan: Plan): Back {
   const { isGone } = thing
   const to = isTrashed ? null : pathBy(thing, placeAfter(plan))
   return {
@@ -130,7 +129,7 @@ async function planOf(steps: readonly Step[], read: Services['read']): Promise<P
       leave(plan, thing, judged, row)
       continue
     }
-    const why = judged.isPartly ? 'changed' : whyNotMoved(step)
+    const why = whyNotMoved(step)
     if (why) leave(plan, thing, why, row)
     plan.wanted.set(thing, { ...judged, ...(comesBack && !judged.place && { place: comesBack }) })
   }
@@ -165,9 +164,8 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   const place = isMoved && !stays && !isSamePlace(from, thing.now) ? from : undefined
   const mode = was && was.size === undefined && !isGone ? was.mode : undefined
   const back = { place, mode, isFolder, row }
-  if (typeof content === 'object') return { ...back, content, isPartly: content.isPartly }
-  if (place || mode !== undefined) return { ...back, isPartly: content === 'changed' }
-  return stays ?? content ?? 'already'
+  if (typeof content === 'object') return { ...back, content }
+  return !content && (place || mode !== undefined) ? back : (stays ?? content ?? 'already')
 }
 
 /** Leaves what can't come to its place, because something else is there or the folder around it stays in the trash. */

@@ -17,10 +17,10 @@ test('a file that two replies with a shared footer changed is not listed as stay
   })
 })
 
-test('a file that goes back only in part is listed as changed, too', () => {
-  const plan = goesBack('/choir/plan.txt')
-  const { back, stay } = filesGoingBack([{ back: [plan], isUndone: false, stay: [{ ...stays('/choir/plan.txt'), isPart: true }] }])
-  expect({ back, stay }).toEqual({ back: [plan], stay: [{ reason: 'Changed since', files: [{ name: 'plan.txt' }] }] })
+test('if nothing can go back, the footer says why, as long as that is the same for all files', () => {
+  const [plan, songs] = ['/choir/plan.txt', '/choir/songs.txt'].map(stays)
+  const words = (...stay: (typeof plan)[]) => undoDescription(filesGoingBack([{ back: [], isUndone: false, stay }]))
+  expect([words(plan, songs), words(plan, { ...songs, reason: 'Moved or removed since' })]).toEqual(['Changed since', 'Can’t be undone'])
 })
 
 test('the footer says what is restored, and a new folder with its content', () => {
@@ -28,12 +28,11 @@ test('the footer says what is restored, and a new folder with its content', () =
   const words = (...back: ReturnType<typeof filesGoingBack>['back']) =>
     undoDescription(filesGoingBack([{ back, isUndone: false, stay: [] }]))
   const [plan, song] = ['/choir/plan.txt', '/choir/new/song.txt'].map(goesBack)
-  expect([words(plan, song, made), words(plan), words(made), words(made, plan), words()]).toEqual([
+  expect([words(plan, song, made), words(plan), words(made), words(made, plan)]).toEqual([
     'Undo 2 files',
     'Undo 1 file',
     'Undo 1 folder',
     'Undo 2 items',
-    'Undo changes',
   ])
 })
 

@@ -4,7 +4,7 @@ import { compareNames } from '../../../../../shared/name-order.ts'
 
 /** `was` is the place of something that is gone. */
 export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
-type Stays = { file?: string; name: string; reason: string; opens?: string; isPart?: boolean }
+type Stays = { file?: string; name: string; reason: string; opens?: string }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 
 /** What an undo of the replies under one footer would restore, and what it would leave, grouped by reason. Takes the latest reply first. */
@@ -13,7 +13,7 @@ export function filesGoingBack(replies: readonly Replied[]) {
   // For an earlier reply, a file may look changed since only because a later reply changed it. It is restored all the same.
   const places = new Set(back.map(({ file }) => file))
   const stay = Map.groupBy(
-    replies.flatMap((reply) => reply.stay).filter(({ file = '', isPart }) => isPart || !places.has(file)),
+    replies.flatMap((reply) => reply.stay).filter(({ file = '' }) => !places.has(file)),
     ({ reason }) => reason,
   )
   return {
@@ -38,9 +38,11 @@ function whole(all: readonly GoesBack[]): GoesBack[] {
     .filter(({ file, isFolder, to }) => !(isFolder && to === null && folders.has(file))) // It is removed together with its content.
 }
 
-export function undoDescription({ back, isUndone }: Pick<ReturnType<typeof filesGoingBack>, 'back' | 'isUndone'>): string {
+/** What the button says. If nothing can go back, that is the reason which all files share. */
+export function undoDescription({ back, isUndone, stay }: ReturnType<typeof filesGoingBack>): string {
   if (isUndone) return 'Changes undone'
-  return back.length ? `Undo ${countedThings(back)}` : 'Undo changes'
+  if (back.length) return `Undo ${countedThings(back)}`
+  return stay.length === 1 ? stay[0].reason : 'Can’t be undone'
 }
 
 /** "4 files". */

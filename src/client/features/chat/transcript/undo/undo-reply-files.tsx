@@ -53,7 +53,7 @@ function UndoOfChat({ chatId, messages }: { chatId: ChatId; messages: UndoReplyF
           variant="ghost"
         >
           <Undo2 absoluteStrokeWidth aria-hidden size={14} strokeWidth={1.5} />
-          {undoDescription(files)}
+          <span className="max-w-64 truncate">{undoDescription(files)}</span>
         </Button>
       </PopoverTrigger>
       <PopoverContent
@@ -149,12 +149,14 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
           ))}
         </div>
       )}
-      <div className="flex justify-end border-t border-border p-2">
-        <Button disabled={isUndoing || !back.length} onClick={() => void undo()} size="sm" type="button">
-          {isUndoing && <Spinner className="size-3.5" />}
-          {isUndoing ? <Progress chatId={chatId} /> : undoDescription({ back, isUndone: false })}
-        </Button>
-      </div>
+      {(back.length > 0 || isUndoing) && (
+        <div className="flex justify-end border-t border-border p-2">
+          <Button disabled={isUndoing} onClick={() => void undo()} size="sm" type="button">
+            {isUndoing && <Spinner className="size-3.5" />}
+            {isUndoing ? <Progress chatId={chatId} /> : undoDescription(files)}
+          </Button>
+        </div>
+      )}
     </>
   )
 }

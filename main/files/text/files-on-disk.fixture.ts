@@ -35,4 +35,5 @@ export const filesOnDisk = {
   isMissing: async (at: string) => (await call(procedures.missing, { paths: [at] }, { context })).missing.length > 0,
   isBeingWritten: (at: string) => call(procedures.isBeingWritten, { path: at }, { context }),
   isCheckedOut: (at: string) => call(procedures.isCheckedOut, { path: at }, { context }),
+  writingSince: (at: string) => call(procedures.writingSince, { path: at }, { context }),
 }

@@ -15,6 +15,7 @@ import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
 import { createRenamedPlaces, takenByAgents } from '../renamed-places.ts'
+import { writingSince } from '../../shell/changes/writing-since.ts'
 import { watchHostFile } from '../watch-host-file.ts'
 import { mayOpen } from '../may-open.ts'
 import { PROTECTION_ERRORS, writeOrBlock } from '../write-or-block.ts'
@@ -146,6 +147,8 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
     isBeingWritten: procedure.input(ofPath).handler(async ({ input }) => isBeingWritten(await reach(input.path, textServices()))),
     /** Whether git has what a file holds now. */
     isCheckedOut: procedure.input(ofPath).handler(async ({ input }) => isCheckedOut(await reach(input.path, textServices()))),
+    /** When the agent's command began that has just written a file, in milliseconds. Null if it was none. */
+    writingSince: procedure.input(ofPath).handler(async ({ input }) => (await writingSince(await withoutLinks(input.path))) ?? null),
     /** The paths at which nothing exists. Lists no folders, since the system may ask the person about that. */
     missing: procedure.input(ofPaths).handler(async ({ input: { paths } }) => {
       const isMissing = await fewAtOnce(paths, 8, (at) =>

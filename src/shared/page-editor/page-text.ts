@@ -2,7 +2,9 @@ import { ChangeSet } from '@codemirror/state'
 import { z } from 'zod'
 import type { TextEdit } from '../text-edits.ts'
 import { changesBetween } from '../text-merge/line-diff.ts'
-import { changeSize, findWritersBase } from '../text-merge/written-text.ts'
+import { mergeLines } from '../text-merge/merge-lines.ts'
+import { baseOfWriter } from '../text-merge/read-before-writing.ts'
+import { changeSize } from '../text-merge/written-text.ts'
 import { KEPT_STEPS, NOTHING_TYPED, STEP_PAUSE_MS, typeOn } from '../undo-steps.ts'
 import { indexPageSource } from './page-source.ts'
 import {
@@ -160,20 +162,25 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       if (reached !== undefined) saved('', reached)
       sent = []
       const unread = saves.filter(({ at }) => now() - at < UNREAD_MS)
-      const formed = (one: PageDisk) => ({ ...one, bom: false, lineBreak: '\n' as const, body: one.text })
-      const found = findWritersBase({
-        disk: formed(disk),
-        pending: composed(unsaved, disk.text.length),
-        unread: unread.map((save) => ({ before: formed(save.before), edits: composed(save.steps, save.before.text.length) })),
-        written: formed({ text: content, version }),
-      })
-      const since = unread.findIndex((save) => save.before.version === found.from.version)
-      const from = since < 0 || found.from.version === disk.version ? disk.text : unread[since].before.text
-      const steps = [...(from === disk.text ? [] : unread.slice(since).flatMap((save) => save.steps)), ...unsaved]
-      const theirs = changesBetween(from, content, '\n')
+      const [first, ...more] = unread.map((save, index) => ({ had: save.before.text, has: (unread[index + 1]?.before ?? disk).text }))
+      const base = first ? baseOfWriter(content, [first, ...more]) : disk.text
+      const carry = (chain: readonly Step[], changes: ChangeSet) =>
+        rebaseSteps(chain.toReversed(), changes, (step, { theirs }) => !isTouched(step.go, theirs)).steps.toReversed()
+      if (base !== disk.text) {
+        // The writer hadn't read the last saves. If the two can't be merged, the person's page stays.
+        const merged = mergeLines({ base, ours: text, theirs: content }) ?? text
+        const changes = changesBetween(text, merged, '\n')
+        ;[undos, redos] = [carry(undos, changes), carry(redos, changes)]
+        text = merged
+        disk = { text: content, version }
+        unsaved = text === content ? [] : [stepBetween(content, text)]
+        saves = []
+        return { changes, overlapped: false }
+      }
+      const theirs = changesBetween(disk.text, content, '\n')
       let overlapped = false
-      let at = from
-      let rebased = rebaseSteps(steps, theirs, (step, { all }) => {
+      let at = disk.text
+      let rebased = rebaseSteps(unsaved, theirs, (step, { all }) => {
         const isFitting = !isSpoilt(at, step, all)
         overlapped ||= isFitting && isTouched(step.go, all)
         at = applyChanges(at, step.go)
@@ -181,12 +188,10 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
       })
       let merged = applyChanges(text, rebased.changes)
       if (rebased.steps.length && !isWhole(merged, content, rebased.steps)) {
-        rebased = rebaseSteps(steps, theirs, () => false)
+        rebased = rebaseSteps(unsaved, theirs, () => false)
         merged = applyChanges(text, rebased.changes)
       }
-      const carry = (chain: readonly Step[]) =>
-        rebaseSteps(chain.toReversed(), rebased.changes, (step, changes) => !isTouched(step.go, changes.theirs)).steps.toReversed()
-      ;[undos, redos] = [carry(undos), carry(redos)]
+      ;[undos, redos] = [carry(undos, rebased.changes), carry(redos, rebased.changes)]
       const lost = rebased.dropped.map(wordsOf).filter(Boolean).join('\n')
       text = merged
       disk = { text: content, version }
@@ -202,8 +207,6 @@ export function createPageText({ kept, now = Date.now, ...start }: { text: strin
     },
   }
 }
-
-const composed = (steps: readonly Step[], length: number) => steps.reduce((all, { go }) => all.compose(go), ChangeSet.empty(length))
 
 function leadsTo({ disk, unsaved }: z.infer<typeof KeptPageTextSchema>, text: string): boolean {
   try {

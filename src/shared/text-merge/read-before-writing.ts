@@ -9,7 +9,9 @@ export function baseOfWriter(text: string, saves: readonly [Save, ...Save[]]): s
   const lines = linesOf(text)
   const read = saves.findLast(({ had, has }) => {
     const [before, after] = [linesOf(had), linesOf(has)]
-    return after.difference(before).isSubsetOf(lines) && before.difference(after).isDisjointFrom(lines)
+    const [gone, come] = [before.difference(after), after.difference(before)]
+    // A save without new words tells nothing.
+    return gone.size + come.size > 0 && come.isSubsetOf(lines) && gone.isDisjointFrom(lines)
   })
   return read ? read.has : saves[0].had
 }

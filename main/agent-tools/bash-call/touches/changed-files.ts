@@ -19,7 +19,6 @@ export async function filesTouchedBy(changes: readonly Change[]): Promise<Touche
     if ('made' in change) see(change.made, false, true)
     else if ('changed' in change) see(change.changed, true, true)
     else if ('removed' in change && !change.isFolder) see(change.removed, true, false)
-    else if ('swapped' in change) for (const file of [change.swapped, change.with]) see(file, true, true)
     else if ('moved' in change && !change.isFolder) {
       see(change.moved, true, false)
       see(change.to, false, true)

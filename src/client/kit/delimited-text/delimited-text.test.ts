@@ -119,13 +119,20 @@ describe('edits over another version', () => {
   const base = 'id,name\n1,a\n2,b\n3,c\n'
   test.each<[string, string, TableEdit, string, object]>([
     ['follows a row that moved', 'id,name\n3,c\n9,z\n1,a\n2,b\n', set(cell(base, 3, 1, 'x')), 'id,name\n3,x\n9,z\n1,a\n2,b\n', {}],
-    ['drops what both wrote', 'id,name\n1,x\n2,b\n3,c\n', set(cell(base, 1, 1, 'x')), 'id,name\n1,x\n2,b\n3,c\n', { byPosition: 1 }],
+    ['drops what both wrote', 'id,name\n1,x\n2,b\n3,c\n', set(cell(base, 1, 1, 'x')), 'id,name\n1,x\n2,b\n3,c\n', {}],
     [
-      'lets the person win a cell',
+      'writes into no row that others have changed',
       'id,name\n1,q\n2,b\n3,c\n',
       set(cell(base, 1, 1, 'x')),
-      'id,name\n1,x\n2,b\n3,c\n',
-      { keptYours: 1, byPosition: 1 },
+      'id,name\n1,q\n2,b\n3,c\n',
+      { lost: 1, lostWords: ['x'] },
+    ],
+    [
+      'finds a row in which cells were filled in',
+      'id,name,age\n3,c,7\n1,a,8\n2,b,9\n',
+      set(cell(base, 1, 1, 'x')),
+      'id,name,age\n3,c,7\n1,x,8\n2,b,9\n',
+      {},
     ],
     [
       'follows a column that moved',
@@ -152,11 +159,11 @@ describe('edits over another version', () => {
   const alike = 'name,age\n,\n,\n,\n,\nlast,1\n'
   test.each<[string, string, TableEdit[], string, object]>([
     [
-      'stays in its row, which somebody filled',
+      'goes to none of them if somebody has filled it',
       'name,age\n,\nAart,\n,\n,\nlast,1\n',
       [set(cell(alike, 2, 1, '7'))],
-      'name,age\n,\nAart,7\n,\n,\nlast,1\n',
-      { byPosition: 1, keptYours: 0 },
+      'name,age\n,\nAart,\n,\n,\nlast,1\n',
+      { lost: 1, lostWords: ['7'] },
     ],
     [
       'goes to no neighbour of a row that is gone',
@@ -252,7 +259,7 @@ test('an undo does not affect what somebody else wrote since', () => {
   const after = read('h,i\nx,2\n')
   const undo = undoOf(set(cell(before.text, 1, 0, 'x')), before, after)
   expect(withoutOthersChanges(read('h,i\ny,2\n'), undo)).toEqual(set())
-  expect(withoutOthersChanges(read('h,i\nx,9\n'), undo)).toEqual(undo)
+  expect(withoutOthersChanges(read('h,i,j\nx,2,9\n'), undo)).toEqual(undo)
 })
 
 test('a later version gives the same result when it is read from its beginning or from the first difference', () => {

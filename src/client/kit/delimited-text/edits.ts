@@ -1,6 +1,6 @@
-import { holdsMost, matchRecords } from './match-records.ts'
 import { parseAfter } from './parse-after.ts'
 import { hasKey, parseCsv, type ParsedCsv, recordKey, widthOf } from './parse-csv.ts'
+import { filledCells, onlyRecordWith, sameRecords } from './same-records.ts'
 import {
   applySplices,
   encodeField,
@@ -53,23 +53,21 @@ export type ReplayNotes = {
   lost: number
   /** The text of those edits. */
   lostWords: string[]
+  /** The other writer's table, if it couldn't be merged and the person's stays. */
+  refused?: string
 }
 
 export const noNotes = (): ReplayNotes => ({ keptYours: 0, byPosition: 0, lost: 0, lostWords: [] })
 
 type Found = { record: number; exact: boolean }
 
-/**
- * Finds a record by its text: at its old index, anywhere else if the text is unique, or at its old index if most of its values are still
- * there.
- */
+/** Finds a record by its text: at its old index, or anywhere else if only one has it, with cells that are filled in since. */
 export function locate(doc: ParsedCsv, { key, record }: RecordRef): Found | undefined {
   if (record < doc.values.length && hasKey(doc, record, key)) return { record, exact: true }
   const only = onlyRecord(doc, key)
   if (only !== undefined) return { record: only, exact: true }
-  const [held] = parseCsv(key, doc.delimiter).values
-  const now = record > doc.headerRecord ? doc.values[record] : undefined
-  return now && held?.some(Boolean) && holdsMost(now, held) ? { record, exact: false } : undefined
+  const filled = onlyRecordWith(doc, filledCells(parseCsv(key, doc.delimiter).values[0]))
+  return filled === undefined ? undefined : { record: filled, exact: false }
 }
 
 /** Returns the record with this text, unless there are several. */
@@ -97,12 +95,10 @@ function recordsByKey(doc: ParsedCsv): Map<string, number> {
 /** Finds an edit's records in the version to which it is applied, if their text alone isn't enough. */
 type FindRecord = (doc: ParsedCsv, ref: RecordRef) => Found | undefined
 
-const recordsOf = (doc: ParsedCsv) => ({ ...doc, keyOf: (record: number) => recordKey(doc, record) })
-
 /** Finds the records of one version in another, even while the same edits are applied to both. */
 export function followRecords(before: ParsedCsv, after: ParsedCsv) {
   // Undefined once the effect of an edit on them is unclear. Records are then found by their text.
-  let places: number[] | undefined = matchRecords(recordsOf(before), recordsOf(after))
+  let places: number[] | undefined = sameRecords(before, after)
   const find: FindRecord = (doc, ref) => {
     if (!places) return locate(doc, ref)
     const record = places[ref.record] ?? -1
@@ -222,7 +218,7 @@ function setCells(doc: ParsedCsv, changes: readonly CellChange[], notes: ReplayN
       const moved = header.indexOf(change.header)
       if (moved >= 0) column = moved
       notes.byPosition++
-    } else if (!found.exact) notes.byPosition++
+    }
 
     const now = doc.values[record]?.[column] ?? ''
     if (now === change.value) continue

@@ -123,9 +123,3 @@ function placesByCell({ headerRecord, values }: Records): (column: number) => Re
     return places
   }
 }
-
-/** Whether a record still has at least half of its values. */
-export function holdsMost(now: Values, record: Values): boolean {
-  const held = record.filter(Boolean)
-  return held.filter((value) => now.includes(value)).length >= held.length / 2
-}

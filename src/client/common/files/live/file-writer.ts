@@ -1,11 +1,12 @@
 import type { TextEdit } from '../../../../shared/text-edits.ts'
 import { followMovedFiles, pathAfter, tellMoved } from './moved-files.ts'
-import { isOwnWrite, noteOwnWrite } from './own-writes.ts'
+import { noteOwnWrite } from './own-writes.ts'
 import type { MayBeOther, OpenSince, TextFiles } from './text-files.ts'
 
-/** A program that writes so soon after a save may have read the file before it. */
-const UNREAD_MS = 5000
-const UNREAD_SAVES = 6
+/** Of more saves, the oldest count as one. */
+const MOST_SAVES = 50
+/** A save by the person: the text before it, and for a table the edits that it added. */
+export type OwnSave = { before?: unknown; edits?: readonly unknown[] }
 
 type Writing = {
   baseVersion: string
@@ -40,7 +41,7 @@ export const openSinceOf = (hostPath: string): OpenSince | undefined => openText
  * Writes the file that an editor has open, wherever it is moved meanwhile. Remembers the last saves, each with what the editor must know
  * about it.
  */
-export function createFileWriter<Save extends object>({ files, hostPath, version, whole }: FileWriter) {
+export function createFileWriter<Save extends OwnSave>({ files, hostPath, version, whole }: FileWriter) {
   let path = hostPath
   let since = Date.now()
   /** Where the editor last read or wrote the file. */
@@ -126,10 +127,13 @@ export function createFileWriter<Save extends object>({ files, hostPath, version
     },
     saved(version: string, save: Save) {
       noteOwnWrite(version)
-      saves = [...saves, { ...save, at: Date.now() }].slice(-UNREAD_SAVES)
+      saves = [...saves, { ...save, at: Date.now() }]
+      const [first, second, ...others] = saves
+      if (others.length > MOST_SAVES - 2)
+        saves = [{ ...first, at: second.at, ...(first.edits && { edits: [...first.edits, ...(second.edits ?? [])] }) }, ...others]
     },
-    /** Returns the saves that the writer of a version may not have seen, the latest last. */
-    unreadBy: (version: string): readonly Save[] => (isOwnWrite(version) ? [] : saves.filter(({ at }) => Date.now() - at < UNREAD_MS)),
+    /** Returns the saves since a moment, the latest last. */
+    savesSince: (moment: number): readonly Save[] => saves.filter(({ at }) => at >= moment),
     /** The editor is closed. */
     end() {
       stopFollowing()

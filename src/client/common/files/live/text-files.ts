@@ -31,6 +31,8 @@ export type TextFiles = {
   isBeingWritten?: (hostPath: string) => Promise<boolean>
   /** Whether git has what the file holds now. */
   isCheckedOut?: (hostPath: string) => Promise<boolean>
+  /** When the agent's command began that has just written the file, in milliseconds. Null if it was none. */
+  writingSince?: (hostPath: string) => Promise<number | null>
 }
 /** The version that an editor last knew and where, and since when, in milliseconds, it has had the file at its path. */
 export type OpenSince = { since: number; version: string; knownAt: string }
@@ -47,4 +49,5 @@ export const textFiles: TextFiles = {
   },
   isBeingWritten: (path) => rpcClient.files.isBeingWritten.call({ path }),
   isCheckedOut: (path) => rpcClient.files.isCheckedOut.call({ path }),
+  writingSince: (path) => rpcClient.files.writingSince.call({ path }),
 }

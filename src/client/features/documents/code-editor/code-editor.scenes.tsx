@@ -37,6 +37,8 @@ serveInPage({
       return versionOf(disk.text) === (input as unknown as { version: string }).version ? null : readDisk()
     }),
     isBeingWritten: os.handler(() => false),
+    // Agents read before they write.
+    writingSince: os.handler(() => Date.now()),
     write: os.handler(({ input }) => {
       if (disk.refusal) throw new Error(disk.refusal)
       const { baseVersion, content } = input as unknown as { baseVersion: string; content: string }

@@ -11,6 +11,7 @@ import { useFirstText } from '../../../common/files/live/use-first-text.ts'
 import { registerText, takeCaret } from '../../../common/files/live/write-once-open.ts'
 import { useKeptReading } from '../../../common/tabs/places/left-place.ts'
 import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk-change.ts'
+import { tellRefused } from '../set-aside/tell-refused.ts'
 import { ReadOnlyNote, readOnlyNoteOf, SaveFailedPill, UNSAVEABLE_TEXT_NOTE } from '../viewers/states/editor-notes.tsx'
 import { FileLoading } from '../../../common/pictures/file-loading.tsx'
 import { tellUnsaved } from '../viewers/states/tell-unsaved.ts'
@@ -88,7 +89,10 @@ function LiveCodeDocument({
       variant,
       wrapLines,
       ...(ask && { onAsk: (asked) => hearAsk(asked) }),
-      onExternalChange: report,
+      onExternalChange(change) {
+        report(change)
+        if (change.refused !== undefined) tellRefused(hostPath, change.refused)
+      },
       onFind: setFind,
       onStatus(next, detail) {
         setStatus(next)

@@ -174,6 +174,24 @@ test('a program that had not read the last save does not undo it', async () => {
   expect(shown()).toBe('one typed\ntwo also now\n')
 })
 
+test('if a program has changed a line that was just saved, without having read that, the person’s text stays and the other is offered', async () => {
+  const { external, onDisk, shown, text, type, written } = await open('one\ntwo\n')
+  type('one', ' typed')
+  await text.flush()
+  await written('one, two\ntwo\n')
+  await text.flush()
+  expect([shown(), onDisk(), external.at(-1)?.refused]).toEqual(['one typed\ntwo\n', shown(), 'one, two\ntwo\n'])
+  // Of an agent’s command, the app knows that it began before an earlier save.
+  const slow = await open('one\ntwo\n', { writingSince: async () => 0 })
+  for (const words of [' more', ' and', ' more']) {
+    slow.type('one', words)
+    await slow.text.flush()
+  }
+  await slow.written('one\ntwo, corrected\n')
+  await slow.text.flush()
+  expect(slow.onDisk()).toBe('one more and more\ntwo, corrected\n')
+})
+
 test('what was just written stays in its own branch when git changes to another', async () => {
   const { hostPath, onDisk, shown, text, type } = await open('one\ntwo\n')
   const git = (command: string) =>

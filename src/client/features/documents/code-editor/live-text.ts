@@ -5,7 +5,8 @@ import type { ReadText, TextFiles } from '../../../common/files/live/text-files.
 import type { UnsavedEdits } from '../../../common/files/live/unsaved-edits.ts'
 import { changesLeft } from './merge/left-edits.ts'
 import { rebase } from '../../../../shared/text-merge/rebase.ts'
-import { findWritersBase, type OwnSave } from '../../../../shared/text-merge/written-text.ts'
+import { changesBetween } from '../../../../shared/text-merge/line-diff.ts'
+import { changesOfWriter, mergeWithSaves } from '../../../../shared/text-merge/written-text.ts'
 import { fileEdits, fileText, textForm, type FormedText, type TextForm } from '../../../../shared/text-merge/text-form.ts'
 
 export type { ReadText, TextFiles }
@@ -24,6 +25,8 @@ export type ExternalChange = {
   at: number
   /** Whether it touched the person's unsaved edits. */
   overlapped: boolean
+  /** The other writer's text, if it couldn't be merged and the person's stays. */
+  refused?: string
 }
 
 type LiveTextOptions = FileSessionOptions & {
@@ -67,7 +70,7 @@ export function createLiveText({ initial, onExternalChange, screen, ...options }
   const wholeOf = (doc: Text) =>
     fileText({ bom: disk.bom, lineBreak: disk.lineBreak, body: doc.sliceString(0, doc.length, disk.lineBreak) })
 
-  const { keep: _keep, ...session } = createFileSession<OwnSave<DiskText>>(
+  const { keep: _keep, ...session } = createFileSession<{ before: string }>(
     {
       version: () => disk.version,
       whole: () => wholeOf(screen.doc()),
@@ -101,7 +104,7 @@ export function createLiveText({ initial, onExternalChange, screen, ...options }
           written(version) {
             disk = diskText(before, doc, version)
             pending = typedMeanwhile()
-            return { before, edits }
+            return { before: fileText(before) }
           },
           refused: () => void (pending = edits.compose(typedMeanwhile())),
         }
@@ -109,10 +112,22 @@ export function createLiveText({ initial, onExternalChange, screen, ...options }
       async takeIn({ content, version }, unread) {
         await screen.composed()
         const inFile = textForm(content)
-        const { changes, edits, from, written } = findWritersBase({ disk, pending, unread: unread(), written: inFile })
-        const { overlaps, theirsOnScreen, unsaved: rebased } = rebase(changes, edits)
-        const isNewForm = written.lineBreak !== from.lineBreak
-        disk = diskText(written, changes.apply(from.doc), version, written.lineBreak !== inFile.lineBreak)
+        const before = unread.map((save) => save.before)
+        const both = before.length
+          ? mergeWithSaves({ before, last: fileText(disk), ours: wholeOf(screen.doc()), theirs: content })
+          : undefined
+        if (both) {
+          disk = diskText(inFile, Text.of(inFile.body.split(inFile.lineBreak)), version)
+          const theirsOnScreen = changesBetween(screen.doc().toString(), both.text, '\n')
+          pending = changesBetween(disk.doc.toString(), both.text, '\n')
+          screen.takeIn(theirsOnScreen)
+          onExternalChange({ at: firstChangeOf(theirsOnScreen) ?? 0, overlapped: false, ...(!both.isMerged && { refused: content }) })
+          return
+        }
+        const { changes, written } = changesOfWriter(disk, inFile, { isEdited: !pending.empty })
+        const { overlaps, theirsOnScreen, unsaved: rebased } = rebase(changes, pending)
+        const isNewForm = written.lineBreak !== disk.lineBreak
+        disk = diskText(written, changes.apply(disk.doc), version, written.lineBreak !== inFile.lineBreak)
         pending = rebased
         screen.takeIn(theirsOnScreen)
         const at = firstChangeOf(theirsOnScreen)

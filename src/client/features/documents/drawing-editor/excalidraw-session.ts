@@ -108,7 +108,7 @@ export function createExcalidrawSession({
       takeIn({ content, version }, unread) {
         const theirs = reader.read(content, disk.scene)
         if (!theirs) throw new Error(BROKEN_FILE)
-        mergeIn(theirs, version, writersBase(theirs, unread()))
+        mergeIn(theirs, version, writersBase(theirs, unread))
       },
       // Merging now would disturb the person's stroke.
       isBusy: () => !drawn || canvas.isPressed(),

@@ -13,6 +13,7 @@ import { usePullOnDiskChange } from '../../../common/files/live/use-pull-on-disk
 import { linesLabel } from '../../../common/comments/comment-lines.ts'
 import { LeftText } from '../code-editor/left-text.tsx'
 import { useAskMarks } from '../viewers/comments/use-comment-marks.ts'
+import { tellRefused } from '../set-aside/tell-refused.ts'
 import { SaveFailedPill } from '../viewers/states/editor-notes.tsx'
 import { FileLoading } from '../../../common/pictures/file-loading.tsx'
 import { tellUnsaved } from '../viewers/states/tell-unsaved.ts'
@@ -62,6 +63,7 @@ export function LiveDocument({ hostPath, initial, onFailed, onUnsaveable, onUpda
       ...(ask && { onAsk: (asked) => hearAsk(asked) }),
       onExternalChange(change) {
         setChanged(change)
+        if (change.refused !== undefined) tellRefused(hostPath, change.refused)
         if (change.keptYours) {
           // The next save removes the other version from the file.
           const copy = { label: 'Copy the other', onClick: () => void navigator.clipboard.writeText(change.leftOut) }

@@ -32,7 +32,7 @@ import { followDrafts, withDrafts } from './drafts.ts'
 import { agentFlashes, tagFlashes } from './flashes.ts'
 import { createLiveMarkdown, type LiveMarkdown, type TakenIn } from './live-markdown.ts'
 
-export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'leftOut' | 'result'> {
+export interface ExternalChange extends Pick<TakenIn, 'keptYours' | 'leftOut' | 'refused' | 'result'> {
   /** The first changed block on the page; the editor's root when only the front matter changed. */
   element: HTMLElement | undefined
 }
@@ -142,12 +142,10 @@ export async function createEditorSession(options: EditorSessionOptions): Promis
     files: textFiles,
     hostPath,
     keeper: createEditKeeper(hostPath),
-    onExternalChange: ({ flashes, hasNewFrontMatter, keptYours, leftOut, result }) =>
+    onExternalChange: ({ flashes, hasNewFrontMatter, ...change }) =>
       onExternalChange({
         element: blockAt(view, flashes.toSorted((one, other) => one.from - other.from)[0]) ?? (hasNewFrontMatter ? root : undefined),
-        keptYours,
-        leftOut,
-        result,
+        ...change,
       }),
     onFrontMatter: options.onFrontMatter,
     onStatus: options.onStatus,

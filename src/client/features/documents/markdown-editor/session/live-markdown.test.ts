@@ -136,12 +136,17 @@ test('addresses of an earlier run’s own server leave the file with the person�
   const file = `${own}/computer-file/home/ann/a.png?version=5`
   const text = `Go to ![](${own}/site-icon/a.example)[a](https://a.example) __now__\n\n* ![b](${file})\n* <img src="${file}" width="40">\n\nend\n`
   const clean = text.replace(/!\[\]\([^)]*\)/, '').replaceAll(file, 'file:///home/ann/a.png')
-  const { live, onDisk, type, writes, written } = await open(text, {}, [imageTagsPlugin, imageWithWidth].flat())
+  const { live, onDisk, type, writes, written } = await open(
+    text,
+    { writingSince: async () => Date.now() },
+    [imageTagsPlugin, imageWithWidth].flat(),
+  )
   await live.flush()
   expect(writes()).toBe(0)
   type('end', '!')
   await live.flush()
   expect(onDisk()).toBe(clean.replace('end', 'end!'))
+  // This program has read what was just saved.
   await written(onDisk().replace('Go', 'Went'))
   type('end!', '?')
   await live.flush()
@@ -200,24 +205,28 @@ test('a program that had not read the last save does not undo it', async () => {
   expect(onDisk()).toBe(NOTES.replace('two ', 'two typed ').replace('title: Notes', 'title: Mine').replace('four', 'vier'))
 })
 
-test('of a line that was just saved and that another computer has changed too, both versions stay', async () => {
+test('if another computer changes a line that was just saved, the person’s text stays, and the other is offered', async () => {
   const prices = 'Welcome to all of you.\n\n* Soup 4\n* Tea 1\n\nWe open at noon.\n'
-  const { live, onDisk, type, written } = await open(prices)
+  const { external, live, onDisk, type, written } = await open(prices)
   type('Soup 4', '5', { over: 1 })
   type('noon', ' sharp')
   await live.flush()
-  await written(prices.replace('Soup 4', 'Soup 6').replace('noon.', 'noon. Bring friends.'))
+  const theirs = prices.replace('Soup 4', 'Soup 6').replace('noon.', 'noon. Bring friends.')
+  await written(theirs)
   await live.flush()
-  expect(onDisk()).toBe('Welcome to all of you.\n\n* Soup 5\n* Soup 6\n* Tea 1\n\nWe open at noon sharp. Bring friends.\n')
+  expect(onDisk()).toBe('Welcome to all of you.\n\n* Soup 5\n* Tea 1\n\nWe open at noon sharp.\n')
+  expect(external).toMatchObject([{ refused: theirs }])
 })
 
-test('a program that rewrites the whole text right after a save is respected', async () => {
+test('a program that puts each saved text in order has its way, and one that writes all anew has to do so twice', async () => {
   const { live, onDisk, type, written } = await open(NOTES)
   type('two ', 'typed ')
   await live.flush()
-  await written('All is new.\n\nReally.\n')
-  await live.flush()
-  expect(onDisk()).toBe('All is new.\n\nReally.\n')
+  for (const left of [NOTES.replace('two ', 'two typed '), 'All is new.\n\nReally.\n']) {
+    await written('All is new.\n\nReally.\n')
+    await live.flush()
+    expect(onDisk()).toBe(left)
+  }
 })
 
 test('unsaved edits are kept, and restored in the file around what others wrote since', async () => {

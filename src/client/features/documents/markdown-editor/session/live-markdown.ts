@@ -6,9 +6,9 @@ import type { UnsavedEdits } from '../../../../common/files/live/unsaved-edits.t
 import { changedStretch } from '../../../../../shared/text-edits.ts'
 import { changesLeft } from '../../code-editor/merge/left-edits.ts'
 import { changesBetween } from '../../../../../shared/text-merge/line-diff.ts'
-import { findWritersBase, type OwnSave } from '../../../../../shared/text-merge/written-text.ts'
+import { mergeWithSaves } from '../../../../../shared/text-merge/written-text.ts'
 import { withLastingAddresses } from '../../../../../shared/lasting-addresses.ts'
-import { fileText, textForm, type FormedText } from '../../../../../shared/text-merge/text-form.ts'
+import { fileText, inLineBreak, textForm, type FormedText } from '../../../../../shared/text-merge/text-form.ts'
 import { mergeFrontMatter } from '../insertions/merge-front-matter.ts'
 import { sameKeys } from '../sync/block-keys.ts'
 import type { DiskState } from '../sync/disk-state.ts'
@@ -38,6 +38,8 @@ export interface TakenIn {
   keptYours: boolean
   /** The other writer's text that isn't in the document. */
   leftOut: string
+  /** The other writer's whole text, if it couldn't be merged and the person's stays. */
+  refused?: string
   /** A sentence that says what happened. */
   result: string
 }
@@ -65,8 +67,6 @@ export type LiveMarkdown = FileSession & {
   /** Puts unsaved edits back into the document, as if the person had typed them now. */
   putBack: (left: UnsavedEdits) => void
 }
-
-type FileForm = FormedText & { state: DiskState }
 
 /** Saves of longer texts send only the changes, because sending everything would hold up typing. */
 const SENT_WHOLE_CHARS = 100_000
@@ -101,7 +101,7 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
       disk.nodes.map(({ node }) => node),
     )
 
-  const session = createFileSession<OwnSave<FileForm>>(
+  const session = createFileSession<{ before: string }>(
     {
       version: () => disk.version,
       whole: text,
@@ -130,7 +130,7 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
             disk = sync.diskAfterSave(base, next, version)
             if (ownFrontMatter === disk.fm) ownFrontMatter = undefined
             spliced = { disk, doc, body: disk.body }
-            return { before: formOf(base), edits: changesOf(base.text, next) }
+            return { before: base.text }
           },
         }
       },
@@ -141,7 +141,10 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
         }
         if (version !== unreadable?.version) {
           await screen.composed()
-          mergeIn(content, version, writersBase(content, unread()))
+          const before = unread.map((save) => save.before)
+          const both = before.length ? mergeWithSaves({ before, last: disk.text, ours: text(), theirs: content }) : undefined
+          if (both) showBoth(content, version, both)
+          else mergeIn(content, version)
         }
         if (!unreadable) return
         options.onStatus('error', unreadable.detail)
@@ -151,41 +154,50 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
     options,
   )
 
-  /**
-   * The state that the other writer started from. A program may read the file, change it and write it back, which undoes what was saved in
-   * between.
-   */
-  function writersBase(content: string, unread: readonly OwnSave<FileForm>[]): DiskState {
-    const last = unread.at(-1)
-    if (!last) return disk
-    const pending = ChangeSet.empty(last.edits.newLength)
-    return findWritersBase({ disk: formOf(disk), pending, unread, written: textForm(content) }).from.state
+  /** Shows what both have written, of whom one may not have read the other's text. The next save brings it into the file. */
+  function showBoth(content: string, version: string, { isMerged, text: both }: { text: string; isMerged: boolean }): void {
+    const now = sync.patchDisk(disk, text(), disk.version)
+    const { bom, lineBreak } = textForm(content)
+    const merged = mergeQuietly(now, fileText({ bom, body: inLineBreak(both, lineBreak), lineBreak }), version)
+    if (!merged) return
+    disk = sync.patchDisk(merged.next, content, version)
+    // The file gets exactly this text, not one that is written anew from the document.
+    spliced = { disk, doc: screen.doc(), body: merged.next.body }
+    ownFrontMatter = merged.next.fm === disk.fm ? undefined : merged.next.fm
+    const hasNewFrontMatter = merged.next.fm !== now.fm
+    if (hasNewFrontMatter) onFrontMatter(merged.next.fm)
+    const result = isMerged ? merged.result : 'somebody else has written there at the same time, so your text was kept'
+    const refused = !isMerged && { refused: content }
+    onExternalChange({ flashes: merged.flashes, hasNewFrontMatter, keptYours: false, leftOut: '', result, ...refused })
   }
 
-  function mergeIn(content: string, version: string, base: DiskState): void {
-    const before = disk
+  /** Merges a text into the document. Undefined if it can't be read. */
+  function mergeQuietly(base: DiskState, content: string, version: string) {
     isMerging = true
-    let merged
     try {
-      // Who hadn't read the last save may be another person, whose words are nowhere else.
-      merged = sync.merge(base, content, version, screen.tag, base !== before)
+      const merged = sync.merge(base, content, version, screen.tag)
+      unreadable = undefined
+      return merged
     } catch (error) {
       // Wait for the next version, because this one would always fail.
       unreadable = {
         version,
         detail: `Couldn’t read the new file (${error instanceof Error && error.message ? error.message : 'unknown'})`,
       }
-      return
+      return undefined
     } finally {
       isMerging = false
     }
-    unreadable = undefined
+  }
+
+  function mergeIn(content: string, version: string): void {
+    const base = disk
+    const merged = mergeQuietly(base, content, version)
+    if (!merged) return
     disk = merged.next
     let { result } = merged
     let keptYours = merged.conflicts > 0
     const hasNewFrontMatter = disk.fm !== base.fm
-    // The other writer has undone front matter that was saved meanwhile.
-    if (base !== before && before.fm !== base.fm) ownFrontMatter ??= before.fm
     if (ownFrontMatter === disk.fm || ownFrontMatter === base.fm) ownFrontMatter = undefined
     const shown = ownFrontMatter ?? base.fm
     if (ownFrontMatter !== undefined && hasNewFrontMatter) {
@@ -237,7 +249,6 @@ export function createLiveMarkdown({ onExternalChange, onFrontMatter, screen, sy
 }
 
 const linesOf = ({ body, lineBreak }: FormedText): Text => Text.of(body.split(lineBreak))
-const formOf = (state: DiskState): FileForm => ({ ...textForm(state.text), state })
 
 /** In the format of the plain-text editor's unsaved edits, so that each editor can restore what the other left. */
 function changesOf(before: string, after: string): ChangeSet {

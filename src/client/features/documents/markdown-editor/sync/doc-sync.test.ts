@@ -475,7 +475,7 @@ describe('merging', () => {
   it('does not double what the person typed when an earlier state of it comes back', () => {
     const { disk, sync } = open('one two\n')
     type(' and mine', 'two')
-    expect(sync.merge(disk, 'one two and\n', '2', () => {}, true).conflicts).toBe(0)
+    expect(sync.merge(disk, 'one two and\n', '2', () => {}).conflicts).toBe(0)
     expect(shown()).toEqual(['one two and mine'])
   })
 
@@ -487,7 +487,7 @@ describe('merging', () => {
     type(' and more', 'mine')
     save(first)
     type(' of it', 'more')
-    sync.merge(first, 'one\n\ntwo, it says\n', '3', () => {}, true)
+    sync.merge(first, 'one\n\ntwo, it says\n', '3', () => {})
     expect(shown()).toEqual(['one mine and more of it', 'two, it says'])
   })
 

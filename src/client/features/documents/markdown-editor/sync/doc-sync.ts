@@ -39,10 +39,9 @@ export interface DocSync {
   minimizeEscapes: (markdown: string, blocks: readonly Node[], context: string) => string
   /**
    * Applies another program's version to the document with the smallest possible edits, outside of the undo history. Throws if the text
-   * can't be parsed, and then leaves the document unchanged. With `keepsBoth`, the program's version of a block that both changed follows the
-   * person's, unless it is an earlier state of that.
+   * can't be parsed, and then leaves the document unchanged.
    */
-  merge: (disk: DiskState, text: string, version: string, tag: TagMerge, keepsBoth?: boolean) => MergeResult
+  merge: (disk: DiskState, text: string, version: string, tag: TagMerge) => MergeResult
   /** Makes the document the same as the file, whatever it was before, outside of the undo history. */
   show: (disk: DiskState) => void
   /** The first and last line of the file, from 1, that a selection comes from. Undefined for text that hasn't been saved. */
@@ -56,13 +55,6 @@ export function createDocSync(editor: SyncEditor): DocSync {
   const reader = createReader(editor)
   const textsOfOthers: DiskState[] = []
   const { minimized, splice } = createSplicer(editor, reader, textsOfOthers)
-  /** All blocks that the person's saves have replaced, each with those inside it. */
-  const replaced = new Set<string>()
-  function noteReplaced(block: Node) {
-    if (block.isInline || replaced.has(keyOf(block))) return
-    replaced.add(keyOf(block))
-    block.children.forEach(noteReplaced)
-  }
   let last: { over: DiskState; analysis: BodyAnalysis; record: SpliceRecord } | undefined
 
   const stateOf = (analysis: BodyAnalysis, text: string, fm: string, version: string): DiskState => ({ ...analysis, text, fm, version })
@@ -110,7 +102,6 @@ export function createDocSync(editor: SyncEditor): DocSync {
       return nodes[0].type.schema.topNodeType.create(null, nodes)
     },
     diskAfterSave(disk, text, version) {
-      for (const { node } of disk.nodes) noteReplaced(node)
       const { body, fm } = splitFrontMatter(text)
       return last?.over === disk && last.analysis.body === body ? stateOf(last.analysis, text, fm, version) : patchDisk(disk, text, version)
     },
@@ -122,9 +113,9 @@ export function createDocSync(editor: SyncEditor): DocSync {
     bodyWith: (disk, doc) => splice(disk, doc.children).analysis.body,
     lastSplice: () => last?.record ?? { note: '', preserved: 0, serialized: 0 },
     minimizeEscapes: minimized,
-    merge(disk, text, version, tag, keepsBoth = false) {
+    merge(disk, text, version, tag) {
       const next = patchDisk(disk, text, version)
-      const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag, (block) => keepsBoth && !replaced.has(keyOf(block)))
+      const merged = mergeInto(editor, redefined(disk, next.context, tag), next, tag)
       textsOfOthers.unshift(next)
       textsOfOthers.length = Math.min(textsOfOthers.length, TEXTS_REMEMBERED)
       return merged

@@ -29,17 +29,8 @@ export interface MergeResult {
 /** Receives each transaction of a merge before it is dispatched, with the ranges that it changes. */
 export type TagMerge = (transaction: Transaction, flashes: DocRange[]) => void
 
-/**
- * Applies the changes between two states of the file to the document. What the person changed stays. If both changed a block, the file's
- * version follows the person's where `isAdded` says so.
- */
-export function mergeInto(
-  editor: SyncEditor,
-  disk: DiskState,
-  next: DiskState,
-  tag: TagMerge,
-  isAdded: (theirs: Node) => boolean = () => false,
-): MergeResult {
+/** Applies the changes between two states of the file to the document. What the person changed stays. */
+export function mergeInto(editor: SyncEditor, disk: DiskState, next: DiskState, tag: TagMerge): MergeResult {
   editor.flushTyping()
   const view = editor.view()
   const { doc, selection } = view.state
@@ -96,10 +87,7 @@ export function mergeInto(
           const at = starts[one.ours] + 1
           if (areParents(was, mine, new_)) left += mergeChildren({ base: was.children, ours: mine, theirs: new_.children, at }) - 1
           else if (mergeText(was, mine, new_, at)) left--
-          else if (isAdded(new_) && mine.type === new_.type && mine.type.name !== 'table_header_row') {
-            addBelow(new_, starts[one.ours + 1])
-            left--
-          } else leftOut.push(new_)
+          else leftOut.push(new_)
         },
       })),
     ]
@@ -108,11 +96,6 @@ export function mergeInto(
       .sort((one, other) => other.step.from - one.step.from || other.step.to - one.step.to || other.i - one.i)
       .forEach(({ step }) => step.run())
     return left
-  }
-
-  function addBelow(block: Node, at: number) {
-    tr.insert(at, block)
-    changes.push({ from: at, to: at + block.nodeSize, steps: tr.steps.length })
   }
 
   /**

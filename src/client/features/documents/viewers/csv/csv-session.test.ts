@@ -27,7 +27,7 @@ async function open(content: string, given: Partial<TextFiles> = {}) {
       screen.doc = doc
       if (lit) screen.lit = [...lit]
     },
-    onNotes: (notes) => notes.keptYours + notes.byPosition + notes.lost && screen.notes.push(notes),
+    onNotes: (notes) => (notes.refused ?? notes.keptYours + notes.byPosition + notes.lost) && screen.notes.push(notes),
     onStatus: (status) => status === 'error' && screen.errors++,
     onStayed: () => screen.stayed++,
     onUnsaveable: () => {},
@@ -106,14 +106,17 @@ test('an undo reports if another writer has removed its cell, and otherwise noth
   expect([onDisk(), screen.stayed]).toEqual([theirs, 1])
 })
 
-test('another writer’s change is added below unsaved edits', async () => {
+test('another writer’s rows come beside unsaved edits, and where both have changed one, the person’s table stays', async () => {
   const { hostPath, onDisk, screen, session, set } = await open('id,name\n1,a\n2,b\n')
   set(2, 1, 'mine')
+  writeFileSync(hostPath, 'id,name\n1,a\n2,b\n3,new\n')
+  await session.flush()
+  expect([onDisk(), screen.doc.text]).toEqual(['id,name\n1,a\n2,mine\n3,new\n', onDisk()])
+  set(2, 1, 'mine again')
   writeFileSync(hostPath, 'id,name\n1,a\n2,theirs\n3,new\n')
   await session.flush()
-  expect(onDisk()).toBe('id,name\n1,a\n2,mine\n3,new\n')
-  expect(screen.doc.text).toBe(onDisk())
-  expect(screen.notes).toEqual([{ keptYours: 1, byPosition: 1, lost: 0, lostWords: [] }])
+  expect([onDisk(), screen.doc.text]).toEqual(['id,name\n1,a\n2,mine again\n3,new\n', onDisk()])
+  expect(screen.notes).toMatchObject([{ refused: 'id,name\n1,a\n2,theirs\n3,new\n' }])
   writeFileSync(hostPath, `${onDisk()}4,c\n`)
   await session.pull()
   expect(screen.lit).toEqual(['3:0', '3:1'])

@@ -1,4 +1,6 @@
 import { changedStretch } from '../../../../../shared/text-edits.ts'
+import { mergeLines } from '../../../../../shared/text-merge/merge-lines.ts'
+import { baseOfWriter } from '../../../../../shared/text-merge/read-before-writing.ts'
 import { editWithDelimiter, withDelimiter } from '../../../../kit/delimited-text/change-delimiter.ts'
 import { changedCells } from '../../../../kit/delimited-text/changed-cells.ts'
 import { delimiterOf } from '../../../../kit/delimited-text/delimiter-of.ts'
@@ -14,7 +16,7 @@ import {
   type TableEdit,
 } from '../../../../kit/delimited-text/edits.ts'
 import { parseAfter } from '../../../../kit/delimited-text/parse-after.ts'
-import { recordKey, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import { withoutOthersChanges, undoOf } from '../../../../kit/delimited-text/undo-of.ts'
 import { createFileSession, type FileSession, type FileSessionOptions } from '../../../../common/files/live/file-session.ts'
 import { mayBeCut } from '../../../../common/files/live/read-whole.ts'
@@ -72,7 +74,7 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       version: () => disk.version,
       whole: () => doc.text,
       isCut: (content) => mayBeCut(content, { text: () => disk.doc.text, end: (chars) => disk.doc.text.slice(-chars) }),
-      isUnsaved: () => unsaved.length > 0,
+      isUnsaved: () => unsaved.length > 0 || doc.text !== disk.doc.text,
       hasDraft: () => draft !== undefined,
       unsavedEdits: ({ hasFailed }) => ({
         baseVersion: disk.version,
@@ -101,12 +103,15 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
         restateWith(delimiter)
         const theirs = parseAfter(disk.doc, content)
         const shown = doc
-        const recent = unread().map(({ before, edits }) => ({
+        const recent = unread.map(({ before, edits }) => ({
           before: withDelimiter(before, delimiter),
           edits: edits.map((edit) => editWithDelimiter(edit, before.delimiter, delimiter)),
         }))
         const { base, edits } = unreadEdits(theirs, recent)
-        const replayed = replayEdits(theirs, [...edits, ...unsaved], base)
+        // The other writer may have some of the new rows, in another form, and each has to be there once.
+        const isByCells = edits.every(({ kind }) => kind === 'cells') && (unsaved.length > 0 || doc.text === disk.doc.text)
+        const byCells = isByCells ? replayEdits(theirs, [...edits, ...unsaved], base) : undefined
+        const replayed = byCells && !byCells.notes.lost ? byCells : mergedRows({ base: base.text, ours: doc.text, theirs: theirs.text })
         doc = replayed.doc
         disk = { doc: theirs, version }
         unsaved = doc.text === theirs.text ? [] : replayed.edits
@@ -205,16 +210,24 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
     return added.map((_, index) => doc.rowRecords.length - added.length + index)
   }
 
-  /** Finds the saved edits that the other writer hadn't read. Its text is then closer to an earlier version of the file. */
+  /** Finds the saved edits that the other writer hadn't read. */
   function unreadEdits(theirs: ParsedCsv, recent: readonly Saved[]): { base: ParsedCsv; edits: TableEdit[] } {
-    if (!recent.length) return { base: disk.doc, edits: [] }
-    const written = countRecords(theirs)
-    let nearest = { index: recent.length, difference: differenceOf(written, disk.doc) }
-    for (let index = recent.length - 1; index >= 0; index--) {
-      const difference = differenceOf(written, recent[index]?.before ?? disk.doc)
-      if (difference < nearest.difference) nearest = { index, difference }
+    const [first, ...more] = recent.map(({ before }, index) => ({ had: before.text, has: (recent[index + 1]?.before ?? disk.doc).text }))
+    const base = first && baseOfWriter(theirs.text, [first, ...more])
+    const from = recent.findIndex(({ before }) => before.text === base)
+    return from < 0 || base === disk.doc.text
+      ? { base: disk.doc, edits: [] }
+      : { base: recent[from].before, edits: recent.slice(from).flatMap(({ edits }) => edits) }
+  }
+
+  /** If the two can't be merged, the person's table stays. */
+  function mergedRows(texts: { base: string; ours: string; theirs: string }): ReturnType<typeof replayEdits> {
+    const text = mergeLines(texts)
+    return {
+      doc: text === undefined ? doc : parseAfter(doc, text),
+      edits: [],
+      notes: { ...noNotes(), ...(text === undefined && { refused: texts.theirs }) },
     }
-    return { base: recent[nearest.index]?.before ?? disk.doc, edits: recent.slice(nearest.index).flatMap(({ edits }) => edits) }
   }
 
   return {
@@ -236,27 +249,4 @@ export function createCsvSession({ initial, onChange, onNotes, onStayed, ...opti
       if (made.length) redos = [...redos, made]
     },
   }
-}
-
-function countRecords(doc: ParsedCsv): Map<string, number> {
-  const counts = new Map<string, number>()
-  for (const record of doc.values.keys()) {
-    const key = recordKey(doc, record)
-    counts.set(key, (counts.get(key) ?? 0) + 1)
-  }
-  return counts
-}
-
-/** Counts the records that only one of the two has. */
-function differenceOf(written: ReadonlyMap<string, number>, doc: ParsedCsv): number {
-  const left = new Map(written)
-  let difference = 0
-  for (const record of doc.values.keys()) {
-    const key = recordKey(doc, record)
-    const count = left.get(key) ?? 0
-    if (count) left.set(key, count - 1)
-    else difference++
-  }
-  for (const count of left.values()) difference += count
-  return difference
 }

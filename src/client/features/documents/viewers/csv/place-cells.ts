@@ -1,8 +1,9 @@
 import { linesLabel } from '../../../../common/comments/comment-lines.ts'
 import type { CommentedCells } from '../../../../common/comments/commented-cells.ts'
 import type { GridBlock } from '../../../../kit/data-grid/types.ts'
-import { followRecords, onlyRecord, refOf, type RecordRef } from '../../../../kit/delimited-text/edits.ts'
-import { hasKey, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
+import { onlyRecord, refOf, type RecordRef } from '../../../../kit/delimited-text/edits.ts'
+import { matchRecords } from '../../../../kit/delimited-text/match-records.ts'
+import { hasKey, recordKey, widthOf, type ParsedCsv } from '../../../../kit/delimited-text/parse-csv.ts'
 import { blockLabel, quoteBlock } from './quote-block.ts'
 
 /** What a comment says of a block of cells. */
@@ -41,10 +42,11 @@ export function placeCells(doc: ParsedCsv, cells: CommentedCells, before?: Parse
 }
 
 function followRuns(doc: ParsedCsv, { runs }: CommentedCells, before: ParsedCsv): number[] {
-  const { find } = followRecords(before, doc)
+  const recordsOf = (version: ParsedCsv) => ({ ...version, keyOf: (record: number) => recordKey(version, record) })
+  const places = matchRecords(recordsOf(before), recordsOf(doc))
   return runs
     .flatMap(({ first, last }) => recordsBetween(first.record, last.record))
-    .flatMap((record) => find(doc, refOf(before, record))?.record ?? [])
+    .flatMap((record) => (places[record] < 0 ? [] : places[record]))
 }
 
 function findRuns(doc: ParsedCsv, { outOf, runs }: CommentedCells, isOf: (version: ParsedCsv, ref: RecordRef) => boolean) {

@@ -3,7 +3,7 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { tellLostWords } from '../../../../common/files/tell-lost-words.ts'
 
 /** Tells the person what happened to their edits when another writer changed the file. */
-export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNotes): void {
+export function reportNotes({ byPosition, keptYours, lost, lostWords, refused }: ReplayNotes): void {
   if (keptYours)
     toast.info('Kept your version', {
       id: 'table-kept-yours',
@@ -11,6 +11,12 @@ export function reportNotes({ byPosition, keptYours, lost, lostWords }: ReplayNo
         keptYours === 1
           ? 'A cell you edited was also changed elsewhere, and your version was kept.'
           : `${keptYours} cells you edited were also changed elsewhere, and your versions were kept.`,
+    })
+  if (refused !== undefined)
+    toast.info('Kept your version', {
+      id: 'table-refused',
+      description: 'Rows you changed were also changed elsewhere.',
+      action: { label: 'Copy the other', onClick: () => void navigator.clipboard.writeText(refused) },
     })
   if (byPosition)
     toast.info('Your edits were matched by row and column', {

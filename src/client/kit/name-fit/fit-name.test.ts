@@ -10,12 +10,13 @@ const font = { font: '13px even', letterSpacing: 'normal' }
 
 test.each([
   ['a name that fits', 'report.pdf', 10, 'report.pdf'],
-  ['its extension stays', 'quarterly report.pdf', 12, 'quar…ort.pdf'],
-  ['a dot at the start is no extension', '.gitignore-global', 9, '.git…obal'],
-  ['no room for a letter on both sides and the extension', 'quarterly report.markdown', 9, 'quar…down'],
+  ['its extension stays', 'quarterly report.pdf', 12, 'quarte…t.pdf'],
+  ['the number in a series stays', 'Invoice 2026003 Stadtwerke GmbH & Co. KG.txt', 25, 'Invoice 2026003…o. KG.txt'],
+  ['a dot at the start is no extension', '.gitignore-global', 9, '.gitig…al'],
+  ['no room for a letter on both sides and the extension', 'quarterly report.markdown', 9, 'quarte…wn'],
   ['no room but for one letter', 'quarterly', 2, 'q…'],
   ['no room at all: the box clips it', 'quarterly', 1, 'quarterly'],
-  ['flags, skins and accents stay whole', '🇧🇪👍🏽e\u0301🇳🇱👩‍👩‍👧o\u0308', 5, '🇧🇪👍🏽…👩‍👩‍👧o\u0308'],
+  ['flags, skins and accents stay whole', '🇧🇪👍🏽e\u0301🇳🇱👩‍👩‍👧o\u0308', 5, '🇧🇪👍🏽e\u0301…o\u0308'],
 ])('one line: %s', (_, name, letters, line) => {
   expect(fitMiddle(name, letters * 10, font, { extension: true })).toBe(line)
 })
@@ -24,7 +25,7 @@ test.each([
   ['a name that fits', 'report.pdf', 10, ['report.pdf']],
   ['after a space past the middle', 'Letter to  parents.docx', 12, ['Letter to', 'parents.docx']],
   ['within a word when its only space comes early', 'My accommodations.txt', 12, ['My accommoda', 'tions.txt']],
-  ['a long rest loses its middle', 'Practice track of the second alto.mp3', 14, ['Practice track', 'of th…alto.mp3']],
+  ['a long rest loses its middle', 'Practice track of the second alto.mp3', 14, ['Practice track', 'of the …to.mp3']],
   ['an extension stays with a word', 'Tour budget.xlsx', 12, ['Tour', 'budget.xlsx']],
   ['no letter is left alone with an extension', 'Travel insurance.zip', 15, ['Travel', 'insurance.zip']],
   ['an extension stays with its dot', 'Accommodation.docx', 14, ['Accommodation', '.docx']],

@@ -10,16 +10,22 @@ const BREAK_AFTER = /^[ \-_.]$/
 const FEW_LETTERS = 3
 const ELLIPSIS = '…'
 
+/** How many of the letters that are kept stand behind the cut. The names of a series differ in their beginnings, so most stand before it. */
+const tailOf = (kept: number) => (kept < 2 ? 0 : Math.max(1, Math.floor(kept / 4)))
+
 /** Fits a text into one line by removing letters from its middle if necessary. A text that can't be cut is returned whole. */
 export function fitMiddle(text: string, width: number, font: Font, { extension = false }: FitOptions = {}): string {
   if (textWidth(text, font) <= width) return text
   const end = extension ? extensionIn(text) : ''
   const stem = graphemes(text.slice(0, text.length - end.length))
   const cut = (kept: number) => {
-    const head = Math.ceil(kept / 2)
-    return stem.slice(0, head).join('') + ELLIPSIS + stem.slice(stem.length - (kept - head)).join('') + end
+    const tail = tailOf(kept)
+    return stem.slice(0, kept - tail).join('') + ELLIPSIS + stem.slice(stem.length - tail).join('') + end
   }
-  const inOrder = (_: string, at: number) => (at % 2 ? stem[stem.length - (at + 1) / 2] : stem[at / 2])
+  const inOrder = (_: string, at: number) => {
+    const tail = tailOf(at + 1)
+    return tail > tailOf(at) ? stem[stem.length - tail] : stem[at - tail]
+  }
   const guess = countFitting(stem.map(inOrder), width - textWidth(ELLIPSIS + end, font), font)
   const kept = largest(0, stem.length - 1, guess, (count) => textWidth(cut(count), font) <= width)
   if (kept >= 2) return cut(kept)

@@ -106,7 +106,10 @@ export function createFileChanges(page: () => PageNow) {
         await flushOpenFile(path)
         const copy = await rpcClient.files.duplicate.call({ act, key: entry.key, path })
         tellStayed(copy.stayed)
-        if (picked.length === 1 && isHere()) page().select([siblingPath(entry, copy.path)])
+        if (picked.length !== 1 || !isHere()) return
+        const row = siblingPath(entry, copy.path)
+        page().select([row])
+        page().choose([row])
       })
       if (failures.length)
         someFailed(
@@ -171,7 +174,9 @@ export function createFileChanges(page: () => PageNow) {
         )
       else if (refused.length) page().focusBrowser()
       else {
+        const { besideFile, choose } = page()
         if (isHere()) selectNext(next, picked, page())
+        if (next !== null && moved.some((path) => path === besideFile)) choose([next])
         page().focusBrowser()
       }
       page().reread()

@@ -21,10 +21,15 @@ export type PageNow = {
   hostPathOf: (entry: ListingEntry) => string | undefined
   /** Why one of the entries can't be moved or changed. Undefined if all can. */
   keptReasonOf: (entries: readonly ListingEntry[]) => string | undefined
+  /** The open file that the page is shown beside. */
+  besideFile?: string
+  /** Beside an open file, shows the row with this listing path instead, unless the person writes by now. */
+  choose: (paths: readonly string[]) => void
   /** Selects rows by their listing paths. */
   select: (paths: readonly string[]) => void
-  /** Selects those of the paths that are in the current folder, as soon as they are listed. Returns whether there are any. */
-  selectThere: (hostPaths: readonly string[]) => boolean
+  /** Selects those of the paths that are in the current folder, as soon as they are listed. Returns whether there are any. With
+   * `isChosen`, a single file is then shown beside an open one. */
+  selectThere: (hostPaths: readonly string[], isChosen?: boolean) => boolean
   /** Reads the visible folders again that don't update by themselves. */
   reread: () => void
   ask: AskClashes

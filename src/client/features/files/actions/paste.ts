@@ -52,7 +52,7 @@ export function createPasting(page: () => PageNow) {
       )
       try {
         const from = isCut ? await rpcClient.files.placesNow.call({ things: Array.from(cut) }) : paths
-        const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, paths: from }, page)
+        const isPlaced = await placeFiles({ op: moves || isCut ? 'move' : 'copy', into, isChosen: true, paths: from }, page)
         if (isPlaced && isCut) setFilesCut([])
       } catch (error) {
         fileActionFailed('Couldn’t move that', error)

@@ -18,11 +18,13 @@ type Placing = {
   op: 'copy' | 'move'
   /** The listing path of the folder. */
   into: string
+  /** Shows the file beside an open one. */
+  isChosen?: boolean
   paths: readonly string[]
 }
 
 /** Copies or moves files of this computer into a folder of the page. Nothing is changed until the person has answered every name clash. */
-export async function placeFiles({ into, op, paths }: Placing, page: () => PageNow): Promise<boolean> {
+export async function placeFiles({ into, isChosen, op, paths }: Placing, page: () => PageNow): Promise<boolean> {
   const folder = hostPathIn(page().root, into)
   if (folder === undefined || !paths.length) return false
   const folderName = nameOf(folder)
@@ -71,7 +73,11 @@ export async function placeFiles({ into, op, paths }: Placing, page: () => PageN
       })
     if (!placed.length && !message && failure === null && !withoutTrash.length && skipped.every(({ why }) => why === 'already-there'))
       toast(paths.length === 1 ? `“${nameOf(paths[0])}” is already in “${folderName}”` : `These are already in “${folderName}”`)
-    if (placed.length) page().selectThere(placed.map(({ path }) => path))
+    if (placed.length)
+      page().selectThere(
+        placed.map(({ path }) => path),
+        isChosen,
+      )
     return placed.length > 0
   }
 }

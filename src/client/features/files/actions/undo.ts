@@ -22,7 +22,7 @@ export async function undoJournaled(journalIds: readonly string[], page: () => P
   )
   if (failures.length && !undone.length) undoFailed(failures[0])
   const reasons = Array.from(new Set(failures.map((error) => reasonForPerson(error) ?? 'Something went wrong.')))
-  show(undone, page(), reasons.slice(0, REASONS_TOLD).join(' '))
+  show(undone, page(), { refused: reasons.slice(0, REASONS_TOLD).join(' ') })
 }
 
 const REASONS_TOLD = 3
@@ -32,7 +32,7 @@ export async function undoLast(page: () => PageNow): Promise<void> {
   if (!(await areActsDone()))
     return void toast.error('Couldn’t undo that', { description: 'Your last action is still in progress. Undo it once it’s done.' })
   try {
-    show([await tellingProgress(undoNewest(), () => rpcClient.files.undoProgress.call())], page())
+    show([await tellingProgress(undoNewest(), () => rpcClient.files.undoProgress.call())], page(), { isChosen: true })
   } catch (error) {
     if (isNothingToUndo(error)) toast('There is nothing to undo', { id: UNDONE_TOAST })
     else undoFailed(error)
@@ -71,13 +71,17 @@ const undoFailed = (error: unknown) => {
 }
 
 /** Selects what was restored, or says where it is. `refused` says why the rest wasn't. */
-function show(undone: readonly UndoAnswer[], page: PageNow, refused = undone.at(-1)?.refused): void {
+function show(
+  undone: readonly UndoAnswer[],
+  page: PageNow,
+  { isChosen = false, refused = undone.at(-1)?.refused }: { isChosen?: boolean; refused?: string | undefined },
+): void {
   page.reread()
   const back = undone.flatMap(({ paths }) => paths)
   const [last] = undone.slice(-1)
   if (!last) return
   const stays = undone.flatMap((answer) => answer.stays ?? []).join(' ')
-  const isSeen = back.length > 0 && page.selectThere(back)
+  const isSeen = back.length > 0 && page.selectThere(back, isChosen)
   if (refused) toast.error('Only some of it could be undone', { description: [cameBack(back), refused, stays].filter(Boolean).join(' ') })
   else if (stays || !isSeen) toast(wordsFor(last), { id: UNDONE_TOAST, ...(stays && { description: stays }) })
 }

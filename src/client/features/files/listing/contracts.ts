@@ -83,6 +83,8 @@ export type FileSystemProps = {
 
   /** With `isFollowed`, the same things are selected as before, but another program has renamed them. */
   onSelectionChange?: (lead: ListingEntry | undefined, selected: readonly ListingEntry[], isFollowed: boolean) => void
+  /** Called when the person has gone to the selected rows, by a click as the button comes up or by a key that may be held down. */
+  onChosen?: (paths: readonly string[], isHeld: boolean) => void
   onWalk?: (path: string, select: string | null) => void
   onPathChange?: (path: string) => void
   /** Called when another program has renamed the current folder, or one around it, and has given its name to another folder. */
@@ -115,8 +117,6 @@ export type FileSystemProps = {
   /** Called when the selection moves while Quick Look is open. */
   onQuickLookFollow?: (entry: ListingEntry, element: () => Element | null) => void
   quickLookOpen?: boolean
-  /** Called for an arrow key that leads to no row while a file is open beside the listing. Returns whether the key was handled. */
-  onArrowBesideFile?: (direction: Direction) => boolean
 }
 
 export type ListingAction = { label: string; onPress: () => void }

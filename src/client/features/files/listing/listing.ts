@@ -280,6 +280,11 @@ export class Listing {
     if (quickLookOpen && lead) onQuickLookFollow?.(lead, this.elementOf(lead.path))
   }
 
+  /** The person has gone to what is selected. */
+  chosen(isHeld = false): void {
+    this.drawn.props.onChosen?.(selectedPathsOf(this.#state.selection), isHeld)
+  }
+
   /** Selects these rows and scrolls to the first, even if it is listed only later. */
   readonly selectPaths = (paths: readonly string[]): void => {
     this.commit(selectExactly(this.#state.selection, paths))

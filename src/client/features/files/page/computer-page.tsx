@@ -132,7 +132,7 @@ export function ComputerPage(props: ComputerPageProps) {
               action: { label: osConventions().showInFileManager, onPress: () => showInFileManager(folder.path) },
             },
           })}
-        onArrowBesideFile={props.onArrowBesideFile}
+        onChosen={page.choose}
         onColumnWidthChange={setColumnWidth}
         onCopy={actions.copyFiles}
         onCopyPath={actions.copyPath}

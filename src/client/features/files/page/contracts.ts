@@ -1,7 +1,6 @@
 import type { MouseEvent, ReactNode } from 'react'
 import type { FilesWay } from '../screen/use-files-step.ts'
 import type { InfoItem } from '../../../common/files/info/info-item.ts'
-import type { Direction } from '../../../common/files/listing/listing-commands.ts'
 import type { ListingEntry, ListingItem, ListingView } from '../listing/contracts.ts'
 import type { FileSystemSort, SortKey } from '../../../common/files/listing/sorting.ts'
 import type { RowSlotElements } from '../../../common/tabs/row-slots.ts'
@@ -16,7 +15,7 @@ export type ComputerPageProps = {
   slots?: RowSlotElements
   /** Opens a file in this tab. `tree` is the folder to show beside it. */
   onOpenFile: (entry: ListingEntry, hostPath: string, tree: string | undefined) => void
-  /** Called whenever the selection changes, for the information card and for a file view that follows the selection. */
+  /** Called whenever the selection changes. */
   onSelectionChange?: (selected: readonly ListingEntry[], hostPathOf: FilesPage['hostPathOf']) => void
   /** Called for every new current folder, with undefined if it isn't a folder of the computer. */
   onFolderChange?: (hostPath: string | undefined) => void
@@ -26,8 +25,8 @@ export type ComputerPageProps = {
 
   /** The path of the file that is open beside the page. The page then consists of the listing only. */
   besideFile?: string
-  /** Called for an arrow key that leads to no row while a file is open beside the listing. Returns whether the key was handled. */
-  onArrowBesideFile?: (direction: Direction) => boolean
+  /** Called when the person has gone to something else beside the open file. Undefined if it isn't a single file. */
+  onChosen?: (chosen: { file: string; select: string } | undefined, isHeld: boolean) => void
 
   /** Opens the information card. */
   onInfoShow?: (items: readonly InfoItem[]) => void

@@ -39,7 +39,7 @@ import { letterOf } from '../../../../shared/accelerators.ts'
 const LISTED_WITHIN_MS = 3000
 
 type PickedRow = Pick<ListingEntry, 'key' | 'path'>
-type Awaited = { hostPaths: readonly string[]; until: number }
+type Awaited = { hostPaths: readonly string[]; isChosen?: boolean | undefined; until: number }
 
 /** The state of a Files page, and everything that can be done there. */
 export function useFilesPage(props: ComputerPageProps) {
@@ -113,27 +113,39 @@ export function useFilesPage(props: ComputerPageProps) {
     showPicked(paths)
     go({ type: 'select', path: paths[0] ?? null, several: paths.length > 1 })
   }
+  /** Beside an open file, shows what the person has gone to. */
+  function choose(paths: readonly string[], isHeld = false) {
+    const [select] = paths
+    const file = paths.length === 1 && !select.endsWith('/') ? hostPathIn(root, select) : undefined
+    props.onChosen?.(file === undefined ? undefined : { file, select }, isHeld)
+  }
+  /** An action may take long, and the person write by then. */
+  const chooseAfterAct = (paths: readonly string[]) => isTypingTarget(document.activeElement) || choose(paths)
   /** Selects the awaited rows once all are listed. When the time is up, selects those that are. */
   function selectAwaited() {
     if (!awaited.current) return
-    const { hostPaths, until } = awaited.current
+    const { hostPaths, isChosen, until } = awaited.current
     const rows = hostPaths.flatMap((hostPath) => {
       const paths = [listingPathOf(root, hostPath, true), listingPathOf(root, hostPath, false)]
       return paths.find((path) => path !== undefined && entryAt(path)) ?? []
     })
-    if (rows.length === hostPaths.length || (rows.length && Date.now() > until)) select(rows)
-    else if (Date.now() > until) awaited.current = null
+    if (rows.length === hostPaths.length || (rows.length && Date.now() > until)) {
+      select(rows)
+      if (isChosen) chooseAfterAct(rows)
+    } else if (Date.now() > until) awaited.current = null
   }
-  function selectThere(hostPaths: readonly string[]): boolean {
+  function selectThere(hostPaths: readonly string[], isChosen?: boolean): boolean {
     const there = hostPaths.filter((path) => isRecents || folderOf(path) === hostPathIn(root, held.listing()?.folderOnScreen() ?? current))
     if (!there.length) return false
-    awaited.current = { hostPaths: there, until: Date.now() + LISTED_WITHIN_MS }
+    awaited.current = { hostPaths: there, isChosen, until: Date.now() + LISTED_WITHIN_MS }
     selectAwaited()
     return true
   }
 
   const now: Omit<PageNow, 'listing'> = {
     ask,
+    ...(props.besideFile !== undefined && { besideFile: props.besideFile }),
+    choose: chooseAfterAct,
     current,
     focusBrowser: () => isUp && held.focus(),
     go,
@@ -329,6 +341,7 @@ export function useFilesPage(props: ComputerPageProps) {
     },
     bringTo,
     changes,
+    choose,
     dialog,
     drops,
     filesPage,
@@ -374,6 +387,7 @@ function createHeld() {
       if (drawn)
         drawn = {
           ...drawn,
+          choose() {},
           focusBrowser() {},
           go() {},
           endSpring() {},

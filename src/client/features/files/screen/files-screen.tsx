@@ -1,5 +1,5 @@
 import { useAtom } from 'jotai'
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef, useState, type RefObject } from 'react'
 import { createPortal, flushSync } from 'react-dom'
 import { expandHomePath } from '@tesselwick/shared/expand-home-path.ts'
 import { folderOf } from '../../../../shared/host-path.ts'
@@ -23,7 +23,6 @@ import { api } from '../../../common/base/bridge-api.ts'
 import { cn } from '../../../kit/tools/cn.ts'
 import { keptAtom } from '../../../common/base/kept-state.ts'
 import { FolderToggle } from './folder-toggle.tsx'
-import { createPickFollower } from './follow-picks.ts'
 import { InfoBeside, type AskedInfo } from './info-beside.tsx'
 import { OpenFile } from './open-file.tsx'
 import { createPickedRows } from './picked-rows.ts'
@@ -69,13 +68,10 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
 
   const [rows] = useState(createPickedRows)
   const [folder, setFolder] = useState<string>()
-  const follower = useFollower(way, file)
+  const onChosen = useChosen(way, file)
   const onSelectionChange = useCallback<NonNullable<ComputerPageProps['onSelectionChange']>>(
-    (selected, hostPathOf) => {
-      rows.set(selected, hostPathOf)
-      follower.picked(rows.now())
-    },
-    [follower, rows],
+    (selected, hostPathOf) => rows.set(selected, hostPathOf),
+    [rows],
   )
 
   useEffect(() => {
@@ -125,13 +121,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   useHomes({ file, filePart, folderPart, isFolderShown })
 
   return (
-    <div
-      className={cn('relative flex size-full min-h-0 overflow-clip bg-background', info && !isNarrow && ROOM_FOR_INFO)}
-      onKeyDownCapture={({ key, repeat }: KeyboardEvent) => {
-        if (key === 'ArrowUp' || key === 'ArrowDown') follower.arrowPressed(repeat)
-      }}
-      ref={setFrame}
-    >
+    <div className={cn('relative flex size-full min-h-0 overflow-clip bg-background', info && !isNarrow && ROOM_FOR_INFO)} ref={setFrame}>
       <ToldPlace file={file} folder={folder} rows={rows} />
       {isFolderShown && (
         <div
@@ -153,7 +143,7 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
             useMenus={useFilesMenus}
             way={way}
             {...(slots && { slots })}
-            {...(file === undefined ? quickLook.props : { besideFile: file })}
+            {...(file === undefined ? quickLook.props : { besideFile: file, onChosen })}
           />
           {file !== undefined && !isNarrow && <BesideEdge column={folderPart} />}
         </div>
@@ -195,12 +185,22 @@ export function FilesScreen({ isFileAlone, step: routed }: FilesScreenProps) {
   )
 }
 
-/** Makes the open file follow the selection next to it. A selection that was made before the person arrived doesn't count. */
-function useFollower({ arrivals, go }: FilesWay, file: string | undefined) {
-  const [follower] = useState(() => createPickFollower((hostPath, select) => go({ type: 'followFile', file: hostPath, select })))
-  useLayoutEffect(() => follower.standsAt({ arrivals, openFile: file }), [arrivals, file, follower])
-  useEffect(() => follower.stop, [follower])
-  return follower
+/**
+ * While a key is held down, a file is only shown once the person has rested on it for this long. So the files in between aren't loaded.
+ */
+const HELD_SHOW_REST_MS = 150
+
+/** Shows the file that the person has gone to in the list in place of the open one. */
+function useChosen({ go }: FilesWay, file: string | undefined): NonNullable<ComputerPageProps['onChosen']> {
+  const resting = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(resting.current), [file])
+  return (chosen, isHeld) => {
+    clearTimeout(resting.current)
+    if (!chosen || chosen.file === file) return
+    const show = () => go({ type: 'followFile', ...chosen })
+    if (isHeld) resting.current = setTimeout(show, HELD_SHOW_REST_MS)
+    else show()
+  }
 }
 
 /** A file that was opened without its folder stays that way while it is open, even if the tab goes back or forward. */

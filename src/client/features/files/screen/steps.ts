@@ -41,7 +41,7 @@ export type FilesIntent =
   | { type: 'search'; query: string }
   | { type: 'setLayout'; view: ListingView }
   | { type: 'openFile'; file: string; select?: string; tree?: string }
-  /** The open file follows the selection next to it. */
+  /** Another file is shown in place of the open one. */
   | { type: 'followFile'; file: string; select?: string }
   /**
    * Switches between an open file's content and its source text. The request may arrive late, so it names the file that was open at the

@@ -17,8 +17,8 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
   let state = GESTURE_IDLE
   let timer: ReturnType<typeof setTimeout> | undefined
   let watch: AbortController | undefined
-  /** The row that the person pressed last. What the app has selected by itself isn't renamed by the first click on it. */
-  let pressed: string | undefined
+  /** The row that the person clicked last. What the app or a drag has selected isn't renamed by the first click on it. */
+  let clicked: string | undefined
 
   function send(event: GestureEvent, order: () => readonly string[] = () => []): void {
     const next = step(state, event)
@@ -75,12 +75,11 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
           mode: selectionModeOf(event),
           isContextClick: isContextClick(event),
           isOnName: event.target instanceof Element && event.target.closest('[data-file-system-name]') !== null,
-          renames: listing.drawn.props.onRenameCommit !== undefined && listing.hasKeyboard && pressed === entry.path,
+          renames: listing.drawn.props.onRenameCommit !== undefined && listing.hasKeyboard && clicked === entry.path,
           selection: { has: selected.includes(entry.path), size: selected.length },
         },
         () => orderOf().map(({ path }) => path),
       )
-      pressed = entry.path
     },
     click(entry, event: MouseEvent, orderOf) {
       send(
@@ -94,6 +93,8 @@ export function createGestures(listing: Listing, renaming: Renaming): RowGesture
         },
         () => orderOf().map(({ path }) => path),
       )
+      clicked = entry.path
+      if (!isContextClick(event)) listing.chosen()
     },
     doubleClick: () => send({ type: 'double-click' }),
     stop() {

@@ -59,10 +59,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       return true
     }
     const to = listing.nav.current?.move(direction) ?? false
-    if (typeof to === 'boolean') {
-      const { onArrowBesideFile } = listing.drawn.props
-      return to || (listing.isBesideFile && onArrowBesideFile?.(direction) === true)
-    }
+    if (typeof to === 'boolean') return to
     if (!extend || !to.order) moveTo(to.entry)
     else extendTo(to.entry, to.order)
     return true
@@ -202,6 +199,7 @@ export function createListingKeys(listing: Listing, renaming: Renaming, look: Lo
       event.preventDefault()
       type(' ', event.timeStamp)
     } else if (run(command, event.timeStamp)) event.preventDefault()
+    if (GOES_ON.has(command.type)) listing.chosen(event.repeat)
   }
   return { onKeyDown, onLookKey }
 }

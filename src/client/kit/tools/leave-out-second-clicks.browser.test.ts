@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openScene } from '../../../../tests/browser/open-scene.ts'
 
-test('a double click removes one row, clicks one after the other remove one each, and a field that came takes the second', async () => {
+test('a double click removes one row, clicks one after the other count one by one, and a field that came takes the second', async () => {
   const page = await openScene(import.meta.url, 'Rows')
   const rows = () => page.getByRole('button', { name: /^\w+$/ }).allTextContents()
   const { x = 0, y = 0 } = (await page.getByRole('button', { name: 'One' }).boundingBox()) ?? {}
@@ -11,7 +11,8 @@ test('a double click removes one row, clicks one after the other remove one each
   await page.mouse.click(left, top)
   await page.mouse.click(left, top)
   expect(await rows()).toEqual(['Four'])
-  expect(await page.locator('output').textContent()).toBe('One,Two,Three')
+  await page.mouse.dblclick(left, top)
+  expect(await page.locator('output').textContent()).toBe('One,Two,Three,Four,Four')
 
   const words = await page.getByRole('button', { name: 'Some words' }).boundingBox()
   await page.mouse.dblclick((words?.x ?? 0) + 10, (words?.y ?? 0) + 10)

@@ -3,7 +3,7 @@ import { leaveOutSecondClicks } from './leave-out-second-clicks.ts'
 
 leaveOutSecondClicks()
 
-/** A list that moves up as rows leave it, and a button that puts a text field in its own place. */
+/** A list that moves up as all rows but the last leave it, and a button that puts a text field in its own place. */
 export function Rows() {
   const [rows, setRows] = useState(['One', 'Two', 'Three', 'Four'])
   const [pressed, setPressed] = useState<string[]>([])
@@ -22,7 +22,7 @@ export function Rows() {
         <button
           className="block h-8 w-40"
           key={row}
-          onClick={() => setRows(rows.filter((other) => other !== row))}
+          onClick={() => rows.length > 1 && setRows(rows.filter((other) => other !== row))}
           onPointerDown={() => setPressed([...pressed, row])}
           type="button"
         >

@@ -33,7 +33,7 @@ export function leaveOutSecondClicks(): () => void {
     (event) => {
       if (!event.isTrusted) return
       const { button, clientX: x, clientY: y, target, timeStamp: at } = event
-      const control = target instanceof Element ? target.closest(CONTROL) : null
+      const control = controlAt(target)
       const isNext = first !== undefined && button === 0 && at - first.at < SECOND_CLICK_WITHIN_MS && isNear(first, { x, y })
       held = isNext && control !== first?.control && !takesCaret(target) ? event : undefined
       isLeftOut = false
@@ -46,7 +46,10 @@ export function leaveOutSecondClicks(): () => void {
     if (event.type === 'mousedown' && held) {
       // Only here does the browser say whether it counts a double click. Clicks by an agent or an assistive program are each one of their own.
       isLeftOut = event.detail > 1
-      if (!isLeftOut) held.target?.dispatchEvent(new PointerEvent(held.type, held))
+      if (!isLeftOut) {
+        if (first) first.control = controlAt(held.target)
+        held.target?.dispatchEvent(new PointerEvent(held.type, held))
+      }
       held = undefined
     }
     if (!isLeftOut) return
@@ -60,4 +63,5 @@ export function leaveOutSecondClicks(): () => void {
 
 const isNear = (one: { x: number; y: number }, other: { x: number; y: number }) =>
   Math.abs(one.x - other.x) <= SECOND_CLICK_WITHIN_PX && Math.abs(one.y - other.y) <= SECOND_CLICK_WITHIN_PX
+const controlAt = (target: EventTarget | null) => (target instanceof Element ? target.closest(CONTROL) : null)
 const takesCaret = (target: EventTarget | null) => isTextField(target) || (target instanceof HTMLElement && target.isContentEditable)

@@ -6,6 +6,7 @@ import { recordProgramStart } from '../shell/command-runs.ts'
 import { getWorkspaceConfig } from '../base/workspace-config.ts'
 import type { NativeReach } from '../base/turns/call-context.ts'
 import { filterShellOutput, maskCredentials } from '../shell/output/filter-shell-output.ts'
+import { watchingProgramsOf } from '../shell/commands/git/made-repositories.ts'
 import { launchNative, type ProgramStart, type StartedProgram } from '../shell/launch/launch-native.ts'
 import { readToEnd } from '../shell/launch/run-native.ts'
 import { chatNativeReach } from '../shell/paths/session-layout.ts'
@@ -67,7 +68,7 @@ export async function runPnpmCommand(run: PnpmRun): Promise<PnpmResult> {
   }
   const pnpmEnv = pnpmEnvironment({ env, pnpmConfig, pnpmLogLevel, tools: buildFolders ?? chatTools(chatId) })
   const options = { env: pnpmEnv, signal, stdin: input === undefined ? undefined : Buffer.from(input) }
-  return pnpmResult(args, runNodeForChat(chatId, pnpmBinPath, args, options, cwd, widened))
+  return watchingProgramsOf(chatId, () => pnpmResult(args, runNodeForChat(chatId, pnpmBinPath, args, options, cwd, widened)))
 }
 
 type PnpmSettings = Pick<PnpmRun, 'env' | 'pnpmConfig' | 'pnpmLogLevel'> & { tools: ToolFolders }

@@ -8,11 +8,13 @@ import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { z } from 'zod'
 import type { AppManifestOf } from '../../../src/shared/apps/manifest.ts'
 import { readdir, writeFile } from '../../base/files/own-data.ts'
-import { withinCall, type NativeReach } from '../../base/turns/call-context.ts'
+import type { NativeReach } from '../../base/turns/call-context.ts'
 import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { pnpmEnvironment, pnpmResult } from '../../runtimes/node-runs.ts'
 import { apartFromCalls } from '../../runtimes/python/run-uv.ts'
+import { watchingPrograms } from '../../shell/commands/git/made-repositories.ts'
+import type { Layout } from '../../shell/contracts.ts'
 import { sharedTools } from '../../shell/environment/tool-folders.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { withoutVersion } from '../connections/credentials.ts'
@@ -25,6 +27,7 @@ const TOLD_LENGTH = 400
 
 type Install = {
   folder: string
+  layout: Layout
   manifest: Pick<AppManifestOf<'mcp-local'>, 'package'>
   reach: NativeReach | null
   signal?: AbortSignal
@@ -46,12 +49,17 @@ export function installNodePackage({ signal, ...install }: Install): Promise<Res
 }
 
 async function ensurePackage(install: Omit<Install, 'signal'>): Promise<Result<string, string>> {
-  const { folder, manifest, reach } = install
+  const { folder, layout, manifest } = install
   const name = withoutVersion(manifest.package)
-  const server = { folder, name, reach }
   const [installed] = await readMarker(folder)
   const standing = installed === manifest.package ? await entryFile(folder, name) : undefined
-  if (standing?.ok) return standing
+  // What pnpm says and changes doesn't belong to the command that happened to need the install.
+  return standing?.ok ? standing : apartFromCalls(() => watchingPrograms(layout, () => installAnew(install, name)))
+}
+
+async function installAnew(install: Omit<Install, 'signal'>, name: string): Promise<Result<string, string>> {
+  const { folder, manifest, reach } = install
+  const server = { folder, name, reach }
   // The previous server could have left settings for pnpm here, or links in place of the files written now.
   await removePackages(folder, reach)
   const failure = await addPackage(install)
@@ -111,23 +119,18 @@ async function addPackage({ folder, manifest: { package: specifier }, reach }: O
     readOnly: [...reach.readOnly, tools.config],
     readWrite: [...reach.readWrite, tools.caches],
   }
-  // Keeps pnpm's output out of the command that happened to need the install.
-  const { exitCode, stderr, stdout } = await apartFromCalls(() =>
-    withinCall({ outputSink: () => {} }, () =>
-      pnpmResult(
-        args,
-        launchNative({
-          program: process.execPath,
-          args: [pnpmBinPath, ...args],
-          cwd: folder,
-          env,
-          reach: held,
-          signal: timeout,
-          stdout: 'read',
-          stderr: 'read',
-        }),
-      ),
-    ),
+  const { exitCode, stderr, stdout } = await pnpmResult(
+    args,
+    launchNative({
+      program: process.execPath,
+      args: [pnpmBinPath, ...args],
+      cwd: folder,
+      env,
+      reach: held,
+      signal: timeout,
+      stdout: 'read',
+      stderr: 'read',
+    }),
   )
   if (exitCode === 0) return undefined
   const output = stderr.trim() || stdout.trim()

@@ -7,12 +7,13 @@ import type { NativeReach } from '../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { shellPathReady } from '../../runtimes/login-shell-path.ts'
 import { ensureManagedPython } from '../../runtimes/python/managed-python.ts'
+import type { Layout } from '../../shell/contracts.ts'
 import { uvToolsEnvIn } from '../../shell/environment/python-tools-env.ts'
 import { runtimeLayout } from '../../base/runtime-layout.ts'
 import { macAppNamed } from '../../base/mac/mac-apps.ts'
 import { installNodePackage, SERVER_DATA_FOLDER } from './node-package.ts'
 import { claimServerDir } from './server-folder.ts'
-import { serverReach } from './server-reach.ts'
+import { serverLayout, serverReach } from './server-reach.ts'
 
 type LocalManifest = AppManifestOf<'mcp-local'>
 
@@ -26,6 +27,9 @@ export type LocalLaunch = {
   reach: NativeReach | null
 }
 
+/** The folders and rules by which its reach was made. What it changes there is watched. */
+type Held = { layout: Layout }
+
 /**
  * Gets a server ready to start. Everything that it installs and stores is in a folder of its own, the only place it can reach beyond what
  * agents' programs can. Errors are worded for the agent.
@@ -34,28 +38,29 @@ export async function prepareLocalServer(
   manifest: LocalManifest,
   slug: string,
   signal?: AbortSignal,
-): Promise<Result<LocalLaunch, string>> {
+): Promise<Result<LocalLaunch & Partial<Held>, string>> {
   try {
     await shellPathReady()
     if (manifest.runtime === 'bundled') return bundledLaunch(manifest)
     const folder = await claimServerDir(slug, manifest)
     const cwd = path.join(folder, SERVER_DATA_FOLDER)
     await mkdir(cwd, { recursive: true, mode: 0o700 })
-    const place = { cwd, folder, reach: await serverReach(folder, manifest.args) }
+    const layout = await serverLayout(manifest.args)
+    const place = { cwd, folder, layout, reach: serverReach(folder, layout) }
     return manifest.runtime === 'python' ? await pythonLaunch(manifest, place) : await nodeLaunch(manifest, place, signal)
   } catch (error) {
     return fail(messageOf(error))
   }
 }
 
-type Place = Pick<LocalLaunch, 'cwd' | 'reach'> & { folder: string }
+type Place = Pick<LocalLaunch, 'cwd' | 'reach'> & Held & { folder: string }
 
 async function nodeLaunch(
   manifest: LocalManifest,
   { folder, ...place }: Place,
   signal?: AbortSignal,
-): Promise<Result<LocalLaunch, string>> {
-  const entry = await installNodePackage({ folder, manifest, reach: place.reach, ...(signal && { signal }) })
+): Promise<Result<LocalLaunch & Held, string>> {
+  const entry = await installNodePackage({ ...place, folder, manifest, ...(signal && { signal }) })
   if (!entry.ok) return entry
   const env = { ...ownFolders(folder), ...getWorkspaceConfig().nodeExecEnv }
   return ok({ ...place, command: process.execPath, args: [entry.value, ...(manifest.args ?? [])], env })
@@ -64,7 +69,7 @@ async function nodeLaunch(
 async function pythonLaunch(
   { args = [], package: name }: LocalManifest,
   { folder, ...place }: Place,
-): Promise<Result<LocalLaunch, string>> {
+): Promise<Result<LocalLaunch & Held, string>> {
   const failure = await ensureManagedPython()
   if (failure) return fail(`Could not install Python for ${name}: ${failure.output.trim()}`)
   const uv = getWorkspaceConfig().uvBinPath

@@ -11,9 +11,11 @@ import { removeTree } from '../../base/files/remove-tree.ts'
 import { getWorkspaceConfig } from '../../base/workspace-config.ts'
 import { writeWholeFile } from '../../base/files/write-whole-file.ts'
 import { moveToSystemTrash } from '../../files/actions/trash/system-trash.ts'
+import { apartFromCalls } from '../../runtimes/python/run-uv.ts'
+import { watchingPrograms } from '../../shell/commands/git/made-repositories.ts'
 import { credentialOrigin } from '../connections/credentials.ts'
 import { removePackages } from './node-package.ts'
-import { serverReach } from './server-reach.ts'
+import { serverLayout, serverReach } from './server-reach.ts'
 
 /** Holds everything that an app's server installs and stores on this computer. */
 export const localServerDir = (slug: string): string =>
@@ -53,7 +55,8 @@ export const removeServerDir = (slug: string): Promise<string | undefined> =>
 /** Deletes what was installed, and moves what the server stored to the trash. Returns false if that is still there. */
 async function emptyServerDir(folder: string): Promise<boolean> {
   if (!existsSync(folder)) return true
-  await removePackages(folder, await serverReach(folder))
+  const layout = await serverLayout()
+  await apartFromCalls(() => watchingPrograms(layout, () => removePackages(folder, serverReach(folder, layout))))
   if (await holdsNothing(folder)) {
     await removeTree(folder)
     return true

@@ -1,6 +1,7 @@
 import { OAuthError } from '@modelcontextprotocol/client'
 import { fail, type Result } from '@tesselwick/shared/result.ts'
 import type { AppInfo, AppManifestOf } from '../../../src/shared/apps/manifest.ts'
+import { watchingPrograms } from '../../shell/commands/git/made-repositories.ts'
 import { readConnection } from '../connections/standing.ts'
 import { prepareLocalServer } from '../local-servers/prepare.ts'
 import { createLocalTransport } from '../local-servers/transport.ts'
@@ -32,8 +33,10 @@ export async function withAppMcpClient<Value>(
   if (!prepared.ok) return fail(new McpFailure('connect', prepared.error))
   const { auth } = manifest
   const env = auth.kind === 'env' && credential !== undefined ? { [auth.envVar]: credential } : {}
-  const transport = createLocalTransport({ ...prepared.value, env: { ...prepared.value.env, ...env } })
-  return runWithTransport(transport, operation, { furtherWords: transport.lastWords, ...(signal && { signal }) })
+  const { layout, ...launch } = prepared.value
+  const transport = createLocalTransport({ ...launch, env: { ...launch.env, ...env } })
+  const run = () => runWithTransport(transport, operation, { furtherWords: transport.lastWords, ...(signal && { signal }) })
+  return layout ? watchingPrograms(layout, run) : run()
 }
 
 const needsApproval = (slug: string, { package: name, runtime }: AppManifestOf<'mcp-local'>) =>

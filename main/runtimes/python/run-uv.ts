@@ -2,6 +2,7 @@ import { messageOf } from '@tesselwick/shared/message-of.ts'
 import { workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { captureCall, currentCall, withinCall, type NativeReach } from '../../base/turns/call-context.ts'
+import { watchingProgramsOf } from '../../shell/commands/git/made-repositories.ts'
 import { launchNative } from '../../shell/launch/launch-native.ts'
 import { readToEnd } from '../../shell/launch/run-native.ts'
 import { filterShellOutput, maskCredentials } from '../../shell/output/filter-shell-output.ts'
@@ -45,9 +46,10 @@ type ProgramRun = {
 /** Runs a program for Python until it ends. Never rejects. */
 export async function runToEnd(program: string, { args, cwd, env, input, reach, signal }: ProgramRun): Promise<UvResult> {
   let combined = ''
+  const { changes } = currentCall()
   try {
     const { end, stdout } = await apartFromCalls(() =>
-      withinCall({ outputSink: (text) => void (combined += text) }, async () => {
+      withinCall({ changes, outputSink: (text) => void (combined += text) }, async () => {
         const stdin = input === undefined ? undefined : Buffer.from(input)
         return readToEnd(
           await launchNative({ program, args, cwd, env, reach: reach ?? null, signal, stdin, stdout: 'read', stderr: 'read' }),
@@ -105,7 +107,7 @@ export async function runUvCommand(run: UvCommandRun): Promise<UvResult> {
     readOnly: [...nativeReach.readOnly, uv],
     readWrite: [...nativeReach.readWrite, ...writable, ...(buildFolders ? [buildFolders.caches] : [])],
   }
-  return runToEnd(uv, { args, cwd, env, reach, input, signal })
+  return watchingProgramsOf(chatId, () => runToEnd(uv, { args, cwd, env, reach, input, signal }))
 }
 
 export const failureOf = ({ combined, exitCode }: UvResult): FailureRecord => ({ exitCode: exitCode || 1, output: combined || NO_OUTPUT })

@@ -36,6 +36,9 @@ export function reachStarter(port: MessagePort): void {
 const given = (workerData as WithStarter | undefined)?.starter
 if (given) reachStarter(given)
 
+/** Whether programs can be started here whose changes are reported. */
+export const canWatch = (): boolean => starter !== undefined
+
 /** Starts a program whose changes are noted in a journal before they happen. Its end is told once it is noted how it has left its files. */
 export async function startWatched(journal: string, start: ChildStart): Promise<StartedChild> {
   if (!starter) throw new Error('This thread starts no programs whose changes are reported')

@@ -11,7 +11,7 @@ import { readFileSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
 import { currentCall, type NativeReach } from '../../base/turns/call-context.ts'
 import { logger } from '../../base/logger.ts'
 import { endFirstInShortMemory } from '../../base/short-memory.ts'
-import { startWatched } from '../changes/start-watched.ts'
+import { canWatch, startWatched } from '../changes/start-watched.ts'
 import { noteProgram, programVariable } from '../processes/left/program-marks.ts'
 import { FORCE_EXIT_MS, waitForProcessGroupExit, watchSubprocessTree } from '../processes/process-trees.ts'
 import { signalProcessGroup } from '../processes/signals.ts'
@@ -192,6 +192,8 @@ async function begin(start: ProgramStart, input: number | undefined, before: Wra
     const stdout = reads.stdout ? reading('stdout') : (start.stdout as number | 'ignore')
     const stderr = reads.stderr ? reading('stderr') : start.stderr === 'with-stdout' ? stdout : 'ignore'
     const { changes } = currentCall()
+    // A command gives its programs a journal. Whatever else reaches as much as they do is started within `watchingPrograms`.
+    if (sandbox?.made && start.reach?.forToolsOnly && !changes && canWatch()) throw new Error(`Nobody notes what ${program} changes`)
     const isWatched = changes?.isReported === true && sandbox?.made !== undefined
     const asked: ChildStart = {
       file: wrapped.file,

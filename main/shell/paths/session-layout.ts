@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
+import type { Rule } from '@tesselwick/workspace/lib/agent-tools/permissions.ts'
 import { handoffNotesOf } from '@tesselwick/workspace/lib/chats/handoff-notes-of.ts'
 import { chatDir, TEMP_NAMES, workDir } from '@tesselwick/workspace/lib/files/open-places.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
@@ -20,12 +21,20 @@ import { buildWorkspaceFsLayout, shellPathIn } from './layout.ts'
 /** Contains a folder for each run of the app. */
 const GIT_COPIES = 'git-copies'
 
-type Session = { chatId: ChatId | typeof WINDOW_ID; sessionId?: SessionId; partId?: PartId; keepsMemory?: boolean }
+type Session = {
+  chatId: ChatId | typeof WINDOW_ID
+  sessionId?: SessionId
+  partId?: PartId
+  keepsMemory?: boolean
+  /** Places that it may use besides what the person's settings allow. */
+  granted?: readonly Rule[]
+}
 
 /** The current folders and rules of a session. With a session id, refusals say what to ask the person for. */
-export async function sessionLayout({ chatId, keepsMemory = false, ...asker }: Session): Promise<Layout> {
+export async function sessionLayout({ chatId, granted = [], keepsMemory = false, ...asker }: Session): Promise<Layout> {
   const folders = await folderReach(chatId)
-  const rules = chatRules({ chatId, folders, ...asker })
+  const given = chatRules({ chatId, folders, ...asker })
+  const rules = { ...given, rules: [...given.rules, ...granted] }
   const ofChat = chatId !== WINDOW_ID && {
     notesFile: handoffNotesOf(chatId, asker.sessionId),
     recordHostRoot: chatDir(chatId),

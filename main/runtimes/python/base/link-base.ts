@@ -4,6 +4,7 @@ import { readWholeNow } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { currentCall } from '../../../base/turns/call-context.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { watchingProgramsOf } from '../../../shell/commands/git/made-repositories.ts'
 import { chatNativeReach } from '../../../shell/paths/session-layout.ts'
 import { MANAGED_PYTHON_VERSION } from '../../../shell/environment/python-tools-env.ts'
 import { runToEnd } from '../run-uv.ts'
@@ -25,12 +26,14 @@ export async function linkPythonBase(chatId: ChatId, venv: string): Promise<void
   if (textOf(link) === text) return
   const { nativeReach = await chatNativeReach({ chatId }) } = currentCall()
   // If this fails, Python still runs, and the next use of the environment tries again.
-  await runToEnd(process.execPath, {
-    args: ['-e', REPLACE_FILE, link, text],
-    cwd: venv,
-    env: getWorkspaceConfig().nodeExecEnv ?? {},
-    reach: nativeReach,
-  })
+  await watchingProgramsOf(chatId, () =>
+    runToEnd(process.execPath, {
+      args: ['-e', REPLACE_FILE, link, text],
+      cwd: venv,
+      env: getWorkspaceConfig().nodeExecEnv ?? {},
+      reach: nativeReach,
+    }),
+  )
 }
 
 /**

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { MAX_LINKS } from '@tesselwick/workspace/lib/files/own-file.ts'
 import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
 import { getWorkspaceConfig } from '../../../base/workspace-config.ts'
+import { watchingProgramsOf } from '../../../shell/commands/git/made-repositories.ts'
 import { chatNativeReach } from '../../../shell/paths/session-layout.ts'
 import type { FailureRecord } from '../../build-once.ts'
 import { failureOf, runToEnd } from '../../python/run-uv.ts'
@@ -23,13 +24,15 @@ export async function copySkillFiles(chatId: ChatId, from: string, to: string): 
     ),
   )
   const reach = await chatNativeReach({ chatId })
-  const copied = await runToEnd(process.execPath, {
-    args: ['-e', COPY, from, to],
-    cwd: to,
-    env: getWorkspaceConfig().nodeExecEnv ?? {},
-    input: JSON.stringify(plan),
-    reach: reach && { ...reach, readWrite: [...reach.readWrite, to] },
-  })
+  const copied = await watchingProgramsOf(chatId, () =>
+    runToEnd(process.execPath, {
+      args: ['-e', COPY, from, to],
+      cwd: to,
+      env: getWorkspaceConfig().nodeExecEnv ?? {},
+      input: JSON.stringify(plan),
+      reach: reach && { ...reach, readWrite: [...reach.readWrite, to] },
+    }),
+  )
   return copied.exitCode === 0 ? undefined : failureOf(copied)
 }
 

@@ -1,7 +1,13 @@
+import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
-import { currentCall } from '../../../base/turns/call-context.ts'
+import type { ChatId } from '@tesselwick/workspace/lib/ids/folder-name.ts'
+import { currentCall, withinCall } from '../../../base/turns/call-context.ts'
+import { forgetChanges } from '../../changes/journal.ts'
+import { reportsChanges } from '../../changes/reports.ts'
+import type { Layout } from '../../contracts.ts'
+import { sessionLayout } from '../../paths/session-layout.ts'
 import type { ChatShell, ShellOptions } from '../../worker/shell-options.ts'
 import { takeWantedHooks } from './wanted-hooks.ts'
 import { guardRepositories, guardRepositoriesNow as watchRepositories, tellWithNextCommand } from './repository-guard.ts'
@@ -31,5 +37,26 @@ export function settingStartersAside(shell: ChatShell, { chatId, layout }: Shell
     },
   }
 }
+
+/**
+ * Runs work that starts programs which reach as much as an agent's, but outside its commands, such as an app's server. They are watched like
+ * commands. What they change is noted for the reply to which the work belongs. If there is none, it is forgotten once it has been judged.
+ */
+export async function watchingPrograms<Answer>(layout: Layout, work: () => Promise<Answer>): Promise<Answer> {
+  const { changes: ofReply, turn } = currentCall()
+  const isReported = await reportsChanges()
+  const changes = { ...(ofReply ?? { journal: `${randomUUID()}-${Date.now().toString(36)}`, call: 'app' }), isReported }
+  const setAsideNew = await guardRepositories(turn?.chatId, layout, isReported ? changes.journal : undefined)
+  try {
+    return await withinCall({ changes }, work)
+  } finally {
+    tellWithNextCommand(turn?.chatId, await setAsideNew({ counts: () => false, isInBackground: false }))
+    if (!ofReply) await forgetChanges(changes.journal)
+  }
+}
+
+/** The same for a chat's own programs, which its commands watch already if one of them does the work. */
+export const watchingProgramsOf = async <Answer>(chatId: ChatId, work: () => Promise<Answer>): Promise<Answer> =>
+  currentCall().changes ? work() : watchingPrograms(await sessionLayout({ chatId }), work)
 
 const wordsOf = (command: string) => new Set(command.split(/[\s"'`/\\;|&()<>=]+/))

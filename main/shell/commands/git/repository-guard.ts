@@ -89,9 +89,9 @@ const ASIDE_EVERY_MS = 60_000
 /** `counts`: whether a repository is the command's, although others may have made it meanwhile. */
 type End = { counts: (top: string) => boolean; isInBackground: boolean }
 
-/** Call this before an agent's command. The function that it resolves to returns notes about what was set aside. */
+/** Call this before an agent's command, or another program that reaches as much. The function that it resolves to returns notes about what was set aside. */
 export async function guardRepositories(
-  chatId: ChatId,
+  chatId: ChatId | undefined,
   layout: Layout,
   journal: string | undefined,
 ): Promise<(end: End) => Promise<string[]>> {
@@ -127,8 +127,8 @@ export async function guardRepositories(
       lastRunAt = performance.now()
       tell = (found) => tellLater(chatId, found)
     }
-    const late = untold.get(chatId) ?? []
-    untold.delete(chatId)
+    const late = (chatId !== undefined && untold.get(chatId)) || []
+    if (chatId !== undefined) untold.delete(chatId)
     return [...new Set([...late, ...notes])]
   }
 }
@@ -151,7 +151,7 @@ function newReach(chatId: ChatId | undefined, layout: Layout, since: number): Re
   return { chatId, layout, folders: changeableFolders(layout), held, missing: new Set(), since, running: 0, journals: new Map() }
 }
 
-function reachFrom(chatId: ChatId, layout: Layout, since: number): { reach: Reach; isFirst: boolean } {
+function reachFrom(chatId: ChatId | undefined, layout: Layout, since: number): { reach: Reach; isFirst: boolean } {
   const now = newReach(chatId, layout, since)
   const name = [chatId, ...now.folders].join('\0')
   const before = reaches.get(name)

@@ -45,6 +45,13 @@ const LeftSchema = z.object({
 })
 export type Left = z.infer<typeof LeftSchema>
 
+/** By what a file's content is known without reading it. */
+export type State = { id: string; size: number; written: number }
+
+/** Whether a file is still as a turn has left it. Some programs set an earlier time after they have written. */
+export const isAsLeft = ({ size, written = 0 }: Pick<Left, 'size' | 'written'>, now: Pick<Left, 'size' | 'written'>): boolean =>
+  size !== undefined && size === now.size && (now.written ?? 0) <= written
+
 /** One thing that a turn changed: where it is and where it was, each absent if it isn't or wasn't there, and what it was like. */
 const StepBackSchema = z.object({
   at: z.string().optional(),

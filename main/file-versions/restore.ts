@@ -213,7 +213,7 @@ async function putBackAt(place: Place, chat: OpenChat, version: KeptAs, tries = 
     }
     return { file, real, restored, ...replaced }
   } catch (error) {
-    if (isPut) await takeBack(place, replaced)
+    if (isPut) await undoRestore(place, replaced)
     else await dropUnneeded(at, replaced)
     throw (await refusalFor(error, at)) ?? error
   }
@@ -284,13 +284,13 @@ export async function writeDown(chat: OpenChat, put: readonly PutBack[], { isTol
       { files: put.map(({ restored }) => restored), kind: 'restored', undoes },
     ])
   } catch (error) {
-    for (const each of put) await atFile(chat, each, (_at, place) => takeBack(place, each))
+    for (const each of put) await atFile(chat, each, (_at, place) => undoRestore(place, each))
     throw (await refusalFor(error, put[0]?.file ?? '')) ?? error
   }
 }
 
 /** Puts back what the file held. If even that fails, the copy of it stays. */
-async function takeBack(place: Place, { isNew, replaced, trashed }: Replaced): Promise<void> {
+async function undoRestore(place: Place, { isNew, replaced, trashed }: Replaced): Promise<void> {
   const { at } = place
   if (trashed) await replaceFile(place, trashed, { like: await stat(at) }).catch(captureFor('file-versions'))
   else if (replaced?.copy)

@@ -27,7 +27,7 @@ import { createBuildOutputCheck } from './places/build-output.ts'
 import { VERSIONS_FOLDER } from './trim-versions.ts'
 import { followChanges, followedTurns, settleChanges, type TurnChanges, unfollow } from './turn-changes.ts'
 import { keptOf, type OnReply, saveOriginals, saveUnclaimed, versionRecords } from './version-records.ts'
-import { whatChanged } from './what-changed.ts'
+import { whatChanged } from './turn-end/what-changed.ts'
 
 // What a turn has changed is in its journal, and is saved to its reply when the turn ends. Programs can go on after that, and the app can be
 // killed at any moment. So a journal stays until all of it has been saved.

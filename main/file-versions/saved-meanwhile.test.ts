@@ -10,7 +10,7 @@ import { createChatDisk } from '../shell/file-system/chat-disk.fixture.ts'
 import { readCopy } from './keep-version.ts'
 import { restoreFileVersion } from './restore.ts'
 import { openPrograms } from './undo/programs.fixture.ts'
-import { stepsBack } from './undo/steps-back.ts'
+import { stepsBack } from './turn-end/steps-back.ts'
 import { versionRecords } from './version-records.ts'
 
 test('what another program saves while versions are restored stays in the file or becomes a version', async () => {

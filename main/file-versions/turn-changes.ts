@@ -9,14 +9,13 @@ import { isKeptAside } from '../files/renamed-places.ts'
 import { agentsMayWrite } from '../permissions/places/agents-places.ts'
 import { type Change, changesIn, noteChange, placesOf } from '../shell/changes/journal.ts'
 import { recordsOf } from '../shell/processes/background/registry.ts'
-import { type Left, notedVersions, type StepBack } from './noted-versions.ts'
+import { isAsLeft, type Left, notedVersions, type StepBack } from './noted-versions.ts'
 import { inOrder } from './places/in-order.ts'
 import { foldersAround, realPathOfEntry } from './places/on-disk.ts'
 import { placesFor } from './read-by-rules.ts'
-import { keepText, keepTextsLeft } from './texts-left.ts'
-import { keepRemoved } from './trash-removed.ts'
-import { isAsLeft } from './undo/saves-of-others.ts'
-import { stepsBack } from './undo/steps-back.ts'
+import { keepText, keepTextsLeft } from './turn-end/texts-left.ts'
+import { keepRemoved } from './turn-end/trash-removed.ts'
+import { stepsBack } from './turn-end/steps-back.ts'
 
 /** What a turn has changed, as far as its journal has been read. */
 export type TurnChanges = OfSession & {

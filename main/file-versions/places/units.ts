@@ -8,8 +8,7 @@ import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { type Change, placesOf } from '../../shell/changes/journal.ts'
 import { statsOf } from '../../shell/changes/originals.ts'
 import { hashOf, rememberedHash } from '../keep-version.ts'
-import type { StepBack, Unit } from '../noted-versions.ts'
-import { isAsLeft, type State } from '../undo/saves-of-others.ts'
+import { isAsLeft, type State, type StepBack, type Unit } from '../noted-versions.ts'
 
 // Some folders only make sense as a whole, such as a repository's `.git`. They are known by a hash that changes when something in them is
 // written, but for git's objects: these only ever get more, and what others have committed needs them. Git's index counts by what is staged:
@@ -78,8 +77,8 @@ export async function unitOf(real: string, steps: StepBack[], changes: readonly 
   for (const change of changes) if ('left' in change) left.set(change.id, change)
   const open = new Set(steps.flatMap((step) => (step.left ? [] : [step.at])))
   const isOthers = (now: State, file?: string) => {
-    const was = left.get(now.id)
-    return now.written > began && !(was ? file === undefined || isAsLeft(was, now) : open.has(file))
+    const state = left.get(now.id)
+    return now.written > began && !(state ? file === undefined || isAsLeft(state, now) : open.has(file))
   }
   const found = own.flatMap((change) =>
     'original' in change && !('isFolder' in change) && isOthers(change.original)

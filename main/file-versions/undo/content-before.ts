@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs'
 import { readWhole } from '@tesselwick/workspace/lib/files/read-whole.ts'
 import { rememberedHash, statHash } from '../keep-version.ts'
-import type { Left, Was } from '../noted-versions.ts'
+import { isAsLeft, type Left, type Was } from '../noted-versions.ts'
 import { statsOf } from '../../shell/changes/originals.ts'
 import { pathNow, type Step } from './picture.ts'
 import type { Stays } from './stays-words.ts'
-import { isAsLeft } from './saves-of-others.ts'
 import { withoutPart } from './without-part.ts'
 
 /** What a file gets back: `bytes` if others' words stay in it. */

@@ -1,8 +1,9 @@
 import { lstatSync } from 'node:fs'
 import { idIn } from '../../shell/changes/originals.ts'
 import type { StepBack } from '../noted-versions.ts'
+import type { Spot } from '../places/spots.ts'
 import type { ReplyNotes } from './notes-of-chat.ts'
-import { pathBy, type Place, type Step, type Thing } from './picture.ts'
+import { pathBy, type Step, type Thing } from './picture.ts'
 import type { Back } from './what-goes-back.ts'
 
 /**
@@ -20,29 +21,29 @@ export function leftToUndo(
   const backOf = ({ reply, thing }: Step) => (reply >= undone ? backs.get(thing) : undefined)
   /** Not if the thing has gone back to where this step, or an earlier one, had found it. */
   const isMoved = (step: Step) => {
-    const place = backs.get(step.thing)?.place
-    return step.isMoved && (!place || step.thing.steps.indexOf(step) > step.thing.steps.findIndex(({ from }) => from === place))
+    const spot = backs.get(step.thing)?.spot
+    return step.isMoved && (!spot || step.thing.steps.indexOf(step) > step.thing.steps.findIndex(({ from }) => from === spot))
   }
-  const placeAfter =
+  const spotAfter =
     (reply: number) =>
-    (thing: Thing): Place | undefined => {
+    (thing: Thing): Spot<Thing> | undefined => {
       const next = thing.steps.findLast((step) => step.reply > reply && isMoved(step))
-      return next ? next.from : (backs.get(thing)?.place ?? thing.now)
+      return next ? next.from : (backs.get(thing)?.spot ?? thing.now)
     }
 
   const renewed = new Map<string, string>()
-  for (const { file, found, thing, to } of done) {
+  for (const { file, thing, to, was } of done) {
     const is = to === null ? undefined : lstatSync(to ?? file, { bigint: true, throwIfNoEntry: false })
-    for (const id of [thing?.id, found?.id]) if (id !== undefined && is) renewed.set(id, idIn(is))
+    for (const id of [thing?.id, was?.id]) if (id !== undefined && is) renewed.set(id, idIn(is))
   }
   const idNow = (id: string | undefined) => id && { id: renewed.get(id) ?? id }
 
   const rowNow = (step: Step): StepBack[] => {
     const { isFollowed, reply, row, thing } = step
     const back = backOf(step)
-    if (back && (back.to === null || back.was !== undefined)) return []
-    const at = row.at === undefined ? undefined : pathBy(thing, placeAfter(reply))
-    const to = row.to === undefined ? undefined : pathBy(thing, placeAfter(reply - 1))
+    if (back && (back.to === null || back.isGone)) return []
+    const at = row.at === undefined ? undefined : pathBy(thing, spotAfter(reply))
+    const to = row.to === undefined ? undefined : pathBy(thing, spotAfter(reply - 1))
     const isContentBack = back && (back.content || back.mode !== undefined || row.isRemoved)
     const was = isContentBack ? undefined : row.was
     if (at === to && !was) return []

@@ -43,13 +43,13 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
         () => true,
       )
     }
-    const left: Back[] = []
+    const rest: Back[] = []
     for (const each of waiting) {
       const { file, id = '', to } = each
       if (to === null) continue
       // Otherwise, making the folder again would take the place of the one that is still to come back.
-      if (left.some((outer) => outer.to !== null && isBelow(outer.to, to))) {
-        left.push(each)
+      if (rest.some((outer) => outer.to !== null && isBelow(outer.to, to))) {
+        rest.push(each)
         continue
       }
       const now = carried(file, done)
@@ -58,7 +58,7 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
         done.set(file, { from: file, id, to })
         settle(each)
       } catch (error) {
-        if (codeOf(error) === 'EEXIST' && !isStuck) left.push(each)
+        if (codeOf(error) === 'EEXIST' && !isStuck) rest.push(each)
         else
           refuse(
             [each],
@@ -66,9 +66,9 @@ export async function moveBack(chat: OpenChat, moves: readonly Back[], { clear, 
           )
       }
     }
-    isStuck = left.length === waiting.length
+    isStuck = rest.length === waiting.length
     // Where each waits for the next one, as after renumbering, the last one had to go first.
-    waiting = outermostFirst(left.toReversed())
+    waiting = outermostFirst(rest.toReversed())
   }
   return Array.from(done.values())
 }
@@ -93,9 +93,11 @@ async function moveHeld(from: Place, to: Place, { isLast, kind }: { isLast: bool
     if (isLast && codeOf(error) === 'EEXIST' && (await isEmptyFolder(from)) && lstatSync(to.at).isDirectory()) return rmdir(from.at)
     if (codeOf(error) !== 'EXDEV') throw error
     // What was removed from another disk has been kept on this one.
-    const left = await moving({ from: from.real, to: to.real, kind, by: 'person' }, () => workOnTree('copy', { from: from.at, to: to.at }))
+    const uncopied = await moving({ from: from.real, to: to.real, kind, by: 'person' }, () =>
+      workOnTree('copy', { from: from.at, to: to.at }),
+    )
     await workOnTree('flush', { places: [to.at] })
-    if (!left.length) removeHeld(from.at)
+    if (!uncopied.length) removeHeld(from.at)
   }
 }
 

@@ -14,12 +14,12 @@ export type ReplyNotes = {
 /** This computer's notes of what a chat's replies did, oldest first. The chat's records also come from other computers, so Undo ignores them. */
 export async function notesOf(chatId: ChatId): Promise<ReplyNotes[]> {
   // More can have been read of a turn's journal since. It happened when the turn did.
-  let left = new Map<string, ReplyNotes>()
+  let notes = new Map<string, ReplyNotes>()
   for (const [index, note] of (await notedVersions(chatId)).entries()) {
     const { at, lost = [], now, reply, steps = [], units = [] } = note
     const stretch = stretchOf(note)
-    if (now) left = new Map(now.map((each, number) => [`${index} ${number}`, each]))
-    else if (stretch !== undefined) left.set(stretch, { reply, at, steps, units, lost, isUndone: false })
+    if (now) notes = new Map(now.map((each, number) => [`${index} ${number}`, each]))
+    else if (stretch !== undefined) notes.set(stretch, { reply, at, steps, units, lost, isUndone: false })
   }
-  return Array.from(left.values())
+  return Array.from(notes.values())
 }

@@ -2,10 +2,11 @@ import { lstatSync } from 'node:fs'
 import path from 'node:path'
 import type { StepBack, Unit, Was } from '../noted-versions.ts'
 import { FILLED_BY_PROGRAMS, namesIn, statsAt } from '../places/on-disk.ts'
+import { isSameSpot, type Spot } from '../places/spots.ts'
 import { unitHash } from '../places/units.ts'
 import type { ReplyNotes } from './notes-of-chat.ts'
 import { type Content, contentBefore } from './content-before.ts'
-import { isSamePlace, pathBy, pathNow, type Place, type Step, stepsOfReplies, type Thing } from './picture.ts'
+import { pathBy, pathNow, type Step, stepsOfReplies, type Thing } from './picture.ts'
 import type { Stays } from './stays-words.ts'
 
 /** Something that goes back with a reply's changes. */
@@ -24,11 +25,11 @@ export type Back = {
   /** Set if the thing moves or goes to the trash. Otherwise only its content changes, wherever it is by then. */
   id?: string
   isFolder?: boolean
-  /** Where it was, if it is gone. */
-  was?: string
-  /** What the reply found. */
-  found?: Was
-  place?: Place
+  /** What it was like before the reply. */
+  was?: Was
+  /** There is nothing of it left but what it held. */
+  isGone?: boolean
+  spot?: Spot<Thing>
 }
 /** `row`: what the reply did to it. `isThere`: something is at that place. */
 export type Staying = { file: string; why: Stays; row?: StepBack; isThere?: boolean }
@@ -43,10 +44,10 @@ const leave = ({ stay, wanted }: Plan, thing: Thing, why: Stays, row = wanted.ge
   wanted.delete(thing)
   stay.set(thing, { file: pathNow(thing), why, row, isThere: !thing.isGone })
 }
-const placeAfter =
+const spotAfter =
   ({ wanted }: Plan) =>
-  (thing: Thing): Place | undefined =>
-    wanted.get(thing)?.place ?? thing.now
+  (thing: Thing): Spot<Thing> | undefined =>
+    wanted.get(thing)?.spot ?? thing.now
 
 type Services = { isNever: (place: string) => boolean; read: (file: string) => Promise<Uint8Array> }
 
@@ -65,7 +66,7 @@ export async function whatGoesBack(
     for (let size = -1; size !== plan.wanted.size;) {
       size = plan.wanted.size
       for (const [thing, { isTrashed }] of plan.wanted)
-        if (!isTrashed && isNever(pathBy(thing, placeAfter(plan)))) leave(plan, thing, 'closed')
+        if (!isTrashed && isNever(pathBy(thing, spotAfter(plan)))) leave(plan, thing, 'closed')
       leaveBlocked(plan)
       await leaveApart(plan)
       leaveNext(plan, isLost)
@@ -91,18 +92,18 @@ export async function whatGoesBack(
 
 const byFile = (one: { file: string }, other: { file: string }) => (one.file < other.file ? -1 : 1)
 
-function backOf(thing: Thing, { isTrashed, place, row, ...more }: Wanted, plan: Plan): Back {
+function backOf(thing: Thing, { isTrashed, row, spot, ...more }: Wanted, plan: Plan): Back {
   const { isGone } = thing
-  const to = isTrashed ? null : pathBy(thing, placeAfter(plan))
+  const to = isTrashed ? null : pathBy(thing, spotAfter(plan))
   return {
     ...more,
     thing,
-    place,
+    spot,
     file: isGone ? (to ?? '') : pathNow(thing),
     to,
-    id: place || isTrashed ? thing.id : undefined,
-    was: isGone ? row.to : undefined,
-    found: row.was,
+    id: spot || isTrashed ? thing.id : undefined,
+    was: row.was,
+    isGone,
   }
 }
 
@@ -131,7 +132,7 @@ async function planOf(steps: readonly Step[], read: Services['read']): Promise<P
     }
     const why = whyNotMoved(step)
     if (why) leave(plan, thing, why, row)
-    plan.wanted.set(thing, { ...judged, ...(comesBack && !judged.place && { place: comesBack }) })
+    plan.wanted.set(thing, { ...judged, ...(comesBack && !judged.spot && { spot: comesBack }) })
   }
   return plan
 }
@@ -139,7 +140,7 @@ async function planOf(steps: readonly Step[], read: Services['read']): Promise<P
 /** Why a thing stays where a reply has moved it: others have moved it since, or later replies have, and their moves have to be undone first. */
 function whyNotMoved({ isMoved, reply, thing }: Step): 'later' | 'moved' | undefined {
   const since = isMoved ? thing.steps.filter((each) => each.reply >= reply) : []
-  if (since.some(({ from, isFollowed }) => isFollowed && !isSamePlace(from, thing.now))) return 'moved'
+  if (since.some(({ from, isFollowed }) => isFollowed && !isSameSpot(from, thing.now))) return 'moved'
   return since.some((later) => later.reply > reply && later.isMoved && !later.row.isRemoved) ? 'later' : undefined
 }
 
@@ -161,33 +162,33 @@ async function judge(step: Step, read: (file: string) => Promise<Uint8Array>): P
   if (isGone && row.at !== undefined) return row.isRemoved ? 'no copy' : 'moved'
   const content = was && was.size !== undefined && was.link === undefined ? await contentBefore(step, read) : undefined
   const stays = whyNotMoved(step)
-  const place = isMoved && !stays && !isSamePlace(from, thing.now) ? from : undefined
+  const spot = isMoved && !stays && !isSameSpot(from, thing.now) ? from : undefined
   const mode = was && was.size === undefined && !isGone ? was.mode : undefined
-  const back = { place, mode, isFolder, row }
+  const back = { spot, mode, isFolder, row }
   if (typeof content === 'object') return { ...back, content }
-  return !content && (place || mode !== undefined) ? back : (stays ?? content ?? 'already')
+  return !content && (spot || mode !== undefined) ? back : (stays ?? content ?? 'already')
 }
 
 /** Leaves what can't come to its place, because something else is there or the folder around it stays in the trash. */
 function leaveBlocked(plan: Plan): void {
   const { stay, wanted } = plan
-  for (const [thing, { isTrashed, place: wants }] of wanted) {
-    const place = wants ?? (thing.isGone ? thing.now : undefined)
-    if (!place || isTrashed) continue
+  for (const [thing, { isTrashed, spot: wants }] of wanted) {
+    const spot = wants ?? (thing.isGone ? thing.now : undefined)
+    if (!spot || isTrashed) continue
     const seen = new Set([thing])
-    let around: Thing | undefined = place.in
-    while (around && !seen.has(around) && !(removalOf(around) && !wanted.get(around)?.place)) {
+    let around: Thing | undefined = spot.in
+    while (around && !seen.has(around) && !(removalOf(around) && !wanted.get(around)?.spot)) {
       seen.add(around)
-      around = placeAfter(plan)(around)?.in
+      around = spotAfter(plan)(around)?.in
     }
-    const there = place.in.known.get(place.name)
+    const there = spot.in.known.get(spot.name)
     const leaves = there && wanted.get(there)
     if (around) leave(plan, thing, stay.get(around)?.why === 'taken' ? 'taken' : 'later')
-    else if (there !== thing && !leaves?.isTrashed && !leaves?.place && isTaken(place)) leave(plan, thing, 'taken')
+    else if (there !== thing && !leaves?.isTrashed && !leaves?.spot && isTaken(spot)) leave(plan, thing, 'taken')
   }
 }
 
-const isTaken = ({ in: folder, name }: Place): boolean => !folder.isGone && statsAt(path.join(pathNow(folder), name)) !== undefined
+const isTaken = ({ in: folder, name }: Spot<Thing>): boolean => !folder.isGone && statsAt(path.join(pathNow(folder), name)) !== undefined
 
 /** A database has its last changes beside it. */
 const BESIDE_DATABASE = /-(?:journal|shm|wal)$/
@@ -228,7 +229,7 @@ function leaveNext(plan: Plan, isLost: boolean): void {
 
 /** Takes new folders out of the plan in which something stays, or comes back. */
 async function keepAround({ wanted }: Plan): Promise<void> {
-  const holders = new Set(Array.from(wanted.values(), ({ place }) => place?.in))
+  const holders = new Set(Array.from(wanted.values(), ({ spot }) => spot?.in))
   for (const [folder, { isFolder, isTrashed, row }] of wanted) {
     if (!isTrashed || !isFolder) continue
     const at = pathNow(folder)
@@ -236,7 +237,7 @@ async function keepAround({ wanted }: Plan): Promise<void> {
     const goes = (name: string) => {
       const inside = folder.known.get(name)
       const of = inside && wanted.get(inside)
-      return of?.isTrashed || of?.place !== undefined
+      return of?.isTrashed || of?.spot !== undefined
     }
     if (holders.has(folder) || !(await namesIn(at)).every(goes)) wanted.delete(folder)
   }

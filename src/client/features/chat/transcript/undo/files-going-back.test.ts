@@ -45,7 +45,7 @@ test('files are grouped by folder and by what happened, and hundreds of folders 
     { file: '/me/trip/photos/map.pdf', to: '/me/map.pdf' },
     { file: '/me/.local/share/Trash/files/old.pdf', to: '/me/trip/old.pdf' },
     { file: '/me/trip/letters/1.txt', to: null },
-    { file: '/me/trip/letters/plan.txt', to: '/me/trip/letters/plan.txt', was: '/me/trip/letters/plan.txt' },
+    { file: '/me/trip/letters/plan.txt', to: '/me/trip/letters/plan.txt', isGone: true },
     goesBack('/me/letters/old.txt'),
   ]
   const grouped = [

@@ -2,8 +2,8 @@ import { formatNumber } from '../../../../kit/tools/format-number.ts'
 import { folderOf, nameOf } from '../../../../../shared/host-path.ts'
 import { compareNames } from '../../../../../shared/name-order.ts'
 
-/** `was` is the place of something that is gone. */
-export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; was?: string }
+/** `isGone`: there is nothing at that place. */
+export type GoesBack = { file: string; to: string | null; copy?: string; isFolder?: boolean; isGone?: boolean }
 type Stays = { file?: string; name: string; reason: string; opens?: string }
 type Replied = { back: readonly GoesBack[]; isUndone: boolean; stay: readonly Stays[] }
 

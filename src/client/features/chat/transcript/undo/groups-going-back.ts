@@ -26,9 +26,9 @@ export function groupsGoingBack(files: readonly GoesBack[]): Group[] {
     })
 }
 
-function whatHappened({ file, to, was }: GoesBack): What {
+function whatHappened({ file, isGone, to }: GoesBack): What {
   if (to === null) return 'new'
-  if (was !== undefined) return 'deleted'
+  if (isGone) return 'deleted'
   if (to === file) return 'changed'
   return folderOf(to) === folderOf(file) ? 'renamed' : 'moved'
 }

@@ -13,13 +13,13 @@ import { atChanged, BUSY, makeFolder, type OpenChat, RestoreRefusal } from '../r
 import { WHY_IT_STAYS } from './stays-words.ts'
 
 /** Undoes all that a turn has changed in a repository, unless somebody else has changed anything there since. */
-export async function takeUnitBack(chat: OpenChat, place: string, { left, real, steps }: Unit): Promise<void> {
+export async function undoUnit(chat: OpenChat, place: string, { left, real, steps }: Unit): Promise<void> {
   await using locks = new AsyncDisposableStack()
   for (const lock of locksIn(place)) locks.use(await takeLock(chat, lock))
   if ((await unitHash(place)) !== left) throw new RestoreRefusal(`${WHY_IT_STAYS.changed}.`)
   const here = (at: string | undefined) => at && place + at.slice(real.length)
   const moved = steps.map(({ at, to, was }) => ({ at: here(at), to: here(to), was }))
-  await takeBack(chat, place, moved)
+  await undoSteps(chat, place, moved)
 }
 
 /** Makes a lock file as git does, which then waits or gives up. */
@@ -40,7 +40,7 @@ const LOOK_AGAIN_MS = 50
 /** Puts back a folder or link that is gone. */
 export async function putAnew(chat: OpenChat, file: string, was: Was | undefined): Promise<void> {
   await makeFolder(chat, { file, real: file })
-  if (was) await atChanged(chat, file, (place) => putBack(place, was))
+  if (was) await atChanged(chat, file, (place) => makeAs(place, was))
 }
 
 export const permit = (chat: OpenChat, file: string, mode: number): Promise<void> => atChanged(chat, file, (place) => giveMode(place, mode))
@@ -50,8 +50,8 @@ async function giveMode(place: Place, mode: number) {
   await handle.chmod(mode & 0o7777)
 }
 
-/** Takes back exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
-async function takeBack(chat: OpenChat, folder: string, steps: readonly StepBack[]): Promise<void> {
+/** Undoes exactly what a turn changed in a folder, in which nobody else may have changed anything since. */
+async function undoSteps(chat: OpenChat, folder: string, steps: readonly StepBack[]): Promise<void> {
   const made = steps.flatMap(({ at, to }) => (at !== undefined && to === undefined && !isObject(folder, at) ? [at] : []))
   const moved = new Map(steps.flatMap(({ at, to }) => (at !== undefined && to !== undefined && at !== to ? [[at, to]] : [])))
   const back = new Map(steps.flatMap(({ to, was }) => (to !== undefined && was ? [[to, was]] : [])))
@@ -81,7 +81,7 @@ async function takeBack(chat: OpenChat, folder: string, steps: readonly StepBack
     const place = aside.get(to)
     if (place !== undefined) await rename(place, to)
     const was = back.get(to)
-    if (was) await atChanged(chat, to, (there) => putBack(there, was))
+    if (was) await atChanged(chat, to, (there) => makeAs(there, was))
   }
   if (!isInTheWay) await clear()
 }
@@ -99,7 +99,7 @@ function remove(at: Place['at']) {
 }
 
 /** Gives a place what was there, or only its permissions if that is all that is known. */
-async function putBack(place: Place, { copy, isFolder, link, mode, owner, written }: Was): Promise<void> {
+async function makeAs(place: Place, { copy, isFolder, link, mode, owner, written }: Was): Promise<void> {
   if (link !== undefined) return symlinkSync(link, place.at)
   if (copy !== undefined) {
     await using kept = await openAgain(copy)

@@ -3,11 +3,11 @@ import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Change, Original } from '../../shell/changes/journal.ts'
 import { idIn, statsOf } from '../../shell/changes/originals.ts'
-import type { StepBack } from '../noted-versions.ts'
+import { isAsLeft, type State, type StepBack } from '../noted-versions.ts'
 import { foldersAround, statsAt } from '../places/on-disk.ts'
-import { differences, type Item, type Thing } from './differences.ts'
-import { isSamePlace, move, type Place } from './picture.ts'
-import { BY_OTHERS, isAsLeft, savesOfOthers, type State, type Told } from './saves-of-others.ts'
+import { isSameSpot, move, type Spot } from '../places/spots.ts'
+import { differences, type Entry, type Item } from './differences.ts'
+import { BY_OTHERS, savesOfOthers, type Told } from './saves-of-others.ts'
 
 /**
  * What it takes to undo a turn. Its changes are taken back in a picture of the disk, from the last to the first. What then differs from the disk
@@ -19,43 +19,43 @@ export async function stepsBack(changes: readonly Change[]): Promise<StepBack[]>
   const picture = drawEarlier(turn)
   for (const [index, each] of turn.all.toReversed().entries()) {
     if (index % AT_ONCE === AT_ONCE - 1) await nextTurn()
-    picture.takeBack(each)
+    picture.reverse(each)
   }
   picture.keepRenamed()
-  return differences(Array.from(picture.things), changes)
+  return differences(Array.from(picture.entries), changes)
 }
 const AT_ONCE = 500
 
 /** Draws the disk as it was before a turn, as far as that has changed it. Looks at the real one where nothing is known yet. */
 function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
-  const root: Thing = { item: { id: '/', isFolder: true, parts: [] }, end: '/', inside: new Map() }
-  const things = new Set<Thing>()
+  const root: Entry = { item: { id: '/', isFolder: true, parts: [] }, end: '/', inside: new Map() }
+  const entries = new Set<Entry>()
   const items = new Map<string, Item>()
   /** What came to a place next. */
-  const next = new Map<string, Thing>()
+  const next = new Map<string, Entry>()
   /** What the person has renamed or moved with the app: where they last found it, and where they took it. The latest come first. */
-  const renamed = new Map<Thing, { from: Place<Thing>; to: Place<Thing>; found: string }>()
+  const renamed = new Map<Entry, { from: Spot<Entry>; to: Spot<Entry>; foundAt: string }>()
   /** Where things were put together again that had been removed. */
   const kept = new Map<string, string>()
 
-  const put = (thing: Thing, place: Place<Thing>) => {
+  const put = (entry: Entry, spot: Spot<Entry>) => {
     // What others have moved can be around it by now.
-    if (isIn(thing, place.in)) return
-    things.add(thing)
-    move(thing, place)
+    if (isIn(entry, spot.in)) return
+    entries.add(entry)
+    move(entry, spot)
   }
-  const at = (place: string): Thing | undefined => {
+  const at = (place: string): Entry | undefined => {
     const around = path.dirname(place)
     if (around === place) return root
     const { file } = places.get(place) ?? {}
     // If the folder is gone, such as with its disk, only the turn's notes tell what is in it.
-    const folder = at(around) ?? (file && placeOf(place).in)
+    const folder = at(around) ?? (file && spotOf(place).in)
     const name = path.basename(place)
     if (folder && !folder.inside.has(name)) {
       const end = endOf({ in: folder, name })
       const is = end === undefined ? undefined : statsAt(end)
-      const left = folder.isGone && file && !items.has(file.id) ? file : undefined
-      const item = end !== undefined && is ? itemNow(end, is) : left && fileLeft(left.id)
+      const known = folder.isGone && file && !items.has(file.id) ? file : undefined
+      const item = end !== undefined && is ? itemNow(end, is) : known && itemLeft(known.id)
       folder.inside.set(name, undefined)
       if (item) put({ item, end, id: is ? idIn(is) : item.id, inside: new Map() }, { in: folder, name })
     }
@@ -72,24 +72,24 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
       return { id, isFile, isFolder: is.isDirectory(), isOthers, parts: left ? [{ left: isLeft && isSaved ? BY_OTHERS : left }] : [] }
     })
   /** If others have removed the folder around a place since, there is one that stands for it. */
-  const placeOf = (place: string): Place<Thing> => {
+  const spotOf = (place: string): Spot<Entry> => {
     const around = path.dirname(place)
     return { in: at(around) ?? putGone(around, { id: '', isFolder: true, parts: [] }), name: path.basename(place) }
   }
-  const putGone = (at: string, item: Item): Thing => {
-    const place = placeOf(at)
-    const thing = { item, end: endOf(place), id: item.id || undefined, isGone: true, inside: new Map() }
-    put(thing, place)
-    return thing
+  const putGone = (at: string, item: Item): Entry => {
+    const spot = spotOf(at)
+    const entry = { item, end: endOf(spot), id: item.id || undefined, isGone: true, inside: new Map() }
+    put(entry, spot)
+    return entry
   }
   /**
    * What the turn had left at a place. If others have moved or removed it, or the disk is away on which it was, it stays so, but is told of, with
    * what it held.
    */
-  const leftAt = (place: string, id: string, isFolder?: boolean): Thing | undefined =>
-    at(place) ?? (items.has(id) ? undefined : putGone(place, isFolder ? { id, isFolder, parts: [] } : fileLeft(id)))
+  const entryLeft = (place: string, id: string, isFolder?: boolean): Entry | undefined =>
+    at(place) ?? (items.has(id) ? undefined : putGone(place, isFolder ? { id, isFolder, parts: [] } : itemLeft(id)))
   /** A file that the turn knew by this id, and that isn't there any more. */
-  const fileLeft = (id: string): Item => {
+  const itemLeft = (id: string): Item => {
     const item = { id, isFile: true, parts: [{ left: files.get(id)?.left ?? BY_OTHERS }] }
     items.set(id, item)
     return item
@@ -99,24 +99,24 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     const item = at(place)?.item
     if (item && files.get(item.id)?.old?.id === id) item.id = id
     if (!item?.isFile || files.has(item.id) || items.has(id) || item.parts.some(({ found }) => found)) return
-    items.set(id, Object.assign(item, fileLeft(id)))
+    items.set(id, Object.assign(item, itemLeft(id)))
   }
   const takeAway = ({ made: place, of }: Extract<Change, { made: string }>) => {
-    const thing = at(place)
-    if (!thing) return
-    const { inside, isGone, item } = thing
+    const entry = at(place)
+    if (!entry) return
+    const { inside, isGone, item } = entry
     // What others have put there stays.
     const isOthers = item.isFile ? item.parts.slice(0, -1).some(({ found }) => found) : inside.values().some(Boolean)
     if (isOthers && !isGone) return
-    move(thing, undefined)
+    move(entry, undefined)
     if (isGone) return
-    next.set(place, thing)
+    next.set(place, entry)
     // A further name of what only others have written can go.
-    thing.left = of !== undefined && at(of)?.item === item && !files.has(item.id) ? undefined : item.parts[0]?.left
+    entry.left = of !== undefined && at(of)?.item === item && !files.has(item.id) ? undefined : item.parts[0]?.left
   }
-  const findNext = (thing: Thing, place: string) => {
-    if (thing.item.isFile) thing.next = next.get(place)
-    if (thing.next) thing.next.before = thing
+  const findNext = (entry: Entry, place: string) => {
+    if (entry.item.isFile) entry.next = next.get(place)
+    if (entry.next) entry.next.before = entry
   }
   const bringBack = ({ isFolder, link, original: found, removed }: Extract<Change, { removed: string }>, left: State | undefined) => {
     const there = at(removed)
@@ -138,18 +138,18 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
       return
     }
     const item = items.getOrInsertComputed(original.id, (id) => {
-      const was = isFile && original.names !== undefined ? files.get(id)?.left : undefined
-      return { id, isFile, isFolder, link, parts: was ? [{ left: was }] : [] }
+      const state = isFile && original.names !== undefined ? files.get(id)?.left : undefined
+      return { id, isFile, isFolder, link, parts: state ? [{ left: state }] : [] }
     })
     if (!isFile) item.mode = original.mode
     else if (!item.parts.at(-1)?.found || left) find(item, original, left)
-    const place = placeOf(removed)
-    if (place.in.item.isFile) return
-    const thing: Thing = { item, original, inside: new Map() }
-    findNext(thing, removed)
-    put(thing, place)
+    const spot = spotOf(removed)
+    if (spot.in.item.isFile) return
+    const entry: Entry = { item, original, inside: new Map() }
+    findNext(entry, removed)
+    put(entry, spot)
   }
-  const takeBack = ({ change, isFirstMove, left }: Told) => {
+  const reverse = ({ change, isFirstMove, left }: Told) => {
     if ('left' in change) recognise(change.left, change.id)
     else if ('made' in change) takeAway(change)
     else if ('removed' in change) bringBack(change, left)
@@ -157,7 +157,7 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
     else if ('changed' in change) {
       const { changed, original } = change
       recognise(changed, original.id)
-      const item = leftAt(changed, original.id)?.item
+      const item = entryLeft(changed, original.id)?.item
       if (!item?.isFile) return
       find(item, original, left)
       // The app writes a new file that takes the place of the old one, which stays at its other names.
@@ -167,20 +167,20 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
       const { id, isFolder, moved, to } = change
       recognise(to, id)
       const there = at(to)
-      const thing = at(moved) ? undefined : leftAt(to, id, isFolder)
-      if (thing?.item.id !== id || (thing.item.isOthers && isFirstMove)) return
+      const entry = at(moved) ? undefined : entryLeft(to, id, isFolder)
+      if (entry?.item.id !== id || (entry.item.isOthers && isFirstMove)) return
       // If it isn't there, the turn may have made and removed it itself, which isn't noted.
       if (there) next.set(to, there)
       // Some programs move a file aside, save a new one in its place and then remove the old one.
-      if (thing.original && !thing.next) findNext(thing, moved)
-      put(thing, placeOf(moved))
+      if (entry.original && !entry.next) findNext(entry, moved)
+      put(entry, spotOf(moved))
     } else if ('renamed' in change) {
-      const thing = at(change.to)
-      if (!thing?.place || at(change.renamed)) return
-      const from = placeOf(change.renamed)
-      const last = renamed.getOrInsert(thing, { from: thing.place, to: thing.place, found: change.renamed })
-      if (isSamePlace(last.from, thing.place)) Object.assign(last, { from, found: change.renamed })
-      put(thing, from)
+      const entry = at(change.to)
+      if (!entry?.spot || at(change.renamed)) return
+      const from = spotOf(change.renamed)
+      const last = renamed.getOrInsert(entry, { from: entry.spot, to: entry.spot, foundAt: change.renamed })
+      if (isSameSpot(last.from, entry.spot)) Object.assign(last, { from, foundAt: change.renamed })
+      put(entry, from)
     } else if ('permissions' in change) {
       const item = at(change.permissions)?.item
       if (item) item.mode = change.mode
@@ -189,21 +189,21 @@ function drawEarlier({ files, places }: ReturnType<typeof savesOfOthers>) {
   /** What the person has renamed or moved stays so. */
   const keepRenamed = () => {
     const all = Array.from(renamed).toReversed()
-    for (const [thing, { found, from, to }] of all) {
+    for (const [entry, { foundAt, from, to }] of all) {
       // What the turn had made, or had moved before them, is told of.
-      if (!isSamePlace(thing.place, from) && thing.end !== undefined && thing.end === endOf(to)) thing.leftAt = found
-      else put(thing, to)
+      if (!isSameSpot(entry.spot, from) && entry.end !== undefined && entry.end === endOf(to)) entry.leftAt = foundAt
+      else put(entry, to)
     }
     // If the turn had made the folder to which they moved it, and it is gone, it is missing where they had it before.
-    for (const [thing, { from, to }] of all) if (isSamePlace(thing.place, to) && !to.in.place && to.in.end === undefined) put(thing, from)
+    for (const [entry, { from, to }] of all) if (isSameSpot(entry.spot, to) && !to.in.spot && to.in.end === undefined) put(entry, from)
   }
-  return { keepRenamed, takeBack, things }
+  return { entries, keepRenamed, reverse }
 }
 
 /** Where a place is on the disk. */
-const endOf = ({ in: { end }, name }: Place<Thing>): string | undefined => end && path.join(end, name)
+const endOf = ({ in: { end }, name }: Spot<Entry>): string | undefined => end && path.join(end, name)
 
-const isIn = (around: Thing, thing: Thing): boolean => thing === around || (thing.place !== undefined && isIn(around, thing.place.in))
+const isIn = (around: Entry, entry: Entry): boolean => entry === around || (entry.spot !== undefined && isIn(around, entry.spot.in))
 
 /** The turn found this in a file. If others had written there before, what it did earlier is another part. */
 function find(item: Item, original: Original, left: State | undefined) {

@@ -1,15 +1,9 @@
 import { isAtOrIn } from '@tesselwick/shared/host-path-within.ts'
-import type { Change, Original } from '../../shell/changes/journal.ts'
-import type { Left } from '../noted-versions.ts'
+import type { Change } from '../../shell/changes/journal.ts'
+import { isAsLeft, type State } from '../noted-versions.ts'
 
-/** By what a file's content is known without reading it. */
-export type State = Pick<Original, 'id' | 'size' | 'written'>
 /** What others had written there before isn't known. */
 export const BY_OTHERS: State = { id: '', size: -1, written: 0 }
-
-/** Whether a file is still as a turn has left it. Some programs set an earlier time after they have written. */
-export const isAsLeft = ({ size, written = 0 }: Pick<Left, 'size' | 'written'>, now: Pick<Left, 'size' | 'written'>): boolean =>
-  size !== undefined && size === now.size && (now.written ?? 0) <= written
 
 /** A change, with what only the ones before it tell. */
 export type Told = {

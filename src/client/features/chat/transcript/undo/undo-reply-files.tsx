@@ -114,7 +114,7 @@ function Confirmation({ chatId, files, onDone, readAt, replies }: ConfirmationPr
 
   return (
     <>
-      <h3 className="px-3.5 pt-3 pb-1 font-medium">
+      <h3 className="px-3.5 pt-3 pb-1 font-medium last:pb-3">
         {isUndone ? 'This reply’s changes were undone' : back.length ? 'Put back as before this reply' : 'Nothing can be put back'}
       </h3>
       {back.length > 0 && (

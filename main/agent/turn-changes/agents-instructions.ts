@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { realpathSync, statSync } from 'node:fs'
+import { processMark, runningPid } from '@tesselwick/shared/processes/running-process.ts'
 import { untilDiskAnswers } from '@tesselwick/workspace/lib/files/answering-disks.ts'
 import { readJsonRecord, updateJsonRecord } from '@tesselwick/workspace/lib/files/json-record.ts'
 import { rmSync } from '@tesselwick/workspace/lib/files/held-calls.ts'
@@ -13,6 +14,7 @@ import { applySyncedOps, readSyncedFiles } from '@tesselwick/workspace/lib/synce
 import type { SyncedOp } from '@tesselwick/workspace/lib/synced/synced-lines.ts'
 import { linesAdded } from '@tesselwick/workspace/lib/transcript/setup-changes.ts'
 import { z } from 'zod'
+import { identityNow } from '../../base/files/identity.ts'
 import { rm } from '../../base/files/own-data.ts'
 import { notedHere } from '../../base/noted-here.ts'
 import { getTurnContext, turnKey } from '../../base/turns/call-context.ts'
@@ -24,6 +26,8 @@ import { withoutShownByAgents } from '../../diagnostics/activity/shown-by-agents
 import { holdShared } from '../../shell/file-system/shared-folder.ts'
 import { standingInstructions, standingInstructionsPath } from '../../shell/file-system/standing-instructions.ts'
 import { instructionsFileIn } from '../../projects/projects/agents-file.ts'
+import { readMarkedPrograms } from '../../shell/processes/left/marked-programs.ts'
+import { runName } from '../../shell/processes/left/program-marks.ts'
 import { nativeSandboxOff } from '../../shell/sandbox/wrap.ts'
 import type { Undone } from './undo-setup-changes.ts'
 
@@ -138,13 +142,47 @@ export function takeInstructionsOf(turn: OfSession, lines: readonly object[] = [
 }
 
 /**
- * Identifies the instructions as long as no program of an agent's can have changed them, so that whatever does is the person. Undefined
- * without a sandbox, and while there is no such file: to keep that name free, the whole folder would have to be closed to programs.
+ * The file's text while agents were working, and since when. If their programs could change it, later changes count as theirs, except for
+ * what the person wrote in the app.
  */
-export function heldInstructions(): string | undefined {
-  const isHeld = getWorkspaceConfig().nativeSandbox && process.platform !== 'win32' && nativeSandboxOff() === undefined
-  return isHeld ? realPathOf(standingInstructionsPath()) : undefined
+const AtWorkSchema = z.object({
+  at: z.string(),
+  text: z.string().nullable(),
+  /** Where the file is, if no program could change it. */
+  held: z.string().optional(),
+  /** Which file it is, and the programs that ran when it was first seen there. */
+  file: z.string().optional(),
+  writers: z.array(z.string()).optional(),
+})
+type AtWork = z.infer<typeof AtWorkSchema>
+const atWork = () => notedHere('instructions-at-work.json')
+
+async function readAtWork(): Promise<AtWork | undefined> {
+  const read = await readJsonRecord(atWork())
+  return read.kind === 'read' ? AtWorkSchema.safeParse(read.record).data : undefined
 }
+
+/**
+ * Looks which file the instructions are, and whether an agent's programs can change it, so that whoever does is the person. They can without a
+ * sandbox, and while there is no such file: to keep that name free, the whole folder would have to be closed to them. Those that run when a file
+ * comes to its place may have it open, and a sandbox protects only what was there before it.
+ */
+async function lookAtInstructions(before: AtWork | undefined): Promise<Pick<AtWork, 'file' | 'held' | 'writers'>> {
+  const isHeld = getWorkspaceConfig().nativeSandbox && process.platform !== 'win32' && nativeSandboxOff() === undefined
+  const place = isHeld ? realPathOf(standingInstructionsPath()) : undefined
+  const identity = place === undefined ? null : identityNow(place)
+  if (!identity) return { file: undefined, writers: undefined, held: undefined }
+  const file = `${identity.ino}@${identity.born}`
+  const writers = before?.file === file ? (before.writers ?? []).filter((mark) => runningPid(mark) !== undefined) : await runningPrograms()
+  return { file, writers, held: writers.length === 0 ? place : undefined }
+}
+
+/** Includes the launchers of their sandboxes, which stay for as long as anything runs there. */
+const runningPrograms = async (): Promise<string[]> =>
+  (await readMarkedPrograms()).flatMap(({ pid, run }) => (run === runName() ? processMark(pid) : []))
+
+/** Whether no program of an agent's can have changed the instructions. */
+export const areInstructionsHeld = async (): Promise<boolean> => (await lookAtInstructions(await readAtWork())).held !== undefined
 
 function realPathOf(file: string): string | undefined {
   try {
@@ -155,30 +193,24 @@ function realPathOf(file: string): string | undefined {
 }
 
 /**
- * The file's text while agents were working, and since when. If their programs could change it, later changes count as theirs, except for
- * what the person wrote in the app.
- */
-const AtWorkSchema = z.object({ at: z.string(), text: z.string().nullable(), held: z.string().optional() })
-const atWork = () => notedHere('instructions-at-work.json')
-
-/**
  * Records what agents have written to the instructions since they started. Programs that a turn left running also write between turns, and
  * one that ended with the app may have written last.
  */
 export const noteWorkOnInstructions = (isGoingOn?: () => boolean | Promise<boolean>): Promise<void> =>
   inTurn('instructions at work', async () => {
-    const read = await readJsonRecord(atWork())
-    const before = read.kind === 'read' ? AtWorkSchema.safeParse(read.record).data : undefined
+    const before = await readAtWork()
     if (!before && !isGoingOn) return
     await untilDiskAnswers(getWorkspaceConfig().rootDir)
-    const [at, held, text] = [new Date().toISOString(), heldInstructions(), standingInstructions()]
-    const isChanged = before?.text !== text || before.held !== held
+    const now: AtWork = { at: new Date().toISOString(), ...(await lookAtInstructions(before)), text: standingInstructions() }
+    const { held, text } = now
     const isPersons = async (since: string) => (await personsActions(['edit'], Date.parse(since))).length > 0
     if (before && before.text !== text && (held === undefined || before.held !== held) && !(await isPersons(before.at)))
       await markAgentsInstructions({ before: before.text, after: text })
     if (isGoingOn && !(await isGoingOn())) await rm(atWork(), { force: true })
-    else if (isChanged) await updateJsonRecord(atWork(), () => ({ at, held, text }))
+    else if (!before || stateIn(before) !== stateIn(now)) await updateJsonRecord(atWork(), () => now)
   })
+
+const stateIn = ({ file, held, text, writers }: AtWork) => JSON.stringify([file, held, text, writers])
 
 async function personsActions(kinds: readonly ('edit' | 'file')[], since: number): Promise<number[]> {
   const actions = withoutShownByAgents(await readActions({ since, until: Date.now() }))
@@ -189,12 +221,14 @@ async function personsActions(kinds: readonly ('edit' | 'file')[], since: number
 /** Restores the file as it was before the turn, unless somebody has changed it since. */
 export async function undoInstructions({ after, before }: AgentsInstructions): Promise<Undone> {
   if (standingInstructions() !== after) return { undone: 0, skipped: 1 }
-  // If the person has opened the file, it was without the lines that come back now.
-  await unseenMarks(after ?? '')
+  const { marks } = await unseenMarks(after ?? '')
   const { rootDir } = getWorkspaceConfig()
   using folder = holdShared(rootDir, rootDir)
   const { file } = instructionsFileIn(folder)
   if (before === null) rmSync(file, { force: true })
   else replaceFileSync(file, before, { mode: statSync(file, { throwIfNoEntry: false })?.mode })
+  // If the person has opened the file, it was without the agents' lines that come back now.
+  const value = { at: Date.now(), device: thisDevice() }
+  mark(Array.from(marks.intersection(digestsIn(before ?? '')), (key): SyncedOp => ({ t: 'set', key, value })))
   return { undone: 1, skipped: 0 }
 }

@@ -37,7 +37,7 @@ import { hostPathOf } from '../../shell/paths/spelling.ts'
 import { hasLeftPrograms } from '../../shell/processes/left/left-of-session.ts'
 import { appsToldByTurn, lastToldApps } from '../context/apps.ts'
 import { currentSkills } from '../request/recorded-values.ts'
-import { heldInstructions, markAgentsInstructions, noteWorkOnInstructions, takeInstructionsOf } from './agents-instructions.ts'
+import { areInstructionsHeld, markAgentsInstructions, noteWorkOnInstructions, takeInstructionsOf } from './agents-instructions.ts'
 import { followPersonsSetup } from './persons-changes.ts'
 import { pairsOf, readSetup, SetupSchema, type Setup } from './setup.ts'
 
@@ -175,7 +175,7 @@ async function touchedIn({ chatId, messages, sessionId }: EndedTurn): Promise<st
  */
 async function instructionsChangedIn(turn: EndedTurn, { instructions }: Setup): Promise<AgentsInstructions | undefined> {
   const after = standingInstructions()
-  if (after === instructions || (instructions !== null && heldInstructions() !== undefined)) return undefined
+  if (after === instructions || (instructions !== null && (await areInstructionsHeld()))) return undefined
   const change = { file: PROJECT_FILE_NAME, before: instructions, after }
   const isKnown = (await namedIn(turn))(PROJECT_FILE_NAME) || (await touchedIn(turn)).some((steps) => steps.join('/') === PROJECT_FILE_NAME)
   if (!isKnown) return undefined

@@ -27,26 +27,26 @@ test.each(['another disk', 'the same disk'])(
     const stores = [`${folder}/.Trash-*/tesselwick/*/*.jpg`, `${getWorkspaceConfig().workspaceMachineDir}/changes/originals/*/*.jpg`]
     const kept = () => globSync(stores).length
     const picture = path.join(folder, 'a.jpg')
-    const shrink = async () => {
+    const change = async () => {
       writeFileSync(picture, 'large')
       writeFileSync(path.join(folder, 'b.jpg'), 'large')
-      const reply = await programs.turn('cd Photos && for p in a b; do echo s > $p.new && mv $p.new $p.jpg; done')
-      expect([readFileSync(picture, 'utf8'), kept()]).toEqual(['s\n', 2])
+      const reply = await programs.turn('cd Photos && for p in a b; do tr a-z A-Z < $p.jpg > $p.new && mv $p.new $p.jpg; done')
+      expect([readFileSync(picture, 'utf8'), kept()]).toEqual(['LARGE', 2])
       return reply
     }
 
-    const reply = await shrink()
+    const reply = await change()
     await trimAllVersions()
     expect(kept()).toBe(2)
     await reply.undo()
     expect(readFileSync(picture, 'utf8')).toBe('large')
     await expect.poll(kept).toBe(0)
 
-    await shrink()
+    await change()
     await forgetSessions([programs.turns.sessionId])
     expect(kept()).toBe(0)
 
-    await shrink()
+    await change()
     vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 15 * DAY_MS)
     await trimAllVersions()
     expect(kept()).toBe(0)

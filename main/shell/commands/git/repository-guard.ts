@@ -21,6 +21,7 @@ import {
   searchRepositories,
 } from '../../paths/repositories-search.ts'
 import { readSmallFile } from '../../paths/small-file.ts'
+import { forgetClosedFolders, watchClosedFolders } from '../../processes/vanished-folders.ts'
 import { nativeSandboxOff } from '../../sandbox/wrap.ts'
 import { putRight } from './change-repositories.ts'
 import { isLeftRunning } from './left-running.ts'
@@ -98,6 +99,7 @@ export async function guardRepositories(
   const since = Date.now()
   const { isFirst, reach } = reachFrom(chatId, layout, since)
   reach.running++
+  watchClosedFolders(layout.rules)
   const noteMissing = () => missingNamedByGit(layout.rules).forEach((file) => reach.missing.add(file))
   // Later commands needn't wait for the few names that the person may have given since.
   if (isFirst) noteMissing()
@@ -341,8 +343,10 @@ async function keepLooking(): Promise<void> {
       const isDue = began - searchedAt > searchMs * RESTS
       for (const reach of reaches.values()) await lookFrom(reach, isDue).catch(captureFor('made-repositories'))
       if (isDue) [searchedAt, searchMs] = [performance.now(), performance.now() - began]
-      if (coveredAt > lastRunAt && !isAnyRunning()) reaches.clear()
-      else if (!isRunning || began - coveredAt > ASIDE_EVERY_MS) void searchAside(RESTS)
+      if (coveredAt > lastRunAt && !isAnyRunning()) {
+        reaches.clear()
+        forgetClosedFolders()
+      } else if (!isRunning || began - coveredAt > ASIDE_EVERY_MS) void searchAside(RESTS)
     }
   } catch (error) {
     captureFor('made-repositories')(error)

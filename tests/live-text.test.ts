@@ -229,6 +229,44 @@ test('an open file that another program renames is followed, with what the perso
   expect(await window.getByText('isn’t there').count()).toBe(0)
 })
 
+test('an open text goes on in the version that a sync service brings, or under the name that it has got on another computer', async () => {
+  const { file, onDisk, window } = await openText('plan.md', 'Welcome\n\nhere:\n')
+  const beside = (name: string) => path.join(path.dirname(file), name)
+  const aside = beside('plan (Ann’s conflicted copy).md')
+  const typeAfter = async (words: string, more: string) => {
+    await editor(window).getByText(words).click()
+    await window.keyboard.press('End')
+    await window.keyboard.type(more, { delay: 60 })
+  }
+  renameSync(file, aside)
+  await window.getByText('“plan.md” isn’t there.').waitFor()
+  await typeAfter('here:', ' one two')
+  writeFileSync(file, 'Welcome all\n\nhere:\n')
+  await expect.poll(onDisk).toBe('Welcome all\n\nhere: one two\n')
+  expect(readFileSync(aside, 'utf8')).toBe('Welcome\n\nhere:\n')
+
+  // Whoever leaves the text before that finds their words in the version that was set aside.
+  rmSync(aside)
+  renameSync(file, aside)
+  await window.getByText('“plan.md” isn’t there.').waitFor()
+  await typeAfter('here: one two', ' three')
+  await window.keyboard.press('Alt+ArrowLeft')
+  await editor(window).waitFor({ state: 'detached' })
+  await expect.poll(() => readFileSync(aside, 'utf8')).toBe('Welcome all\n\nhere: one two three\n')
+
+  renameSync(aside, file)
+  await row(window, `${path.basename(path.dirname(file))}/plan.md`).dblclick()
+  await editor(window).getByText('three').waitFor()
+  const text = onDisk()
+  rmSync(file)
+  await window.getByText('“plan.md” isn’t there.').waitFor()
+  writeFileSync(beside('summer.md'), text)
+  await window.getByRole('tab', { name: 'summer.md' }).waitFor()
+  await typeAfter('three', ' four')
+  await expect.poll(() => readFileSync(beside('summer.md'), 'utf8')).toBe('Welcome all\n\nhere: one two three four\n')
+  expect(existsSync(file)).toBe(false)
+})
+
 test.each([
   ['at the end of a command', ''],
   ['while the command goes on', ' && sleep 4'],

@@ -45,6 +45,7 @@ test.each([
   ['its name is taken by another one', 'summer.md', false, true],
   ['it is kept beside its next version', 'plan.md~', false, false],
   ['it is put aside until its next version is there', 'b7c1.tmp', true, false],
+  ['a sync service has set it aside, and brings its next version later', 'plan (Ann’s conflicted copy).md', false, false],
 ])('an open file is found elsewhere only if it has moved: %s', async (_, aside, isRemoved, hasMoved) => {
   const home = await mkdtemp(path.join(tmpdir(), 'renamed-'))
   onTestFinished(() => rm(home, { recursive: true }))

@@ -1,7 +1,8 @@
+import { lstat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { isConflictCopyOf } from '@tesselwick/workspace/lib/files/conflict-copies.ts'
-import { findByIdentity } from '../base/files/found-by-identity.ts'
+import { findAround, findByIdentity } from '../base/files/found-by-identity.ts'
 import { placeByTurns } from '../shell/changes/place-by-turns.ts'
 import { followReplaced, identityOf, isSameFileIdentity, type FileIdentity } from '../base/files/identity.ts'
 
@@ -63,9 +64,25 @@ export const takenByAgents = (file: FileIdentity, was: string): Promise<string |
     return place !== undefined && place !== was && (await identityOf(place)) ? place : undefined
   })
 
+/**
+ * Finds a text that is no longer at its path, and since when, in milliseconds, it was there: a program or sync service may have renamed it by
+ * writing it anew. `holdsIt` says whether a file has exactly this text.
+ */
+export async function findText(was: string, since: number, holdsIt: (place: string) => Promise<boolean>): Promise<string | undefined> {
+  const isIt = async (place: string) => {
+    if (path.extname(place) !== path.extname(was)) return false
+    const found = await lstat(place).catch(() => undefined)
+    // What was there before is a copy.
+    return found?.isFile() === true && found.ctimeMs >= since && !isKeptAside(place, was) && (await holdsIt(place).catch(() => false))
+  }
+  return unlessPutAside(was, async () => ((await identityOf(was)) ? undefined : findAround({ was }, isIt)))
+}
+
 /** Looks for a file that has left its place. Undefined if that was only to make room for its next version. */
 async function unlessPutAside(from: string, look: () => Promise<string | undefined>): Promise<string | undefined> {
-  if ((await look()) === undefined) return undefined
+  const aside = await look()
+  // A sync service may take long to bring the next version.
+  if (aside === undefined || isConflictCopyOf(path.basename(aside), path.basename(from))) return undefined
   await pause(PUT_ASIDE_MS)
   const to = await look()
   return to !== undefined && (await identityOf(from)) && isKeptAside(to, from) ? undefined : to

@@ -14,7 +14,7 @@ import { sentence, toSentence } from '../actions/file-actions.ts'
 import { isRefusal, whyFailed, whyShut } from '../actions/why-failed.ts'
 import { folderSize } from '../folder-size.ts'
 import { folderServices } from '../folders/services.ts'
-import { createRenamedPlaces, takenByAgents } from '../renamed-places.ts'
+import { createRenamedPlaces, findText, takenByAgents } from '../renamed-places.ts'
 import { writingSince } from '../../shell/changes/writing-since.ts'
 import { watchHostFile } from '../watch-host-file.ts'
 import { mayOpen } from '../may-open.ts'
@@ -23,7 +23,7 @@ import { addFile } from './add-file.ts'
 import { isBeingWritten } from './being-written.ts'
 import { isCheckedOut } from './checked-out.ts'
 import { setAsideOf } from './set-aside.ts'
-import { fileOf, isKnownText, reach, readNewerText, readText, TextFileError, writeText } from './text-files.ts'
+import { fileOf, isKnownText, reach, readNewerText, readText, TextFileError, versionOf, writeText } from './text-files.ts'
 
 const FORBIDDEN = { message: 'Tesselwick saves its own data there.' }
 const TOO_LARGE = { message: 'This file is too large to be opened whole' }
@@ -37,6 +37,8 @@ const writing = procedure.errors({
   UNSAVEABLE_ENCODING: { message: 'Tesselwick can’t save files in this text format' },
   CANNOT_WRITE: { message: 'This file couldn’t be saved' },
 })
+
+const NO_TEXT = versionOf('')
 
 const ofPath = z.object({ path: z.string() })
 /** Since when, in milliseconds, a window has had the file at its path; what its editor last read or wrote, and where. */
@@ -133,11 +135,17 @@ export function createFileProcedures(services: Pick<FileActionServices, 'confirm
       if (taken !== undefined) return { from, to: taken }
       const was = await withoutLinks(from)
       const to = placeNow(was, open?.since)
-      const moved = to === was ? await renamedPlaces.find(from, file) : { from, to }
+      const moved = to === was ? ((await renamedPlaces.find(from, file)) ?? (await movedText())) : { from, to }
       if (!moved || version === undefined) return moved
       // A folder that is found may be another one with an older copy.
       const there = path.join(moved.to, path.relative(moved.from, from))
       return (await isKnownText({ knownAt, path: there, version }, textServices()).catch(() => false)) ? moved : null
+
+      async function movedText() {
+        if (!open || version === undefined || version === NO_TEXT) return null
+        const to = await findText(from, open.since, async (place) => (await readText(place, textServices())).version === version)
+        return to === undefined ? null : { from, to }
+      }
     }),
     /** The versions of a file that a sync service has put beside it. */
     setAside: procedure

@@ -146,11 +146,22 @@ export async function saveLeftEdits(outdated: Set<string>): Promise<void> {
       const left = lock && (await rpcClient.unsavedEdits.get.call({ id }))
       if (left?.content === undefined) return
       const { baseVersion, content, hostPath } = left
-      const written = await textFiles.write({ baseVersion, content, path: partsOfKeptName(hostPath).path }).catch(noStore)
+      const { path } = partsOfKeptName(hostPath)
+      const write = (place: string) => textFiles.write({ baseVersion, content, path: place })
+      const written = await write(path).catch(async () => {
+        const aside = await setAsideAt(path, baseVersion).catch(noStore)
+        return aside === undefined ? undefined : write(aside).catch(noStore)
+      })
       if (written?.ok) await remove(id)
       else if (written) outdated.add(id)
     })
   }
+}
+
+/** Where a sync service has put a version of a file whose next one it hasn't brought yet. */
+async function setAsideAt(path: string, version: string): Promise<string | undefined> {
+  if (!(await textFiles.isMissing(path))) return undefined
+  return (await rpcClient.files.setAside.call({ path })).find((aside) => aside.version === version)?.path
 }
 
 const nameAfter = (moved: Moved, name: string): string | undefined => {

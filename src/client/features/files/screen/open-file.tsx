@@ -37,7 +37,7 @@ type OpenFileProps = {
   isSource: boolean
   onSourceChange: (isShown: boolean) => void
   putAway: () => void
-  /** Called when the file no longer exists, with the time at which it was first seen here, if it was. */
+  /** Called for as long as the file no longer exists, with the time at which it was first seen here, if it was. */
   onGone: (since: number | undefined) => void
   /** Called when the text was saved as another file. */
   onSavedElsewhere: (hostPath: string) => void
@@ -46,6 +46,9 @@ type OpenFileProps = {
   /** The element for the file's actions. */
   actionsInto?: HTMLElement | null
 }
+
+/** How often to look where a file went that is gone. */
+const LOOK_AGAIN_MS = 3000
 
 /** The file that is open in a Files tab. */
 export function OpenFile(props: OpenFileProps) {
@@ -58,8 +61,13 @@ export function OpenFile(props: OpenFileProps) {
   const seen = useRef<{ hostPath: string; since: number }>(undefined)
   useEffect(() => {
     const known = seen.current?.hostPath === hostPath ? seen.current : undefined
-    if (isGone) tellGone(known?.since)
-    else if (isGone === false) seen.current = known ?? { hostPath, since: Date.now() }
+    if (isGone === false) seen.current = known ?? { hostPath, since: Date.now() }
+    if (!isGone) return undefined
+    const tell = () => tellGone(known?.since)
+    tell()
+    // A sync service may only bring it under its new name later.
+    const telling = setInterval(tell, LOOK_AGAIN_MS)
+    return () => clearInterval(telling)
   }, [hostPath, isGone])
   const refusal = useOpenFileCheck(version ?? hostPath, putAway)
   const isPageEdited = useIsFilePageEdited() && !isSource

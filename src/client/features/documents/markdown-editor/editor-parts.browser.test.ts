@@ -285,6 +285,10 @@ test('copied content keeps its structure, in the text and in a cell', { timeout:
       '| a<br>b | |\n| :- | :- |\n| 1 | x<br>y |\n| | 2 |',
     ],
     [{ 'text/html': '<ul><li><input type="checkbox" checked> done<li><input type="checkbox"> open</ul>' }, '- [x] done\n- [ ] open'],
+    [{ 'text/html': '<ul><li>☑ done<ul><li>☐ <b>open</b></li></ul></li></ul>' }, '- [x] done\n  - [ ] **open**'],
+    [{ 'text/html': '☐ call <b>Anna</b>' }, '- [ ] call **Anna**'],
+    [{ 'text/plain': '- ☑ done\n- ☐ open' }, '- [x] done\n- [ ] open'],
+    [{ 'text/plain': '☐ call' }, '- [ ] call'],
     [{ 'text/html': '<b id="docs-internal-guid-1"><p>one</p><br><ul><li>two</li></ul></b>' }, 'one\n\n- two'],
     [{ 'text/html': `<p>So ${tex('x^2')} of H<sub>2</sub>O</p>` }, 'So $$x^2$$ of H<sub>2</sub>O'],
     [

@@ -17,9 +17,10 @@ import { toast } from '../../../../kit/ui/toast/index.ts'
 import { copiedTableCells, fillCells, inOneCell, tableOf } from '../blocks/tables/paste-into-table.ts'
 import type { EditorHost } from '../editor-part.ts'
 import { keepPlace } from '../kept-places.ts'
+import { isEscape } from '../sync/block-keys.ts'
 import { hrefOfPath } from './document-links.ts'
 import { insertFiles, placeFile } from './insert-files.ts'
-import { terminalText } from './pasted-html.ts'
+import { terminalText, withTasks } from './pasted-html.ts'
 import { putInline } from './placed-files.ts'
 
 type Range = { from: number; to: number }
@@ -165,7 +166,8 @@ function pasteText(ctx: Ctx, host: EditorHost, view: EditorView, text: string): 
   else if (shown !== undefined) tr.replaceSelectionWith(schema.nodes.code_block.create(null, schema.text(shown)))
   else
     try {
-      const { content } = ctx.get(parserCtx)(withPlainStars(ctx, text))
+      // A backslash was for the parser.
+      const { content } = stripEscapes(ctx.get(parserCtx)(withPlainStars(ctx, withTasks(text))))
       const isLine = content.childCount === 1 && content.firstChild?.type.name === 'paragraph'
       // The parser drops white space around words, but it may be exactly what the person wants to paste.
       const isWords = isLine && !content.firstChild?.children.some((node) => !node.isText || node.marks.length)
@@ -178,6 +180,9 @@ function pasteText(ctx: Ctx, host: EditorHost, view: EditorView, text: string): 
   view.dispatch(tr.scrollIntoView())
   return true
 }
+
+const stripEscapes = (doc: Node): Node =>
+  doc.copy(mapLeaves(doc.content, (leaf) => leaf.mark(leaf.marks.filter((mark) => !isEscape(mark)))))
 
 /** In a list, each line of plain text becomes an item. Undefined elsewhere, and for text that isn't plain. */
 function inItems({ content }: Fragment, { $from }: Selection): Fragment | undefined {

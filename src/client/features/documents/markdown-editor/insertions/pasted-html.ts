@@ -3,7 +3,7 @@ import { FORMULA_LANGUAGE } from '../code-and-html/code-block-schema.ts'
 /** Turns HTML that other programs put on the clipboard into a document that looks the same. */
 export function cleanPastedHtml(html: string): string {
   const isOwn = html.includes('data-pm-slice')
-  if (isOwn || !/mso-list|<o:p|xmlns:w=|<(?:table|math|details|sup|sub|kbd|mark)\b|checkbox|<\/(?:p|h\d|[ou]l|div)>\s*<br/i.test(html))
+  if (isOwn || !/mso-list|<o:p|xmlns:w=|<(?:table|math|details|sup|sub|kbd|mark)\b|checkbox|[☐☑]|<\/(?:p|h\d|[ou]l|div)>\s*<br/i.test(html))
     return html
   const page = new DOMParser().parseFromString(html.replace(/<!\[(?:if|endif)[^>]*\]>|<\/?o:p>/gi, ''), 'text/html')
   dropGaps(page)
@@ -58,8 +58,16 @@ function readFormulas(page: Document): void {
   }
 }
 
-/** Finds tasks: list items with a checkbox, or that are marked as tasks. */
+/** Finds tasks: list items with a checkbox or a drawn box, or that are marked as tasks. */
 function readTasks(page: Document): void {
+  const { body } = page
+  // A single task is copied without its list.
+  if (!body.querySelector(BLOCKS) && DRAWN_BOX.test(firstWordsIn(body)?.data ?? '')) {
+    const item = page.createElement('li')
+    item.append(...body.childNodes)
+    body.append(page.createElement('ul'))
+    body.firstElementChild?.append(item)
+  }
   for (const box of page.querySelectorAll('li input[type=checkbox], li[role=checkbox]')) {
     const item = box.closest('li')
     if (!item || item.dataset.itemType) continue
@@ -67,7 +75,32 @@ function readTasks(page: Document): void {
     Object.assign(item.dataset, { itemType: 'task', checked: String(isDone) })
     if (box !== item) box.remove()
   }
+  for (const item of page.querySelectorAll('li')) {
+    const words = item.dataset.itemType ? undefined : firstWordsIn(item)
+    if (!words || !DRAWN_BOX.test(words.data)) continue
+    Object.assign(item.dataset, { itemType: 'task', checked: String(words.data.includes('☑')) })
+    words.data = words.data.replace(DRAWN_BOX, '')
+  }
 }
+
+/** The first text in an element that isn't just white space. */
+function firstWordsIn(element: Element): Text | undefined {
+  const texts = element.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) if (texts.currentNode.textContent?.trim()) return texts.currentNode as Text
+  return undefined
+}
+
+/** How a task's box is copied as text. */
+const DRAWN_BOX = /^\s*[☐☑]\s*/
+
+/** Text in which lines that start with a drawn box are tasks. */
+export const withTasks = (text: string): string =>
+  /^\s*(?:```|~~~)/m.test(text)
+    ? text
+    : text.replace(
+        /^([ \t]*)(?:([-*+]|\d+[.)])[ \t]+)?([☐☑])[ \t]+/gm,
+        (_, indent: string, marker = '-', box: string) => `${indent}${marker} [${box === '☑' ? 'x' : ' '}] `,
+      )
 
 const BLOCKS =
   'address, blockquote, dd, div, dl, dt, figcaption, figure, h1, h2, h3, h4, h5, h6, hr, li, ol, p, pre, section, table, tr, ul'

@@ -55,6 +55,16 @@ test('chats are found by any words said in them, with the line that holds them',
   expect([await find('soup zeppelin'), await find('_'), await find(' ')]).toEqual([{}, {}, {}])
 })
 
+test('what the app tells the agent isn’t found', async () => {
+  const { records } = await openChats()
+  const [trip] = ['2026-07-03-trip'] as Parameters<typeof sessionOfChat>[0][]
+  const own = sessionOfChat(trip)!
+  await records.appendMessageWithParts(trip, messageOf(own, ['<skill name="system:pdf">Reads a zucchini</skill>'], 'session-context'))
+  await records.appendMessageWithParts(trip, messageOf(own, ['And a courgette']))
+  await vi.waitFor(async () => expect(await find('courgette')).toEqual({ trip: 'And a courgette' }), 20_000)
+  expect(await find('zucchini')).toEqual({})
+})
+
 test('what is new in a chat is found, and deleted chats no longer are', async () => {
   const { chatsDir, records } = await openChats()
   expect(Object.keys(await find('soup'))).toHaveLength(2)

@@ -14,6 +14,8 @@ const SHORTEST_INDEXED = 3
 /** Only a thread of its own waits here. */
 const LOCK_WAIT_MS = 30_000
 
+/** Raise this when other texts of a chat are kept than before, so that all chats are read again. */
+const TEXTS_VERSION = 2
 const TABLES = `
   CREATE TABLE IF NOT EXISTS searched_chats (number INTEGER PRIMARY KEY, chat TEXT NOT NULL UNIQUE, stamp TEXT NOT NULL) STRICT;
   CREATE VIRTUAL TABLE IF NOT EXISTS said USING fts5 (words, tokenize = 'trigram', columnsize = 0)
@@ -21,7 +23,8 @@ const TABLES = `
 const tables = workspaceTables((database) => {
   database.exec(`PRAGMA busy_timeout = ${LOCK_WAIT_MS}`)
   inTransaction(database, () => {
-    if (!versionMatches(database, 'said', TABLES)) database.exec('DROP TABLE IF EXISTS searched_chats; DROP TABLE IF EXISTS said')
+    if (!versionMatches(database, 'said', `${TEXTS_VERSION}${TABLES}`))
+      database.exec('DROP TABLE IF EXISTS searched_chats; DROP TABLE IF EXISTS said')
     database.exec(TABLES)
   })
   const latestPerChat = `SELECT rowid / ${MOST_PIECES} AS chat, max(rowid) AS piece FROM said WHERE`

@@ -11,6 +11,7 @@ import type { ChatId } from '../ids/folder-name.ts'
 import type { SessionId } from '../ids/store-id.ts'
 import { foldChatInFolder } from '../records/fold/fold-folder.ts'
 import { sessionOf } from '../records/write/session-row.ts'
+import { isTypedByUser } from '../session-message/predicates.ts'
 import { textForMessage } from '../session-message/readings.ts'
 import { getWorkspaceConfig, setWorkspaceConfig, type WorkspaceConfig } from '../workspace-config.ts'
 import type { AskedOfSearch, ToldBySearch } from './chat-search.ts'
@@ -112,6 +113,10 @@ async function saidIn(chat: ChatId, own: SessionId): Promise<string[] | undefine
   const read = await foldChatInFolder(chatDir(chat)).catch(() => undefined)
   const session = read?.sessions.find(({ id }) => id === own)
   if (!session) return undefined
-  const said = session.messages.map((message) => (message.role === 'user' ? typedIn(message) : stripMarkdown(textForMessage(message))))
+  const said = session.messages.flatMap((message) => {
+    if (message.role === 'assistant') return stripMarkdown(textForMessage(message))
+    // The rest are notes of the app for the agent.
+    return message.role === 'user' && isTypedByUser(message) ? typedIn(message) : []
+  })
   return [sessionOf(session).title, ...said]
 }

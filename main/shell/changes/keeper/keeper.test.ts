@@ -1,11 +1,24 @@
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, linkSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
+import { watchingPrograms } from '../../commands/git/made-repositories.ts'
 import { rule } from '../../file-system/chat-disk.fixture.ts'
 import { launchNative } from '../../launch/launch-native.ts'
+import { nativeReachFor } from '../../sandbox/native-reach.ts'
 import { createWatchedChat, inWords } from './watched.fixture.ts'
 
 const isLinux = process.platform === 'linux'
@@ -83,6 +96,26 @@ test.runIf(isLinux)('a program gets its input and a token, also when its changes
   expect([await text(stdout!), await text(stderr!), await exited]).toEqual(['secret one\nsecret two\n', '', { exitCode: 0 }])
   expect(readFileSync(place('log'), 'utf8')).toBe('secret one\nsecret two\n')
   expect(inWords(await noted(), disk.work)).toEqual(['made log'])
+})
+
+test.runIf(isLinux)('nothing starts that reaches as much as an agent’s programs while nobody notes what it changes', async () => {
+  const { disk, place } = await createWatchedChat()
+  const layout = await disk.layout()
+  const reach = nativeReachFor(layout.rules, layout)
+  const start = {
+    program: '/bin/sh',
+    args: ['-c', 'echo a >a'],
+    cwd: disk.work,
+    env: {},
+    reach,
+    stdout: 'ignore',
+    stderr: 'ignore',
+  } as const
+  await expect(launchNative(start)).rejects.toThrow('Nobody notes what /bin/sh changes')
+  expect(existsSync(place('a'))).toBe(false)
+  const { exited } = await watchingPrograms(layout, () => launchNative(start))
+  await exited
+  expect(readFileSync(place('a'), 'utf8')).toBe('a\n')
 })
 
 test.runIf(isLinux)('what the person saves in place while a long command runs, or afterwards, is not the program’s', async () => {

@@ -107,7 +107,7 @@ export async function sendMessage(
 
 /** Refuse: the message would end up in a deleted chat, or stay unanswered if the chat is kept after all. */
 function refuseWhenTrashed(chatId: ChatId, workspaceRef: WorkspaceActorRef) {
-  if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the trash.')
+  if (workspaceRef.isBeingTrashed(chatId)) throw new TypedError.NotFound('The chat is being moved to the Trash.')
 }
 
 type Gathered = Awaited<ReturnType<typeof gather>>

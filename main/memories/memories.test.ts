@@ -117,7 +117,7 @@ test('a forgotten memory that has left the trash is named, and without a trash i
   const context = {} as ProcedureContext
   const [tea] = await call(memories.forget, { names: ['tea'] }, { context })
   rmSync(path.join(root, 'data-home'), { recursive: true })
-  await expect(call(memories.putBack, { memories: [tea] }, { context })).rejects.toThrow('no longer in the trash')
+  await expect(call(memories.putBack, { memories: [tea] }, { context })).rejects.toThrow('no longer in the Trash')
   const trashItem = () => Promise.reject(new NoTrashError('the disk it is on has no trash'))
   setWorkspaceConfig(Object.assign({}, getWorkspaceConfig(), { trashItem }))
   await expect(call(memories.forget, { names: ['coffee'] }, { context })).rejects.toMatchObject({ code: 'NO_TRASH' })

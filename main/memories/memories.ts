@@ -206,7 +206,7 @@ export async function restoreMemory(dir: string, { identity, name, ...memory }: 
   const file = `${name}${ENDING}`
   if (!isMemoryFileName(file) || path.basename(file) !== file) throw new Error(`No memory can have the name "${name}"`)
   if (await memoryNamed(dir, name)) return
-  if (!(await backFromTrash({ from: path.join(dir, file), identity }))) throw new Error('It is no longer in the trash')
+  if (!(await backFromTrash({ from: path.join(dir, file), identity }))) throw new Error('It is no longer in the Trash')
   writeMemoryRecords(dir, [{ file, record: recordOf(memory) }])
   publisher.publish('memory.changed', null)
 }

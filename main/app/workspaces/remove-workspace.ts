@@ -22,7 +22,7 @@ export async function removeWorkspace({ id, identity, isReachable, isRegistered,
   const sessions = isOwn ? ownSessions(id, userDataDir) : []
 
   const { system } = getDesktop().capabilities
-  if (!system) throw new Error('Folders can’t be moved to the trash on this computer')
+  if (!system) throw new Error('Folders can’t be moved to the Trash on this computer')
   const { dataDir } = workspaceLayout(folder)
   const going = [...(isReachable ? [dataDir] : []), ...(isOwn ? [machineDir] : [])]
   for (const each of going) if (lstatSync(each, { throwIfNoEntry: false })) unwrap(await system.trash([each]))

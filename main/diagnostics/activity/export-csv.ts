@@ -99,7 +99,7 @@ function cellsOf(action: PersonAction): Cells {
     case 'rename':
       return { what: 'Renamed', from: action.from, to: action.to }
     case 'trash':
-      return { what: 'Moved to the trash', item: listed(action.paths, action.more) }
+      return { what: 'Moved to the Trash', item: listed(action.paths, action.more) }
     case 'new-folder':
       return { what: 'Made a folder', item: action.path }
     case 'chat':

@@ -53,7 +53,7 @@ export async function trashMade(chat: OpenChat, { made: { id, isFolder, thing },
     if (isEmpty) return
     if (!trashItem) throw new RestoreRefusal('There is no trash on this computer.')
     await trashItem(held).catch((error: unknown) => {
-      throw new RestoreRefusal('It can’t be moved to the trash, so it stays where it is.', { cause: error })
+      throw new RestoreRefusal('It can’t be moved to the Trash, so it stays where it is.', { cause: error })
     })
   })
 }

@@ -207,7 +207,7 @@ test('if a copy cannot go to the trash, its undo is refused with the reason', as
   await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('everything was put back as it was') as string })
   expect([treeOf(folder), services.journal.entries().length]).toEqual([before, 1])
   room = 1
-  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('“b.txt” couldn’t be moved to the trash') as string })
+  await expect(undo()).rejects.toMatchObject({ message: expect.stringContaining('“b.txt” couldn’t be moved to the Trash') as string })
   expect(readdirSync(at('to'))).toEqual(['b.txt'])
 })
 

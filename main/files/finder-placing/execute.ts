@@ -228,7 +228,7 @@ function failureOf(op: PlaceOp, refused: readonly Refused[], { placed, trashed }
     },
   )
   const isGone = ({ step }: Refused) => 'targets' in step && trashed.some(({ from }) => from === step.targets[0])
-  if (refused.some(isGone)) sentences.push('The item it was going to replace is in the trash.')
+  if (refused.some(isGone)) sentences.push('The item it was going to replace is in the Trash.')
   if (placed.length)
     sentences.push(placed.length === 1 ? 'One other is in its new place.' : `${placed.length} others are in their new place.`)
   return sentences.join(' ')

@@ -51,7 +51,7 @@ export const trashReplaced =
     return {
       inTrash: thing.trashed,
       async putBack() {
-        if (thing.trashed === null) throw new Error('It was not found in the trash')
+        if (thing.trashed === null) throw new Error('It was not found in the Trash')
         await putTrashedBack({ ...thing, trashed: thing.trashed }, services.platform, renameExclusive)
       },
     }

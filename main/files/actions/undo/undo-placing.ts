@@ -72,7 +72,7 @@ export async function undoPlacing(
       await putTrashedBack({ ...replaced, trashed: replaced.trashed }, platform, rename).catch((error: unknown) =>
         notBack.push({ at: replaced.from, error }),
       )
-  const told = [await toldOf(stuck, 'moved to the trash'), await toldOf(notBack, 'put back from the trash')].flat()
+  const told = [await toldOf(stuck, 'moved to the Trash'), await toldOf(notBack, 'put back from the Trash')].flat()
   if (told.length) throw new UndoRefusedError(told.join(' '), 'for good')
   return { already: false, paths: [...moved.map(({ from }) => from), ...placesOfReplaced(away)], stays }
 }

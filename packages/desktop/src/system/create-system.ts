@@ -49,10 +49,10 @@ export function createSystem(services: SystemServices, tools: SystemTools = {}):
       try {
         await moveToTrash(paths)
       } catch (error) {
-        return fail(new Error(`Not everything could be moved to the trash: ${messageOf(error)}`, { cause: error }))
+        return fail(new Error(`Not everything could be moved to the Trash: ${messageOf(error)}`, { cause: error }))
       }
       const left = paths.find(isThere)
-      return left === undefined ? ok() : fail(new Error(`“${path.basename(left)}” couldn’t be moved to the trash.`))
+      return left === undefined ? ok() : fail(new Error(`“${path.basename(left)}” couldn’t be moved to the Trash.`))
     },
     async openAddress(address) {
       const url = URL.parse(address)
@@ -88,7 +88,7 @@ function missingOf(paths: string[]): Result<never> | undefined {
   return fail(new Error(`“${path.basename(missing)}” isn’t there anymore.`))
 }
 
-/** A broken link counts as well, since it can be moved to the trash. */
+/** A broken link counts as well, since it can be moved to the Trash. */
 function isThere(file: string): boolean {
   try {
     return lstatSync(file, { throwIfNoEntry: false }) !== undefined

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { reasonOf } from './reason-of.ts'
 
 test.each([
-  ['The chat is being moved to the trash.', 'The chat is being moved to the trash.'],
+  ['The chat is being moved to the Trash.', 'The chat is being moved to the Trash.'],
   ['ENOSPC: no space left on device, write', 'The disk is full.'],
   ['2026-12-30-tour-a1b2c3 is not a chat.', 'This chat no longer exists.'],
   ['No chat has the id 2026-12-30-tour-a1b2c3.', 'This chat no longer exists.'],
@@ -18,7 +18,7 @@ test.each([
 })
 
 test('for an internal error, a person is only shown what they can fix', () => {
-  expect(reasonOf(new Error('The chat is being moved to the trash.'))).toBe('')
+  expect(reasonOf(new Error('The chat is being moved to the Trash.'))).toBe('')
   expect(reasonOf(new Error('Could not write draft 1: ENOSPC: no space left on device, write'))).toBe('The disk is full.')
   expect(reasonOf(new Error(`EACCES: permission denied, open '/a'`))).toContain('isn’t allowed')
   expect(reasonOf(new Error('ENODEV: the folder of the workspace is not there'))).toContain('connect that')

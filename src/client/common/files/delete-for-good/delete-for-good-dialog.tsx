@@ -1,4 +1,5 @@
 import { useAtom } from 'jotai'
+import { osConventions } from '../../../../shared/os-conventions.ts'
 import { fewNamed } from '../../../../shared/few-named.ts'
 import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { DeleteWithProgressDialog } from '../../base/delete-with-progress.tsx'
@@ -21,7 +22,7 @@ export function DeleteForGoodDialog() {
       actionLabel={isReplacing ? 'Replace' : 'Delete for good'}
       description={
         isReplacing
-          ? `What’s there now can’t go to the trash. It will be deleted for good once the new ${isOne ? 'one is' : 'ones are'} in place.`
+          ? `What’s there now can’t go to the ${osConventions().trash}. It will be deleted for good once the new ${isOne ? 'one is' : 'ones are'} in place.`
           : `${reason} ${isOne ? 'It' : 'They'} can’t come back.`
       }
       items={isOne ? undefined : fewNamed(names, 'and ', NAMED)}

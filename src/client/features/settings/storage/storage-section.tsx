@@ -14,6 +14,7 @@ import { SettingRow, SettingsRows, SettingsSection } from '../../../common/setti
 import { RevealPath } from './reveal-path.tsx'
 import { useDeferredModalState } from '../../../kit/hooks/use-deferred-modal-state.ts'
 import { useGrowingList } from '../growing-list.tsx'
+import { osConventions } from '../../../../shared/os-conventions.ts'
 
 /** Where the person's chats and files are stored. */
 export function StorageSection() {
@@ -83,7 +84,7 @@ function UnrecognizedFolders() {
         {end}
       </SettingsRows>
       <DeleteWithProgressDialog
-        description="It goes to the trash, along with its own files."
+        description={`It goes to the ${osConventions().trash}, along with its own files.`}
         onDelete={async () => {
           if (asked !== undefined) await rpcClient.workspace.chats.unreadable.trash.call({ name: asked })
           await client.invalidateQueries({ queryKey: rpcClient.workspace.chats.unreadable.key() })

@@ -16,6 +16,7 @@ import { NewWorkspaceDialog } from './new-workspace-dialog.tsx'
 import { RevealPath } from './reveal-path.tsx'
 import { useSwitchWorkspace } from './use-switch-workspace.ts'
 import { WorkspaceDot } from './workspace-colors.tsx'
+import { osConventions } from '../../../../shared/os-conventions.ts'
 
 /** All workspaces on this computer, with buttons to open, create and delete them. */
 export function StorageWorkspaces() {
@@ -93,7 +94,7 @@ function WorkspaceRow({ bytes, isSwitching, onSwitch, workspace }: WorkspaceRowP
         </DropdownMenuItem>
       </MoreMenu>
       <DeleteWithProgressDialog
-        description="Its chats and what it keeps on this computer go to the trash. Your own files in its folder stay."
+        description={`Its chats and what it keeps on this computer go to the ${osConventions().trash}. Your own files in its folder stay.`}
         onDelete={remove}
         onOpenChange={setDeleting}
         open={isDeleting}

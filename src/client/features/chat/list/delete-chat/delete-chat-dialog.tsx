@@ -3,6 +3,7 @@ import type { Elsewhere } from '@tesselwick/workspace/lib/chat-list/rows/chat-li
 import type { ListedTask } from '@tesselwick/workspace/lib/transcript/listed-task.ts'
 import { useAtom, useStore } from 'jotai'
 import { useState } from 'react'
+import { osConventions } from '../../../../../shared/os-conventions.ts'
 import { tellAtStake, type AtStake } from '../../../../../shared/at-stake-words.ts'
 import { fewNamed } from '../../../../../shared/few-named.ts'
 import { chatOfHref, INBOX_HREF } from '../../../../../shared/screen-routes.ts'
@@ -56,7 +57,7 @@ export function DeleteChatDialog() {
         chat.archived ? undefined : { label: 'Archive instead', onSelect: () => void setArchived(client, { id: chat.id }, true) }
       }
       content={told && <p className="whitespace-pre-line wrap-anywhere">{told}</p>}
-      description={tasks.length ? 'It goes to the trash with its tasks:' : 'It goes to the trash, along with its own files.'}
+      description={`It goes to the ${osConventions().trash}${tasks.length ? ' with its tasks:' : ', along with its own files.'}`}
       items={tasks.length ? fewNamed(tasks, 'and ') : undefined}
       onDelete={async (forGood, tell) => {
         setGoing(tasks)

@@ -44,7 +44,7 @@ export function Dialogs() {
       <Row>
         <ConfirmDialog
           action="Delete"
-          description="The chat and what it kept in its own folder go to the trash. Your receipts stay where they are."
+          description="The chat and what it kept in its own folder go to the Trash. Your receipts stay where they are."
           onConfirm={() => {}}
           title="Delete “Sort the scanned receipts”?"
           trigger={<Button size="sm">Delete a chat…</Button>}

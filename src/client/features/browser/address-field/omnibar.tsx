@@ -130,7 +130,7 @@ export function Omnibar(props: OmnibarProps) {
   return (
     <div
       className={cn(
-        'relative flex h-7 min-w-0 flex-1 items-center rounded-sm text-sm has-[input:focus]:bg-secondary has-[input:focus-visible]:outline-3 has-[input:focus-visible]:outline-ring/50',
+        'relative flex h-7 min-w-0 flex-1 items-center rounded-sm text-sm has-[input:focus]:bg-secondary has-[input:focus]:inset-ring has-[input:focus]:inset-ring-ring',
         !rests && 'bg-secondary',
         className,
       )}

@@ -8,9 +8,15 @@ import { WindowContext } from '../../../../common/tabs/context.ts'
 export const AskButton = ({ onAsk, title }: { onAsk: () => void; title: ReactNode }) => (
   <Tooltip>
     <TooltipTrigger asChild>
-      <Button className="mx-1" onClick={onAsk} size="xs" variant="outline">
+      {/* Without its word it looks like the icons beside it. */}
+      <Button
+        className="mx-1 @max-md:mx-0 @max-md:size-7 @max-md:px-0 @max-md:text-muted-foreground @max-md:inset-ring-0"
+        onClick={onAsk}
+        size="xs"
+        variant="outline"
+      >
         <TesselwickGlyph size={14} />
-        <span className="sr-only @xl:not-sr-only">Ask</span>
+        <span className="@max-md:sr-only">Ask</span>
       </Button>
     </TooltipTrigger>
     <TooltipContent>{title}</TooltipContent>

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { readRange, selectedRange } from './cell-range.ts'
+import { defaultFontIn, inProportion } from './default-font.ts'
 import { isNumber } from './numbers.ts'
 import { relativeTargets } from './relative-targets.ts'
 
@@ -38,4 +39,15 @@ test('a selection is read from its first to its last used cell, in whatever dire
 test('only numbers and dates are aligned on the right', () => {
   expect(['37,096.00', '€ 5', '(12)', '12 %', '2026-03-01', '14:30', '1,200 EUR'].filter((value) => !isNumber(value))).toEqual([])
   expect(['', 'B12', 'Person 3', '3 singers', '-'].filter(isNumber)).toEqual([])
+})
+
+test('in a workbook of small letters, cells that name no font look like those that do, and headings stand out as much as they should', () => {
+  const styles = '<fonts count="2"><font><sz val="10"/><name val="Arial"/></font><font><sz val="20"/></font></fonts>'
+  const drawn = (fontSize: string) => inProportion(defaultFontIn(styles), { fontFamily: 'serif', fontSize })
+  expect([drawn('12px'), drawn('10pt'), drawn('20pt')]).toEqual([
+    { fontFamily: '"Arial", serif' },
+    { fontSize: '12px' },
+    { fontSize: '24px' },
+  ])
+  expect(defaultFontIn('<styleSheet/>')).toBeUndefined()
 })

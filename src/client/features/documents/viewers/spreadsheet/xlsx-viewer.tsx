@@ -22,6 +22,7 @@ import { ViewerZoomControl } from '../../../../common/pictures/zoom-controls.tsx
 import { readRange, selectedRange, type CellRange } from './cell-range.ts'
 import { showsWords } from './find-in-sheets.ts'
 import { alignNumbers, useWholeNumbers } from './numbers.ts'
+import { defaultFontIn, inProportion, type DefaultFont } from './default-font.ts'
 import { findLeftOut, tellLeftOut, type LeftOut } from './left-out.ts'
 import { makeComputable, type Computable } from './computable.ts'
 import { useSeenUncomputed } from './use-seen-uncomputed.ts'
@@ -35,6 +36,7 @@ import { cn } from '../../../../kit/tools/cn.ts'
 
 /** Parsing a sheet's XML blocks the window for half a second per megabyte. */
 const MAX_SHEET_XML_BYTES = 1024 * 1024
+const STYLES = 'xl/styles.xml'
 const MAX_FILE_BYTES = 300 * 1024 * 1024
 /** Copying more cells would block the window for too long. */
 const MAX_COPIED_CELLS = 100_000
@@ -55,15 +57,18 @@ type Workbook = {
   isLarge: boolean
   leftOut: Pick<LeftOut, 'colors' | 'notes'> | undefined
   formulas: Computable | undefined
+  font: DefaultFont | undefined
 }
 
 async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook> {
   let leftOut: Workbook['leftOut']
   let formulas: Computable | undefined
+  let font: DefaultFont | undefined
   const { bytes, sizes } = await readOfficePackage({
     async edit(parts) {
       leftOut = await findLeftOut(parts)
       formulas = await makeComputable(parts)
+      if (parts.names.includes(STYLES)) font = defaultFontIn(await parts.read(STYLES))
       return new Map([...formulas.changed, ...(await withRelativeTargets(parts))])
     },
     mainPart: /^xl\/workbook\.(?:xml|bin)$/,
@@ -78,6 +83,7 @@ async function readWorkbook(url: string, signal: AbortSignal): Promise<Workbook>
     isLarge,
     leftOut,
     formulas,
+    font,
   }
 }
 
@@ -96,7 +102,7 @@ async function copyRange(controller: XlsxViewerController, range: CellRange): Pr
 
 type XlsxWorkbookProps = Workbook & { filename: string; place: KeptReading<SheetPlace> }
 
-function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: XlsxWorkbookProps) {
+function XlsxWorkbook({ file, filename, font, formulas, isLarge, leftOut, place }: XlsxWorkbookProps) {
   const controller = useXlsxViewerController({
     allowResizeInReadOnly: true,
     file,
@@ -128,11 +134,12 @@ function XlsxWorkbook({ file, filename, formulas, isLarge, leftOut, place }: Xls
       lookForUncomputed(cell)
       return {
         ...(cell.resolvedStyle.verticalAlign === 'bottom' && { verticalAlign: 'middle' as const }),
+        ...inProportion(font, cell.resolvedStyle),
         ...alignNumbers(cell),
         ...(wanted && showsWords(cell.value, wanted) && { backgroundColor: MATCH_COLOR }),
       }
     },
-    [keepWhole, lookForUncomputed, wanted],
+    [font, keepWhole, lookForUncomputed, wanted],
   )
   const { error } = controller
   if (error) throw error

@@ -155,7 +155,13 @@ function DocxPages({ hasCards, reading, source }: WordFile & { reading: Reading 
           data-slot="docx-pages"
           onClickCapture={({ target }) => target instanceof Element && target.closest(CARDS) && tellShownOnly()}
           ref={setHost}
-          style={{ '--cards-width': `${cardsWidth}px`, '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px` } as CSSProperties}
+          style={
+            {
+              '--cards-width': `${cardsWidth}px`,
+              '--pages-width': `${(pageWidth + PAGE_MARGINS) * zoom}px`,
+              '--pages-zoom': zoom,
+            } as CSSProperties
+          }
         >
           <DocxEditor
             className="size-full"
